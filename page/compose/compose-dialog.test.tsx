@@ -52,7 +52,7 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   await userEvent.keyboard('{ArrowDown}{Enter}');
   await expect.element(field('Кому')).toHaveValue('boris@example.org');
   await userEvent.keyboard('; ');
-  await expect.element(page.getByRole('option', { name: 'vera@example.org' })).toBeVisible();
+  await expect.element(page.getByRole('listbox', { name: 'Известные адреса' })).not.toBeInTheDocument();
   await userEvent.keyboard('{Backspace}{Backspace}');
   expect(sendMessage).not.toHaveBeenCalled();
   await field('Тема').click();

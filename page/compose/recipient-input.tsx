@@ -1,6 +1,12 @@
 import { type KeyboardEvent, type Ref, useId, useRef, useState } from 'react';
 import { whenReleased } from '../kit/steady-while-pressed.ts';
-import { afterPicked, inOneLine, recipientSuggestions, withoutNames } from './recipient-suggestions.ts';
+import {
+  afterPicked,
+  hasBegun,
+  inOneLine,
+  recipientSuggestions,
+  withoutNames,
+} from './recipient-suggestions.ts';
 
 type Props = {
   label: string;
@@ -75,7 +81,8 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
           const typed = inputType === 'insertFromPaste' ? withoutNames(list) : list;
           const changed = picked.current === value.trimEnd() ? afterPicked(picked.current, typed) : typed;
           onChange(changed);
-          show(true);
+          // Nobody who has just ended an address asks for another one.
+          show(hasBegun(changed));
         }}
         onKeyDown={handleKey}
         // The list has pushed down what follows.

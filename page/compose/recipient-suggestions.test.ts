@@ -10,7 +10,7 @@ test.each([
   ['ivan@x.org, a', ['ivan@x.org, anna@x.org', 'ivan@x.org, vera@y.org']],
   ['ivan@x.org;  ve', ['ivan@x.org;  vera@y.org']],
   ['new@z.org', []],
-  ['vera@y.org, ANNA@x.org', ['vera@y.org, anna@x.org']],
+  ['vera@y.org, ANNA@x.org', []],
 ])('"%s" is completed with what fits its last address', (value, expected) => {
   expect(offered(value)).toEqual(expected);
 });

@@ -6,7 +6,7 @@ type Suggestion = {
   value: string;
 };
 
-/** The remembered addresses that fit what is being typed after the last separator. */
+/** The remembered addresses that fit what is being typed after the last separator; none once one of them is complete. */
 export function recipientSuggestions(value: string, remembered: readonly string[]): Suggestion[] {
   const cut = Math.max(value.lastIndexOf(','), value.lastIndexOf(';')) + 1;
   const head = value.slice(0, cut);
@@ -19,6 +19,7 @@ export function recipientSuggestions(value: string, remembered: readonly string[
       .split(/[,;]/)
       .map((address) => address.trim()),
   );
+  if (remembered.some((address) => address.toLowerCase() === wanted)) return [];
   return remembered
     .filter((address) => !entered.has(address.toLowerCase()) && address.toLowerCase().includes(wanted))
     .slice(0, MAX_SUGGESTIONS)
@@ -32,6 +33,9 @@ export const withoutNames = (pasted: string) => pasted.replace(NAMED_ADDRESS, '$
 
 /** A column of addresses from a table, which ends with a line break, becomes a list. */
 export const inOneLine = (text: string) => text.replace(/[\r\n]\s*$/, '').replaceAll(/\s*[\r\n]+\s*/g, ', ');
+
+/** Whether an address has been begun after the last separator. */
+export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);
 
 /** The field after something was typed behind a picked address: that begins the next one. A blank alone does not. */
 export function afterPicked(picked: string, value: string): string {
