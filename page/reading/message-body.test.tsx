@@ -69,6 +69,21 @@ test('of a long text only what is near is laid out, and all of it is copied', as
   expect(shownLetter().getSelection()?.toString()).toBe(text);
 });
 
+test('each line of a plain text is read in its own direction', async () => {
+  await render(<Letter text={'Привет.\nשלום.'} />);
+  await shown('Привет');
+  const letters = shownLetter();
+  const line = letters.createTreeWalker(letters.body, NodeFilter.SHOW_TEXT).nextNode() as Text;
+  const leftOf = (index: number) => {
+    const range = letters.createRange();
+    range.setStart(line, index);
+    range.setEnd(line, index + 1);
+    return range.getBoundingClientRect().left;
+  };
+  expect(leftOf(6)).toBeGreaterThan(leftOf(0));
+  expect(leftOf(12)).toBeLessThan(leftOf(8));
+});
+
 test('web addresses in a plain text can be followed, without the marks around them', async () => {
   const text =
     'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example';

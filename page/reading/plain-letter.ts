@@ -12,7 +12,8 @@ export function plainLetter(text: string, language?: string): ShownLetter {
     nodes: textParts(text),
     appearance: {
       ...(language && { body: { lang: language, dir: 'auto' } }),
-      styles: ['body { max-width: 76ch; white-space: pre-wrap }'],
+      // Nothing but the letters of a line says which way it is read.
+      styles: ['body { max-width: 76ch; white-space: pre-wrap } div { unicode-bidi: plaintext }'],
     },
     // A text of any length scrolls with the pane.
     maxHeight: Infinity,
