@@ -808,3 +808,20 @@ test('what was begun stays on the computer when its user signs out, once, with i
   });
   await computer.sendMessage({ ...letter, draftId: copy?.id ?? '', attachmentIds });
 });
+
+test('a letter that did not leave offline from another mailbox asks first once another device has sent it', async () => {
+  const [here, other] = [startComputer(), startComputer()];
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  await here.state();
+  here.line.later = 'unreached';
+  const edit = { ...letter, accountId: 'own', attachmentIds: [] };
+  await here.saveDraft({ ...edit, id, shared: true, revision: 1 });
+  here.sendMessageHere.mockRejectedValueOnce(new Error('Нет сети'));
+  await expect(here.sendMessage({ ...edit, draftId: id })).rejects.toThrow('Нет сети');
+
+  await other.sendMessage({ ...letter, draftId: id, revision: 1 });
+  here.line.later = 'fine';
+  const again = here.sendMessage({ ...edit, draftId: id });
+  await expect(again).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+  expect(here.sendMessageHere).toHaveBeenCalledTimes(1);
+});

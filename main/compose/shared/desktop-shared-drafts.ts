@@ -130,9 +130,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     await sessions.refresh(session);
     const draft = await begun();
     if (!draft || !session.enabled) return undefined;
+    const isOfService = draftsConnection(await load(), draft.accountId, session) !== undefined;
     return migration.moveNow(draft.id, session).catch((error: unknown) => {
       // All that it needs is here, and the mail server may still be reached.
-      if (!draft.continues && isOutOfReach(error)) return undefined;
+      if (!(draft.continues && isOfService) && isOutOfReach(error)) return undefined;
       throw error;
     });
   }

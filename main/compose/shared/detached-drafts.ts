@@ -7,6 +7,7 @@ import type { Composer } from '../drafts/composer.ts';
 import { noteLeftCopy, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
+import { isOutOfReach } from './shared-draft-error.ts';
 import { idOnService } from './shared-mailboxes.ts';
 
 type Dependencies = Pick<ProfileStore, 'mutate'> & { composer: Composer; turns: DraftTurns };
@@ -52,7 +53,11 @@ export function createDetachedDrafts({ mutate, composer, turns }: Dependencies) 
     /** What the letter was in its former mailbox goes away there. */
     async leaveMailbox(session: DraftSession, draft: StoredDraft): Promise<boolean> {
       const former = idOnService(session.userId, draft.connectionId ?? '', draft);
-      const there = await session.client.get(former).catch(() => undefined);
+      const there = await session.client.get(former).catch((error: unknown) => {
+        // Another device may have sent it: that is asked for again, as long as the draft knows where it was.
+        if (isOutOfReach(error)) throw error;
+        return undefined;
+      });
       return detach(session, draft, (left, profile) => {
         if (there && isUnderway(there)) left.sendingSince = left.updatedAt;
         noteLeftCopy(profile, left);
