@@ -146,11 +146,34 @@ export function keepUnchanged(before: MessageSummary[], after: MessageSummary[])
   return same ? before : messages;
 }
 
-/** The server's page can't tell the size of a conversation for sure. Where it agrees with the exact one, that stays. */
+/** The server's page can't tell the size of a conversation for sure, or at all. The exact one stays unless it disagrees. */
 function withExactCount(message: MessageSummary, { threadCount, threadCountPartial }: MessageSummary) {
   const isExact = threadCount !== undefined && !threadCountPartial;
-  if (!isExact || (message.threadCount ?? 1) !== threadCount) return message;
+  if (!isExact || (message.threadCount ?? threadCount) !== threadCount) return message;
   return { ...message, threadCount, threadCountPartial: false };
+}
+
+/** Only the local copy of a mailbox knows for sure how large its conversations are, also when it answers last. */
+export function withStoredCounts(
+  messages: MessageSummary[],
+  stored: readonly MessageSummary[],
+): MessageSummary[] {
+  const exact = new Map(
+    stored.flatMap((message) =>
+      message.threadCount !== undefined && !message.threadCountPartial
+        ? [[messageKey(message), message.threadCount]]
+        : [],
+    ),
+  );
+  let hasChanged = false;
+  const counted = messages.map((message) => {
+    const threadCount = exact.get(messageKey(message));
+    const isKnown = !message.threadCountPartial && (message.threadCount ?? 1) === threadCount;
+    if (threadCount === undefined || isKnown) return message;
+    hasChanged = true;
+    return { ...message, threadCount, threadCountPartial: false };
+  });
+  return hasChanged ? counted : messages;
 }
 
 /** Applies what the server said of messages it was asked to verify. */

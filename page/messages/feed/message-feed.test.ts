@@ -144,6 +144,24 @@ test("a conversation's exact size stays while the server, which only knows the l
   expect(keepUnchanged([exact], answer(4))).toEqual(answer(4));
 });
 
+test.each([{ threadCount: 3, threadCountPartial: true }, {}])(
+  'a conversation has its exact size as soon as it is stored here, though the server tells %o',
+  async (told) => {
+    const mailbox = new SimulatedMailbox('a');
+    mailbox.messages = [listedMessage(1, told)];
+    const feed = openInbox(mailbox);
+    await mailbox.time.pass(100);
+    mailbox.archive = [listedMessage(1, { threadCount: 3, threadCountPartial: false })];
+    mailbox.events?.archiveChanged();
+    await mailbox.time.pass(3_000);
+    const exact = [{ threadCount: 3, threadCountPartial: false }];
+    expect(mailbox.feed.messages).toMatchObject(exact);
+    feed.refresh();
+    await mailbox.time.pass(100);
+    expect(mailbox.feed.messages).toMatchObject(exact);
+  },
+);
+
 test('polls slow down while the server fails, stop while the window is hidden, and recover', async () => {
   const mailbox = new SimulatedMailbox('a');
   openInbox(mailbox);

@@ -24,6 +24,7 @@ import {
   missingFromPage,
   settledMoves,
   verificationWindow,
+  withStoredCounts,
 } from './feed-merge.ts';
 import { loadFacts, mergeNextPage, withOpenEnds, withOthers, withoutStaleArchive } from './feed-reply.ts';
 import { groupMessageThreads } from './thread-groups.ts';
@@ -368,7 +369,7 @@ export class MessageFeed {
     const skipped = new Set(listing.liveScopes);
     if (listing.livePageSeen) for (const message of feed.messages) skipped.add(feedScopeKey(message, false));
     const added = reply.messages.filter((message) => !skipped.has(feedScopeKey(message, false)));
-    const shown = fillMissingPreviews(feed.messages, reply.messages);
+    const shown = withStoredCounts(fillMissingPreviews(feed.messages, reply.messages), reply.messages);
     if (added.length === 0 && shown === feed.messages) return;
 
     const cursor: ListCursor = { ...feed.cursor };
