@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -108,21 +108,33 @@ test('another profile runs beside the first; a second start with the same one br
   await vi.waitUntil(async () => (await countWindows()) === 0);
 });
 
-test('the window also opens when the disk is full', async () => {
+test('the window also opens when the disk is full, and a killed program leaves nothing in memory', async () => {
   const full = join(folder.path, 'full');
+  const memory = join(folder.path, 'memory');
   await mkdir(full);
+  await mkdir(memory);
   // The small disk is gone with the program.
-  const fill = 'mount -t tmpfs -o size=64k tmpfs "$0" && cat /dev/zero > "$0/mail"; exec "$@"';
-  const program = startOwned(
-    'unshare',
-    ['--mount', '--map-root-user', 'sh', '-c', fill, full, process.execPath, MAIN],
-    { ...process.env, DISPLAY: display.name, TMPDIR: full, VELMORA_PROFILE: join(full, 'profile') },
-  );
-  onTestFinished(program.stop);
-  await vi.waitUntil(async () => (await countWindows()) === 1);
+  const fill =
+    'mount --bind "$1" /dev/shm && mount -t tmpfs -o size=64k tmpfs "$0" && cat /dev/zero > "$0/mail"; shift; exec "$@"';
+  async function open() {
+    const program = startOwned(
+      'unshare',
+      ['--mount', '--map-root-user', 'sh', '-c', fill, full, memory, process.execPath, MAIN],
+      { ...process.env, DISPLAY: display.name, TMPDIR: full, VELMORA_PROFILE: join(full, 'profile') },
+    );
+    onTestFinished(program.stop);
+    await vi.waitUntil(async () => (await countWindows()) === 1);
+    return program;
+  }
+  const killed = await open();
+  killed.kill('SIGKILL');
+  await vi.waitUntil(async () => (await countWindows()) === 0);
+  expect(await readdir(memory)).not.toEqual([]);
+  const program = await open();
   program.kill('SIGTERM');
   expect(await program.ended).toEqual([0, null]);
   expect(program.errors()).not.toContain('Velmora Mail:');
+  expect(await readdir(memory)).toEqual([]);
 });
 
 test('without a screen the program says so and names the way to try it', async () => {

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, rm, statfs, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,8 +53,8 @@ const PERMISSIONS = [
 ];
 const BLOCK = 2;
 
-const FOLDER_PREFIX = 'browser-';
-const IN_MEMORY = '/dev/shm';
+/** Where the folders of the browser lie, and how their names begin. */
+type Place = { directory: string; prefix: string };
 /** Three times what the browser writes. */
 const BROWSER_BYTES = 4 * 1024 * 1024;
 /** Also a slow disk has read the browser by then. */
@@ -82,7 +83,7 @@ export async function launchBrowser(
   const env = {
     ...options.env,
     // On a full disk the browser would end for want of a few bytes there.
-    ...(place !== options.directory && { TMPDIR: place }),
+    ...(place.directory !== options.directory && { TMPDIR: folder }),
     // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
     LANGUAGE: 'ru',
     // A page that crashes would leave its memory, and in it the open letter, in the user's own browser folder. The
@@ -153,15 +154,19 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
 }
 
 /** On a full disk mail can still be read: there the browser's few files lie in memory. */
-async function findPlace({ directory }: BrowserOptions): Promise<string> {
-  await removeLeftFolders(directory);
+async function findPlace({ directory }: BrowserOptions): Promise<Place> {
+  const onDisk = { directory, prefix: 'browser-' };
+  // All programs of the computer share it, so the name tells whose folder it is.
+  const owner = hash('sha256', directory).slice(0, 16);
+  const inMemory = { directory: '/dev/shm', prefix: `velmora-mail-${owner}-` };
+  await Promise.all([onDisk, inMemory].map(removeLeftFolders));
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
-  return haveRoom.includes(false) ? IN_MEMORY : directory;
+  return haveRoom.includes(false) ? inMemory : onDisk;
 }
 
-async function removeLeftFolders(directory: string): Promise<void> {
+async function removeLeftFolders({ directory, prefix }: Place): Promise<void> {
   const names = await readdir(directory).catch(() => []);
-  const left = names.filter((name) => name.startsWith(FOLDER_PREFIX));
+  const left = names.filter((name) => name.startsWith(prefix));
   await Promise.allSettled(left.map((name) => rm(join(directory, name), { recursive: true, force: true })));
 }
 
@@ -176,9 +181,9 @@ async function hasRoom(directory: string): Promise<boolean> {
 }
 
 /** Every start gets a folder of its own: a killed start may leave a locked one behind. */
-async function prepareFolder(directory: string, zoom: number): Promise<string> {
+async function prepareFolder({ directory, prefix }: Place, zoom: number): Promise<string> {
   await mkdir(directory, { recursive: true, mode: 0o700 });
-  const folder = await mkdtemp(join(directory, FOLDER_PREFIX));
+  const folder = await mkdtemp(join(directory, prefix));
   await mkdir(join(folder, 'Default'));
   // Zoom levels are steps of 20 percent on a logarithmic scale.
   const preferences = {
