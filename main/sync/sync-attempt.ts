@@ -139,41 +139,28 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       keptApart: auto.keptApart,
       accounts: plan.remoteAfter,
     });
-    if (plan.conflicts.length > 0 || settings.conflicts.length > 0) {
-      await mutate((changed) => {
-        requireUnchanged(changed, started);
-        requireSameLocal(changed, local);
-        const { retryAt, failures, error, ...kept } = auto;
-        setAuto(changed, {
-          ...kept,
-          status: 'conflict',
-          conflicts: plan.conflicts,
-          settingsConflicts: settings.conflicts.map((section) => copiedSettings[section].label),
-        });
-      });
-      return;
-    }
+    const planned: Planned = { started, remote, plan, settings, travelling, local };
+    if (plan.conflicts.length > 0 || settings.conflicts.length > 0) return noteConflict(planned);
     // The password is of use only once this computer knows that the service has let the mailbox go.
-    const isHeld = (address: string) =>
-      profile.accounts.some(
-        ({ email, cloudConnection }) =>
-          email.toLowerCase() === address && cloudConnection && cloudConnection.status !== 'disconnected',
-      );
-    if (plan.pull.some(([address, { password }]) => password && isHeld(address))) {
-      await refreshConnectedMail();
-    }
-    const next = await writeServerCopy({
-      started,
-      read,
-      remote,
-      profile,
-      known,
-      plan,
-      settings,
-      local,
-      travelling,
+    const isOpened = plan.pull.some(([address, { password }]) => password && isHeld(profile, address));
+    if (isOpened) await refreshConnectedMail();
+    const next = await writeServerCopy({ ...planned, read, profile, known });
+    await commit({ ...planned, next });
+  }
+
+  /** The user is to choose. */
+  async function noteConflict({ started, plan, settings, local }: Planned): Promise<void> {
+    await mutate((profile) => {
+      requireUnchanged(profile, started);
+      requireSameLocal(profile, local);
+      const { retryAt, failures, error, ...kept } = started.auto;
+      setAuto(profile, {
+        ...kept,
+        status: 'conflict',
+        conflicts: plan.conflicts,
+        settingsConflicts: settings.conflicts.map((section) => copiedSettings[section].label),
+      });
     });
-    await commit({ started, remote, plan, settings, local, next, travelling });
   }
 
   type Planned = {
@@ -313,6 +300,14 @@ function isSameLocal(profile: ProfileDocument, { accounts, settings }: Local): b
   return (
     isDeepStrictEqual(fingerprints(profile.accounts), accounts) &&
     isDeepStrictEqual(captureSyncSettings(profile), settings)
+  );
+}
+
+/** Whether the sync service signs in to the mailbox, as far as this computer knows. */
+function isHeld({ accounts }: ProfileDocument, address: string): boolean {
+  return accounts.some(
+    ({ email, cloudConnection }) =>
+      email.toLowerCase() === address && cloudConnection && cloudConnection.status !== 'disconnected',
   );
 }
 
