@@ -92,7 +92,6 @@ export function createGmailMailbox(email: string, now: () => number) {
         .newestFirst()
         .filter(({ threadId }) => threadId === id)
         .toReversed(),
-    findByMessageId: (messageId: string) => byMessageId.get(messageId) ?? [],
     answeredThread,
 
     /** Adding what is there and removing what isn't changes nothing. */
