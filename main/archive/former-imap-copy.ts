@@ -4,8 +4,8 @@ import { isKnownTo } from '../changes/message-places.ts';
 import { reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { gmailId, type StoredLetter } from './gmail-stand-in.ts';
-import type { MailArchive } from './store/mail-archive.ts';
+import { gmailId } from './gmail-stand-in.ts';
+import type { MailArchive, RawLetter } from './store/mail-archive.ts';
 import { matchesArchiveMailbox } from './view/archive-trust.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -30,7 +30,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
 
   return {
     /** Returns a function that finds the stored letter for one that Gmail lists. */
-    lettersOf(account: MailAccount): (listed: MessageSummary) => Promise<StoredLetter | null> {
+    lettersOf(account: MailAccount): (listed: MessageSummary) => Promise<RawLetter | null> {
       let states: ReturnType<typeof statesOf> | undefined;
       return async ({ messageId, emailId }) => {
         states ??= statesOf(account);

@@ -1,12 +1,10 @@
-import type { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ArchiveSummary } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isCarriedTo } from './carried-copies.ts';
-import type { MailArchive } from './store/mail-archive.ts';
+import type { MailArchive, RawLetter } from './store/mail-archive.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { gmailArchive: MailArchive };
-export type StoredLetter = { stream: Readable; size: number };
 
 /** Whether the mailbox still has a copy from when it was read over the Gmail interface, and none that is whole since. */
 export function hasStandIn({ accounts, carriedCopies }: ProfileDocument, accountId: string): boolean {
@@ -32,7 +30,7 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
 
   return {
     /** The same letter as the mail server lists it, if it is stored. */
-    async find({ id }: MailAccount, listed: ArchiveSummary): Promise<StoredLetter | null> {
+    async find({ id }: MailAccount, listed: ArchiveSummary): Promise<RawLetter | null> {
       const { emailId = '', messageId, size } = listed;
       if (emailId === '' || messageId === '' || !hasStandIn(await load(), id)) return null;
       const folders = (await gmailArchive.getFolders(id)) ?? [];

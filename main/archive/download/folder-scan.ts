@@ -1,4 +1,3 @@
-import type { Readable } from 'node:stream';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -12,7 +11,7 @@ import type {
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
 import { copyMark } from '../store/copy-mark.ts';
-import type { MailArchive } from '../store/mail-archive.ts';
+import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
 import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
@@ -56,7 +55,7 @@ export type FolderStep = {
   listed?: ListedVersion | undefined;
   onChange: () => void;
   /** Gives a listed letter that need not come from the server. */
-  find?: ((listed: ArchiveSummary) => Promise<{ stream: Readable; size: number } | null>) | undefined;
+  find?: ((listed: ArchiveSummary) => Promise<RawLetter | null>) | undefined;
   /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
   onForeignCopy: () => void;
   /** The step no longer needs the mail server. What it has fetched may still be on its way to the disk. */

@@ -4,8 +4,8 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { GmailMessageInspection } from '../../gmail/archive-source.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { withKnownPreview } from '../download/known-preview.ts';
-import type { StoredLetter } from '../gmail-stand-in.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
+import type { RawLetter } from '../store/mail-archive.ts';
 import type { GmailArchiveCheckpoint } from './gmail-checkpoint.ts';
 import type { GmailStep } from './gmail-step.ts';
 
@@ -66,7 +66,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
   }
 
   /** False when there is no such letter, or none that can be read. */
-  async function take(summary: MessageSummary, open: () => Promise<StoredLetter | null>): Promise<boolean> {
+  async function take(summary: MessageSummary, open: () => Promise<RawLetter | null>): Promise<boolean> {
     try {
       const copy = await open();
       if (!copy) return false;

@@ -2,8 +2,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { GmailArchiveCatalog, GmailArchiveSource } from '../../gmail/archive-source.ts';
 import type { DownloadJob } from '../download/download-scheduler.ts';
-import type { StoredLetter } from '../gmail-stand-in.ts';
-import type { MailArchive } from '../store/mail-archive.ts';
+import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
 
 /** What there is to do for one mailbox. To try its failures again, the whole mailbox is compared anew. */
 export type GmailArchiveJob = DownloadJob & {
@@ -24,7 +23,7 @@ export type GmailStep = {
   job: GmailArchiveJob;
   signal: AbortSignal;
   /** The letter from another copy of the same mailbox; null when only Gmail has it. */
-  find?: ((listed: MessageSummary) => Promise<StoredLetter | null>) | undefined;
+  find?: ((listed: MessageSummary) => Promise<RawLetter | null>) | undefined;
   getCatalog: () => Promise<GmailArchiveCatalog>;
   /** Something has changed the folders. */
   isCatalogInvalidated: () => boolean;

@@ -53,6 +53,9 @@ export type ArchiveStorageUsage = {
   byAccount: Record<string, number>;
 };
 
+/** A letter as its server sent it. */
+export type RawLetter = { stream: Readable; size: number };
+
 /**
  * The encrypted copy of downloaded mail on this computer. It opens at its first use. A caller can tell its failures
  * apart by their codes, which all begin with ARCHIVE_.
@@ -140,7 +143,7 @@ export type MailArchive = {
   get(ref: ArchivedRef): Promise<MessageSummary | null>;
   /** The message as the server sent it. A stream that fails has to count as a failure of the whole message. */
   openRaw(ref: ArchivedRef): Promise<Readable | null>;
-  openRawWithSize(ref: ArchivedRef): Promise<{ stream: Readable; size: number } | null>;
+  openRawWithSize(ref: ArchivedRef): Promise<RawLetter | null>;
   /**
    * Looks for the words of `query` in the texts of messages: the surroundings of the first match, or the empty text.
    * Null for a message that is not stored or can't be read.

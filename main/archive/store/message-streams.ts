@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
 import { messageKeys } from './archive-keys.ts';
-import type { ArchivedRef } from './mail-archive.ts';
+import type { ArchivedRef, RawLetter } from './mail-archive.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './open-archive.ts';
 
@@ -11,7 +11,7 @@ export function createMessageStreams({ files, onClosed }: Dependencies) {
   const open = new Map<Readable, { blob: string; closed: Promise<void> }>();
 
   return {
-    async open(archive: OpenArchive, ref: ArchivedRef): Promise<{ stream: Readable; size: number } | null> {
+    async open(archive: OpenArchive, ref: ArchivedRef): Promise<RawLetter | null> {
       const message = await archive.ask('findMessage', ref);
       if (!message) return null;
       const { blob, size } = message;
