@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import type { Measurement } from './measurements.ts';
+import { median } from './median.ts';
 import { measureInPage } from './page-in-browser.ts';
 
 const ROWS = 5000;
@@ -18,8 +19,8 @@ export function selectInLongList(): Promise<Measurement> {
   });
 }
 
-function selectionTime(page: Page): Promise<number> {
-  return page.evaluate(async (runs) => {
+async function selectionTime(page: Page): Promise<number> {
+  const times = await page.evaluate(async (runs) => {
     const row = document.querySelector<HTMLElement>('.message-row button');
     const press = (key: string, ctrlKey: boolean) =>
       row?.dispatchEvent(
@@ -30,17 +31,9 @@ function selectionTime(page: Page): Promise<number> {
     for (let run = 0; run < runs; run += 1) {
       press('Escape', false);
       await new Promise((resolve) => setTimeout(resolve, 300));
-      await new Promise(requestAnimationFrame);
-      // At the start of a frame, so that the wait for the next one isn't counted.
-      const start = performance.now();
-      press('a', true);
-      const painted = new MessageChannel();
-      await new Promise((resolve) => {
-        painted.port1.onmessage = resolve;
-        painted.port2.postMessage(undefined);
-      });
-      times.push(performance.now() - start);
+      times.push(await window.paintTime(() => press('a', true)));
     }
-    return Math.round(times.toSorted((a, b) => a - b)[Math.floor(runs / 2)] ?? 0);
+    return times;
   }, RUNS);
+  return Math.round(median(times));
 }

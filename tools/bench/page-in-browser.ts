@@ -2,10 +2,19 @@ import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import { preview } from 'vite';
 import { findChromium } from '../../main/shell/linux/find-chromium.ts';
+import { initialStateSnapshot } from '../../page/workspace/workspace-state.ts';
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
 import { buildPageIfOlder } from '../build-page.ts';
 
 type ServedMail = { rows?: number; drafts?: PublicDraft[] };
+
+declare global {
+  interface Window {
+    /** Makes a change, and answers how long it takes until it is painted. */
+    paintTime(change: () => void): Promise<number>;
+  }
+}
 
 /** Opens the built page in a browser of its own, over a made-up mailbox, as often as `measure` asks for it. */
 export async function measureInPage<Result>(
@@ -21,7 +30,8 @@ export async function measureInPage<Result>(
   try {
     return await measure(async (mail) => {
       const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-      await page.addInitScript(serveMailbox, mail);
+      await page.addInitScript(serveMailbox, { ...mail, snapshot: initialStateSnapshot });
+      await page.addInitScript(offerPaintTime);
       await page.goto(server.resolvedUrls?.local[0] ?? '');
       return page;
     });
@@ -32,7 +42,7 @@ export async function measureInPage<Result>(
 }
 
 /** Runs in the page before its own scripts: a main process with one account, a full inbox and these drafts. */
-function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
+function serveMailbox({ rows = 0, drafts = [], snapshot }: ServedMail & { snapshot: StateSnapshot }): void {
   const account = { id: 'a', provider: 'custom', email: 'anna@example.test', displayName: 'Анна' };
   const person = { name: 'Борис', address: 'boris@example.test' };
   const messages = Array.from({ length: rows }, (_, index) => ({
@@ -55,22 +65,6 @@ function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
   }));
   const reply = { errors: [], hasMore: false, restartedScopes: [], cachedScopes: [], offlineAccounts: [] };
   const ignore = () => () => {};
-  const state = {
-    accounts: [account],
-    drafts,
-    sync: { email: '', connected: false },
-    version: '1.0.0',
-    mailMutations: { pending: 0, failed: 0 },
-    mailConnections: { providers: [] },
-    mailboxAppearance: {},
-    senderDisplayNames: {},
-    offlineReading: false,
-    scheduledMail: [],
-    savedSearches: [],
-    accountGroups: [],
-    externalImagePreferences: {},
-    folderAppearances: {},
-  };
   const served: Record<string, unknown> = {
     setInterfaceScale: ignore,
     onOpenNotification: ignore,
@@ -78,7 +72,7 @@ function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
     onMailReminderDue: ignore,
     onAccountsChanged: ignore,
     onMailArchiveChanged: ignore,
-    getState: async () => state,
+    getState: async () => ({ ...snapshot, accounts: [account], drafts }),
     saveDraft: async (draft: object) => ({ ...draft, attachments: [] }),
     listMessages: async () => ({
       ...reply,
@@ -92,4 +86,19 @@ function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
   Object.assign(window, {
     velmora: new Proxy(served, { get: (known, name) => known[String(name)] ?? refused }),
   });
+}
+
+function offerPaintTime(): void {
+  window.paintTime = async (change) => {
+    // At the start of a frame, so that the wait for the next one isn't counted.
+    await new Promise(requestAnimationFrame);
+    const start = performance.now();
+    change();
+    const painted = new MessageChannel();
+    await new Promise((resolve) => {
+      painted.port1.onmessage = resolve;
+      painted.port2.postMessage(undefined);
+    });
+    return performance.now() - start;
+  };
 }

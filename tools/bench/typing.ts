@@ -64,16 +64,7 @@ function typingTimes(page: Page): Promise<number[]> {
     for (let run = 0; run < runs; run += 1) {
       // Also what follows a key press by itself, such as saving, is over before the next one.
       await new Promise((resolve) => setTimeout(resolve, 60));
-      await new Promise(requestAnimationFrame);
-      // At the start of a frame, so that the wait for the next one isn't counted.
-      const start = performance.now();
-      document.execCommand('insertText', false, 'ф');
-      const painted = new MessageChannel();
-      await new Promise((resolve) => {
-        painted.port1.onmessage = resolve;
-        painted.port2.postMessage(undefined);
-      });
-      times.push(performance.now() - start);
+      times.push(await window.paintTime(() => document.execCommand('insertText', false, 'ф')));
     }
     return times;
   }, RUNS);
