@@ -267,18 +267,16 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       ...createDraftRecovery({ load, mutate }),
 
       async scheduleDraft(input) {
-        if (input.revision === undefined) {
-          const scheduling = turns.local(input.id, async (id) => {
-            await refuseMoved(id);
-            return schedule.operations.scheduleDraft({ ...input, id });
-          });
-          return orWhereItArrived(input.id, scheduling, async (revision) => {
-            await shared.scheduleDraft({ ...input, revision });
-            return undefined;
-          });
-        }
-        await shared.scheduleDraft(input);
-        return undefined;
+        const scheduleThere = async (revision: number) => {
+          await shared.scheduleDraft({ ...input, revision });
+          return undefined;
+        };
+        if (input.revision !== undefined) return scheduleThere(input.revision);
+        const scheduling = turns.local(input.id, async (id) => {
+          await refuseMoved(id);
+          return schedule.operations.scheduleDraft({ ...input, id });
+        });
+        return orWhereItArrived(input.id, scheduling, scheduleThere);
       },
 
       async listScheduledMail() {
