@@ -2,7 +2,8 @@ import type { ImapResponse, SearchObject } from 'imapflow';
 import { searchCompiler } from 'imapflow/lib/search-compiler.js';
 import { ImapFailure } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
-import { type Argument, type ImapSession, messageSet } from './imap-session.ts';
+import type { Argument } from './imap-library.ts';
+import { type ImapSession, messageSet } from './imap-session.ts';
 
 const MAX_TRIES = 30;
 /** The beginnings of letters aren't worth so many sign-ins. */

@@ -4,7 +4,8 @@ import { encodePath } from 'imapflow/lib/tools.js';
 import type { ImapClient, ImapFolder, OpenMailbox, SearchCriteria } from './imap-client.ts';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
 import { type FetchItems, fetchOnce } from './imap-fetch.ts';
-import { type Argument, type ImapSession, messageSet, textOf } from './imap-session.ts';
+import type { Argument } from './imap-library.ts';
+import { type ImapSession, messageSet, textOf } from './imap-session.ts';
 
 /**
  * Another view of a connection, with a folder of its own. Each question names its folder again where another view has

@@ -5,7 +5,8 @@ import { decodePath, encodePath, getStringList, hasCapability } from 'imapflow/l
 import type { ListedVersion } from '../mail-provider.ts';
 import type { ImapFolder } from './imap-client.ts';
 import { ImapFailure, isServerRefusal } from './imap-failure.ts';
-import { type Argument, atom, type ImapSession, textOf } from './imap-session.ts';
+import type { Argument } from './imap-library.ts';
+import { atom, type ImapSession, textOf } from './imap-session.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
 
 const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);

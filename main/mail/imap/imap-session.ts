@@ -1,12 +1,4 @@
-import type { Socket } from 'node:net';
-import type { Writable } from 'node:stream';
-import {
-  type ImapAttribute,
-  ImapFlow,
-  type ImapFlowOptions,
-  type ImapResponse,
-  type NamespaceObject,
-} from 'imapflow';
+import type { ImapAttribute, ImapResponse, NamespaceObject } from 'imapflow';
 import { enhanceCommandError, hasCapability, packMessageRange } from 'imapflow/lib/tools.js';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
@@ -14,106 +6,53 @@ import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
 import type { Namespace, OpenMailbox } from './imap-client.ts';
 import { connectionLost, imapFailure } from './imap-failure.ts';
-import type { FetchedMessage } from './imap-fetch.ts';
+import type {
+  Argument,
+  CommandOptions,
+  Completed,
+  HiddenMembers,
+  Line,
+  OnRow,
+  Token,
+  Untagged,
+} from './imap-library.ts';
 import { withoutForbiddenMarks } from './message-marks.ts';
+import { OPENS_OR_LEAVES, PipelinedConnection } from './pipelined-connection.ts';
 import { tlsTransport } from './tls-transport.ts';
 import { readUsualRow } from './usual-row.ts';
 
-type Token = {
-  type: 'ATOM' | 'SEQUENCE';
-  value: string;
-  section?: Argument[];
-  partial?: number[];
-  /** Errors don't tell it. */
-  sensitive?: true;
-};
-export type Argument = string | Token | Argument[];
-type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
 type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
-type OnRow = (row: FetchedMessage) => void;
-type CommandOptions = {
-  isShared?: boolean;
-  /** Takes what a server says about a letter in the usual way. All else comes as an untagged answer. */
-  onRow?: OnRow;
-};
-type Command = { tag: string; command: string; options: CommandOptions };
-type Line = { payload: Buffer; literals?: Buffer[] };
-type Completed = { response: ImapResponse; next: () => void };
-
-/** Members that the library keeps out of its types. Its exact version is pinned. */
-type HiddenMembers = {
-  run(command: string, ...args: unknown[]): Promise<unknown>;
-  exec(
-    command: string,
-    args: Argument[],
-    options: CommandOptions & { untagged: Untagged },
-  ): Promise<Completed>;
-  write(chunk: string | Buffer): void;
-  writeSocket: Writable;
-  /** Gone once the connection is closed. */
-  socket?: Socket | false | null;
-  authenticate(): Promise<boolean>;
-  handleResponse(line: Line): Promise<boolean>;
-  send(command: Command): Promise<void>;
-  takeCurrentRequest(): unknown;
-  throttleWait(delay: number): Promise<boolean>;
-  requestQueue: Command[];
-  currentRequest: (Command & { sent?: boolean }) | false;
-  /** What the server has yet to ask for of the command that was sent last. */
-  commandParts: unknown[];
-  folders: Map<string, { path: string }>;
-};
-const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => ImapFlow & HiddenMembers;
-
-/** Commands that may take long on a slow line. In all others whatever the server says before its answer is no progress. */
-const CARRIES_MUCH = /^(?:(?:UID )?(?:FETCH|SEARCH)|X?LIST|APPEND)$/;
-const OPENS_OR_LEAVES = /^(?:SELECT|EXAMINE|UNSELECT|CLOSE)$/;
 const NAMES_FOLDERS = /^(?:SELECT|EXAMINE|CREATE|DELETE|RENAME|APPEND)$/;
-/** Questions that change nothing may be sent before the last one is answered. */
-const IS_QUESTION = /^(?:(?:UID )?(?:FETCH|SEARCH)|SELECT|EXAMINE|UNSELECT|X?LIST|STATUS|ID|ENABLE)$/;
-const LEAST_PROGRESS_BYTES = 64 * 1024;
-const PIECE_BYTES = 64 * 1024;
 
 /**
  * The library's connection with a start of our own. The library asks every server half a dozen questions
  * before the first real command. A connection that serves one click can't afford that, and hardly uses the answers.
  */
-export class ImapSession extends Connection {
+export class ImapSession extends PipelinedConnection {
   readonly limits = new AnswerLimits();
-  /** Closed from here, so that no letter is to blame for its end. */
-  isGivenUp = false;
   /** The folder that the last question was about, where views have opened it. */
   examined: { path: string; mailbox: Promise<OpenMailbox> } | undefined;
   /** Those who wait for parts of letters in some folder. */
   readonly partReaders = new Map<OnRow, unknown>();
-  readonly #sentAhead = new Set<string>();
-  readonly #earlyEnds = new Map<string, Line>();
-  #sentBeforePause: ReadonlySet<string> = new Set();
-  #answeredTag = '';
   readonly #alwaysXoauth2: boolean;
   readonly #plainSignIn: string | undefined;
-  readonly #progressTimeout: number;
-  readonly #silenceTimeout: number;
-  #uploadedBytes = 0;
-  #runningCommands = 0;
-  #progressWatch: NodeJS.Timeout | undefined;
-  #isUploading = false;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
-    super({
-      ...settings,
-      secure: true,
-      transport: tlsTransport,
-      tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
-      disableAutoIdle: true,
-      logger: false,
-      clientInfo: { name: 'Velmora Mail', version: false, vendor: false, 'support-url': false },
-      maxLiteralSize: MAX_MESSAGE_BYTES,
-      maxLineLength: MAX_NUMBERS_BYTES,
-      maxResponseSize: 2 * MAX_MESSAGE_BYTES,
-    });
-    this.#progressTimeout = settings.progressTimeout;
-    this.#silenceTimeout = settings.socketTimeout;
+    super(
+      {
+        ...settings,
+        secure: true,
+        transport: tlsTransport,
+        tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
+        disableAutoIdle: true,
+        logger: false,
+        clientInfo: { name: 'Velmora Mail', version: false, vendor: false, 'support-url': false },
+        maxLiteralSize: MAX_MESSAGE_BYTES,
+        maxLineLength: MAX_NUMBERS_BYTES,
+        maxResponseSize: 2 * MAX_MESSAGE_BYTES,
+      },
+      settings,
+    );
     this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
     const { auth } = settings;
     if ('pass' in auth) this.#plainSignIn = Buffer.from(`\0${auth.user}\0${auth.pass}`).toString('base64');
@@ -123,13 +62,6 @@ export class ImapSession extends Connection {
 
   override async handleResponse(line: Line): Promise<boolean> {
     if (this.limits.isPassedOver(line.payload)) return true;
-    const [tag = ''] = line.payload.toString('latin1', 0, 20).split(' ', 1);
-    if (this.#sentAhead.has(tag)) {
-      // The server is done with it before the one that was sent first.
-      this.#earlyEnds.set(tag, line);
-      return true;
-    }
-    this.#answeredTag = tag;
     const onRow = this.currentRequest ? this.currentRequest.options.onRow : undefined;
     const row = onRow && readUsualRow(line.payload, line.literals);
     if (row) {
@@ -175,7 +107,7 @@ export class ImapSession extends Connection {
 
   /** Signed in, with nothing under way. */
   get isIdle(): boolean {
-    return this.usable && this.#runningCommands === 0;
+    return this.usable && !this.isAsking;
   }
 
   /** Removes nothing from the folder. False when it is still open. */
@@ -198,105 +130,9 @@ export class ImapSession extends Connection {
 
   /** The library's own commands pass here, too. */
   override exec(...[name, args, options]: Parameters<HiddenMembers['exec']>): Promise<Completed> {
-    this.#runningCommands += 1;
-    if (this.socket) this.socket.setTimeout(this.#silenceTimeout);
     if (OPENS_OR_LEAVES.test(name)) this.examined = undefined;
     const sent = name === 'AUTHENTICATE' ? this.#withPassword(args) : args;
-    const completed = super.exec(name, NAMES_FOLDERS.test(name) ? sent.map(quoted) : sent, options);
-    this.#sendAhead();
-    if (this.#runningCommands === 1) this.#watchProgress();
-    const end = () => {
-      this.#runningCommands -= 1;
-      // The next one has all its time before it.
-      this.#watchProgress();
-      // A server that isn't asked may be silent.
-      if (this.#runningCommands === 0 && this.socket) this.socket.setTimeout(0);
-    };
-    completed.then(end, end);
-    return completed;
-  }
-
-  #watchProgress(): void {
-    clearInterval(this.#progressWatch);
-    if (this.#runningCommands === 0) return;
-    let transferred = this.#transferredBytes;
-    this.#progressWatch = setInterval(() => {
-      const before = transferred;
-      transferred = this.#transferredBytes;
-      const name = this.currentRequest ? this.currentRequest.command : '';
-      const getsOn = CARRIES_MUCH.test(name) && transferred - before >= LEAST_PROGRESS_BYTES;
-      if (getsOn) return;
-      this.isGivenUp = true;
-      this.close();
-    }, this.#progressTimeout);
-  }
-
-  /** Called by the library when it is the command's turn. */
-  override async send(command: Command): Promise<void> {
-    const { tag } = command;
-    const wasSent = this.#sentAhead.delete(tag);
-    if (!wasSent) await super.send(command);
-    else if (this.currentRequest) this.currentRequest.sent = true;
-    this.#sendAhead();
-    const end = this.#earlyEnds.get(tag);
-    this.#earlyEnds.delete(tag);
-    if (end) await this.handleResponse(end);
-  }
-
-  /** Called by the library when a command is done. It forgets what the server has yet to ask for, also of one sent ahead. */
-  override takeCurrentRequest(): unknown {
-    const { commandParts } = this;
-    const request = super.takeCurrentRequest();
-    if (this.#sentAhead.size > 0) this.commandParts = commandParts;
-    return request;
-  }
-
-  /** Called by the library when a server refuses because it wants a pause. It refuses all that is on its way to it. */
-  override async throttleWait(delay: number): Promise<boolean> {
-    if (this.#sentBeforePause.has(this.#answeredTag)) return false;
-    this.#sentBeforePause = new Set(this.#sentAhead);
-    return super.throttleWait(delay);
-  }
-
-  #sendAhead(): void {
-    let before = this.currentRequest;
-    for (const command of this.requestQueue) {
-      const isWriting = this.#isUploading || this.commandParts.length > 0;
-      if (isWriting || !before || !canFollow(before, command)) return;
-      before = command;
-      if (this.#sentAhead.has(command.tag)) continue;
-      this.#sentAhead.add(command.tag);
-      // It fails in its turn.
-      super.send(command).catch(() => this.#sentAhead.delete(command.tag));
-    }
-  }
-
-  get #transferredBytes(): number {
-    return this.stats().received + this.#uploadedBytes;
-  }
-
-  /** A server counts as silent while one piece is on its way to it. A whole letter can take minutes. */
-  override write(chunk: string | Buffer): void {
-    // The server has answered before it had the letter. It would take a command for a part of it.
-    if (this.#isUploading) this.close();
-    else if (typeof chunk === 'string' || chunk.length <= PIECE_BYTES) super.write(chunk);
-    // When it fails, the connection is gone, and so is the command.
-    else this.#upload(chunk).catch(() => {});
-  }
-
-  async #upload(content: Buffer): Promise<void> {
-    this.#isUploading = true;
-    let rest = content;
-    while (rest.length > PIECE_BYTES) {
-      const piece = rest.subarray(0, PIECE_BYTES);
-      await new Promise<void>((resolve, reject) => {
-        this.writeSocket.write(piece, (error) => (error ? reject(error) : resolve()));
-      });
-      this.#uploadedBytes += piece.length;
-      rest = rest.subarray(PIECE_BYTES);
-    }
-    this.#isUploading = false;
-    super.write(rest);
+    return super.exec(name, NAMES_FOLDERS.test(name) ? sent.map(quoted) : sent, options);
   }
 
   /** Sends one command and answers the server's final line. */
@@ -359,13 +195,6 @@ export class ImapSession extends Connection {
       if (this.capabilities === forced) this.capabilities = announced;
     }
   }
-}
-
-/** A server may answer in any order what it is asked about one folder. */
-function canFollow(before: Command, { command, options }: Command): boolean {
-  const isSeparate = [before.command, command].some((name) => OPENS_OR_LEAVES.test(name));
-  const isShared = before.options.isShared && options.isShared;
-  return IS_QUESTION.test(command) && (isSeparate || isShared === true || before.command === 'ID');
 }
 
 /** The library sends most names bare. Courier refuses one with a "~" then. */
