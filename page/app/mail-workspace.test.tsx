@@ -325,6 +325,20 @@ test('in a narrow window the keyboard stays with the letter when a notice goes a
   await expect.element(button('Вернуться к списку')).toHaveFocus();
 });
 
+test('who writes a letter goes on writing after closing a notice', async () => {
+  await page.viewport(1440, 900);
+  await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
+  await row(3).click();
+  await button('В архив').click();
+  await expect.element(button('Закрыть уведомление')).toBeVisible();
+  await userEvent.keyboard('{Control>}n{/Control}');
+  const text = page.getByRole('textbox', { name: 'Текст письма' });
+  await text.click();
+  await button('Закрыть уведомление').click();
+  await expect.element(button('Закрыть уведомление')).not.toBeInTheDocument();
+  await expect.element(text).toHaveFocus();
+});
+
 test('in a narrow window the keyboard is back in the list after a dialog that the folders led to', async () => {
   await page.viewport(640, 800);
   await open();

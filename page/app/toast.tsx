@@ -10,7 +10,8 @@ export function Toast() {
   return (
     <div role="status" className="toast-place">
       {toast && (
-        <div className="toast">
+        // biome-ignore lint/a11y/noStaticElementInteractions: who writes a letter goes on writing after a press here
+        <div className="toast" onMouseDown={(event) => event.preventDefault()}>
           <CircleCheck />
           <span>{toast}</span>
           {offersUndo(state) && (
