@@ -269,6 +269,13 @@ test('the keys of the page work while the focus is in a letter', async () => {
   document.removeEventListener('keydown', watch);
 });
 
+test('the keyboard is in the letter again when its frame gets it back', async () => {
+  await render(<Letter document={[paragraph('Письмо')]} />);
+  await shown('Письмо');
+  mailFrame().focus();
+  await expect.poll(() => shownLetter().hasFocus()).toBe(true);
+});
+
 test('a picture that comes before its letter is drawn appears with it', async () => {
   for (const prepared of document.querySelectorAll('iframe')) prepared.remove();
   Object.assign(window, { velmora: { loadExternalMailImage: async () => PICTURE } });

@@ -27,6 +27,9 @@ const frame = document.createElement('iframe');
 frame.sandbox.add('allow-same-origin');
 frame.srcdoc = readerDocumentTemplate;
 document.body.append(frame);
+// Who comes back to the letter, as from a dialog, gets only as far as this document, which hears no keys.
+// While the focus moves it can't be passed on.
+window.addEventListener('focus', () => setTimeout(() => document.hasFocus() && frame.contentWindow?.focus()));
 
 window.addEventListener('message', ({ ports: [port] }) => {
   const letter = frame.contentDocument;
