@@ -1,8 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { openMailPage } from '../../tests/mail-page.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
-import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { createMailService } from './mail-service.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
@@ -97,21 +95,4 @@ test('the letters of another server take the place of those that had the same nu
     const list = () => mail.listMessages(account, { folder: 'INBOX', stable: true, headersOnly: true });
     for (let time = 0; time < 2; time += 1) expect((await list()).messages[0]?.subject).toBe(subject);
   }
-});
-
-test('while the download is paused the list reads how its letters begin, each only once', async () => {
-  await using server = await startDovecot({ users: [user] });
-  await server.addMessages(user.email, 'INBOX', ['1', '2'].map(letter));
-  const account = testAccount(user, server);
-  const mail = createMailService();
-  const page = openMailPage(createProfileInMemory({ accounts: [account], mailArchivePaused: true }), mail);
-  const list = async () => {
-    const { messages } = await page.listMessages({ cursor: {}, preferLive: true, headersOnly: true });
-    return messages.map(({ subject, preview }) => `${subject} ${preview}`);
-  };
-  expect(await list()).toEqual(['2 Текст', '1 Текст']);
-  await server.addMessages(user.email, 'INBOX', [letter('3')]);
-  expect(await list()).toEqual(['3 Текст', '2 Текст', '1 Текст']);
-  await mail.testConnection(account).catch(() => {});
-  await vi.waitFor(async () => expect(await server.log()).toContain('body_count=3 '));
 });

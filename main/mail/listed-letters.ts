@@ -1,8 +1,6 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { FetchedMessage, ImapClient, OpenMailbox } from './imap/imap-client.ts';
 import type { DirectAccount } from './mail-connection.ts';
-import { withPreviews } from './mail-preview.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 
 /** As many as a list of all folders usually shows. */
@@ -28,8 +26,6 @@ type ListedFolder = {
  */
 export class ListedLetters {
   readonly #folders = new Map<string, ListedFolder>();
-  /** How the letters begin, as long as their headers are remembered. */
-  readonly #previews = new WeakMap<Buffer, string>();
 
   /** The letters of a range of sequence numbers of the open folder. */
   async fetchNewest(client: ImapClient, account: DirectAccount, range: string): Promise<FetchedMessage[]> {
@@ -76,25 +72,6 @@ export class ListedLetters {
     const rows = await client.fetch(uids, { flags: true });
     if (folder.version === version) for (const row of rows) folder.marks.set(row.uid, row);
     return rows;
-  }
-
-  /** Summaries with previews, of which only those are read that no list had before. */
-  async withPreviews(
-    client: ImapClient,
-    rows: readonly FetchedMessage[],
-    summarize: () => MessageSummary[],
-  ): Promise<MessageSummary[]> {
-    const previewOf = ({ headers }: FetchedMessage) => headers && this.#previews.get(headers);
-    const fresh = rows.filter((row) => !previewOf(row));
-    const summaries = await withPreviews(client, fresh, summarize);
-    const byUid = new Map(rows.map((row) => [row.uid, row]));
-    for (const summary of summaries) {
-      const row = byUid.get(summary.uid);
-      if (!row?.headers) continue;
-      if (summary.preview) this.#previews.set(row.headers, summary.preview);
-      else summary.preview = previewOf(row) ?? '';
-    }
-    return summaries;
   }
 
   #openFolder({ mailbox }: ImapClient, { id, username, imap }: DirectAccount): ListedFolder | undefined {

@@ -206,7 +206,6 @@ async function summaries(
     });
   const hasPreviews = !exactSender && (query || !headersOnly);
   if (!hasPreviews) return summarize();
-  if (!query) return request.listedLetters.withPreviews(client, rows, summarize);
   return withPreviews(client, rows, summarize, searchMatcher(query), snippetBudget);
 }
 

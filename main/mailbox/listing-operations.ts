@@ -92,15 +92,12 @@ export function createListingOperations({ load, mail, queue, describeError }: De
   }
 
   async function list(input: MailListQuery, signal?: AbortSignal): Promise<CursorListing | OffsetListing> {
-    const profile = await load();
-    const accounts = selectedAccounts(profile, input);
+    const accounts = selectedAccounts(await load(), input);
     if (!input.cursor && input.cacheOnly !== true && input.preferLive !== true) {
       const page = await listByOffset(accounts, input);
       return projectMessages(page, input, accounts, await load(), queue);
     }
-    // A paused download stores no new letters, from which the page would take the previews later.
-    const headersOnly = input.headersOnly === true && profile.mailArchivePaused !== true;
-    const query = { ...input, cursor: input.cursor ?? {}, headersOnly };
+    const query = { ...input, cursor: input.cursor ?? {} };
     const byId = new Map(accounts.map((account) => [account.id, account]));
     // What the archive knows may be older than the server's last word.
     const askedAt = query.cacheOnly === true ? -Infinity : performance.now();
@@ -109,10 +106,10 @@ export function createListingOperations({ load, mail, queue, describeError }: De
       return account !== undefined && isCurrentMethodRef(account, ref);
     };
     const page = await listCursorPage(listingMail, accounts, query, describeError, canVerify, signal);
-    const profileNow = await load();
-    const projected = projectMessages(page, query, accounts, profileNow, queue);
+    const profile = await load();
+    const projected = projectMessages(page, query, accounts, profile, queue);
     return query.inboxStatus === true
-      ? withInboxCounts(projected, page, accounts, profileNow, queue, askedAt)
+      ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
       : projected;
   }
 
