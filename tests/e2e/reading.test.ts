@@ -81,3 +81,17 @@ test('an attached PDF is shown with the fonts that it only names', async () => {
   await app.page.getByRole('img', { name: 'Страница 1 из 2' }).waitFor();
   await app.page.keyboard.press('Escape');
 });
+
+test('the browser under the window takes no key that is pressed in a letter', async () => {
+  await app.page
+    .getByRole('button', { name: /Loan agreement/ })
+    .first()
+    .click();
+  const isLeftToBrowser = (body: HTMLElement, code: string) =>
+    body.dispatchEvent(
+      new KeyboardEvent('keydown', { code, ctrlKey: true, bubbles: true, cancelable: true }),
+    );
+  const left = (code: string) => app.letter.locator('body').evaluate(isLeftToBrowser, code);
+  // Its search and its list of downloads; copying is for it to do.
+  expect(await Promise.all(['KeyF', 'KeyJ', 'KeyC'].map(left))).toEqual([false, false, true]);
+});

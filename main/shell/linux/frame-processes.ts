@@ -30,6 +30,8 @@ export async function prepareFrameProcesses(
 
   async function prepare(frame: DevToolsSession) {
     await Promise.all([
+      // Otherwise the script is noted and never runs.
+      frame.send('Page.enable'),
       frame.send('Page.addScriptToEvaluateOnNewDocument', guard),
       // Nobody answers: whatever is asked for in there, the request goes no further.
       frame.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
