@@ -5,7 +5,6 @@ import { UserError } from '../user-error.ts';
 export type Badge = { emoji?: string; color?: string };
 
 const EMOJI_MAX_LENGTH = 32;
-const ONE_EMOJI = /^(?:\p{RGI_Emoji}|\p{Extended_Pictographic})$/v;
 const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 
 /** The colour in lower case; undefined when there is none. */
@@ -24,10 +23,15 @@ export function normalizeEmoji(value: unknown): string | undefined {
   if (value === undefined) return undefined;
   const emoji = typeof value === 'string' && value.length <= EMOJI_MAX_LENGTH ? value.trim() : undefined;
   if (emoji === '') return undefined;
-  if (emoji === undefined || !ONE_EMOJI.test(emoji)) {
+  if (emoji === undefined || !isOneEmoji(emoji)) {
     throw new UserError('Введите один эмодзи или оставьте поле пустым.');
   }
   return emoji;
+}
+
+/** Made only here: reading this expression takes 15 ms, for which the start of the program has no time. */
+function isOneEmoji(text: string): boolean {
+  return /^(?:\p{RGI_Emoji}|\p{Extended_Pictographic})$/v.test(text);
 }
 
 /** The mark that a record carries, without members for what it lacks. */

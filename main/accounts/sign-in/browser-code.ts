@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { IncomingMessage, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { tokenValue } from '../sign-in-servers.ts';
@@ -102,6 +102,8 @@ export async function browserCode(request: BrowserCodeRequest): Promise<Authoriz
 }
 
 async function openListener({ name, port }: BrowserCodeSettings): Promise<Server> {
+  // Loaded only here, like every part of Node that the start of the program does without.
+  const { createServer } = await import('node:http');
   const server = createServer({
     headersTimeout: REQUEST_TIMEOUT_MS,
     requestTimeout: REQUEST_TIMEOUT_MS,

@@ -6,7 +6,7 @@ import {
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { safeFilename } from '../../mail/letter/attachment-content.ts';
+import { safeFilename } from '../../mail/letter/safe-filename.ts';
 
 /** The attachments of all local drafts together. */
 export const MAX_STORED_ATTACHMENTS_BYTES = 200 * 1024 * 1024;

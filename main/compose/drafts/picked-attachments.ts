@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { type DraftAttachmentRef, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
-import { safeFilename } from '../../mail/letter/attachment-content.ts';
+import { safeFilename } from '../../mail/letter/safe-filename.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { assertAttachmentSize } from './attachment-rules.ts';
 

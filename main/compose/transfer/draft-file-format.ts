@@ -3,7 +3,7 @@ import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { SEAL_BYTES, sealTag } from '../../kit/sealed-bytes.ts';
-import { safeFilename } from '../../mail/letter/attachment-content.ts';
+import { safeFilename } from '../../mail/letter/safe-filename.ts';
 import { MAX_STORED_ATTACHMENTS_BYTES } from '../drafts/attachment-rules.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 

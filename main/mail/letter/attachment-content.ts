@@ -1,8 +1,6 @@
 import type { EncodedAttachment } from '../../../shared/mail/message.ts';
-import { withoutDirectionMarks } from '../../../shared/text.ts';
 import { libmime } from './libmime.ts';
-
-const MAX_FILENAME_LENGTH = 200;
+import { safeFilename } from './safe-filename.ts';
 
 /** A part as the MIME parser hands it over; a streamed part has no size yet. */
 type ParsedAttachment = {
@@ -11,22 +9,6 @@ type ParsedAttachment = {
   size?: number | undefined;
   content?: unknown;
 };
-
-/** The bare file name of whatever a message calls its attachment. */
-export function safeFilename(value: unknown): string {
-  const path = withoutDirectionMarks(String(value || 'attachment'))
-    .replaceAll('\\', '/')
-    .replace(/\/+$/, '');
-  const name = path
-    .slice(path.lastIndexOf('/') + 1)
-    .replace(/[\x00-\x1f\x7f]/g, '')
-    // A long gap would push the extension out of sight.
-    .replace(/\s{2,}/g, ' ');
-  // The extension tells what opens the file.
-  const extension = /\.[^.]{1,20}$/.exec(name)?.[0] ?? '';
-  const isLong = name.length > MAX_FILENAME_LENGTH;
-  return (isLong ? name.slice(0, MAX_FILENAME_LENGTH - extension.length) + extension : name) || 'attachment';
-}
 
 /** Most systems choose by the extension what opens a file. */
 function namedByType(filename = '', contentType = ''): string {

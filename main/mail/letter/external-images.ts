@@ -1,6 +1,6 @@
 import { Resolver } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
-import https, { type RequestOptions } from 'node:https';
+import type { RequestOptions, request as sendRequest } from 'node:https';
 import { BlockList, isIPv4, type LookupFunction } from 'node:net';
 import { exactDomain } from '../../../shared/mail/external-images.ts';
 import { boundedRaster, IMAGE_TYPES, MAX_IMAGE_BYTES } from '../../../shared/mail/raster-image.ts';
@@ -43,7 +43,7 @@ export function safeExternalImageUrl(value: unknown): string | undefined {
 
 type LoaderOptions = {
   resolve?: (hostname: string, signal: AbortSignal) => Promise<string[]>;
-  request?: typeof https.request;
+  request?: typeof sendRequest;
   timeoutMs?: number;
   allowHostname?: (hostname: string) => boolean;
   blockedIPv4?: string[];
@@ -56,7 +56,7 @@ export type ExternalImageLoader = (
 /** Makes the one way to a picture on the network. It answers a data address, or null whatever went wrong. */
 export function createExternalImageLoader({
   resolve = resolveIPv4,
-  request = https.request,
+  request,
   timeoutMs = 6_000,
   allowHostname = () => true,
   blockedIPv4 = [],
@@ -69,7 +69,9 @@ export function createExternalImageLoader({
     const addresses = await resolve(url.hostname, signal);
     const [address] = addresses;
     if (address === undefined || !addresses.every(isPublic)) return null;
-    return readImage(await get(request, url, address, signal));
+    // Loaded with the first picture: the start of the program does without it.
+    const send = request ?? (await import('node:https')).request;
+    return readImage(await get(send, url, address, signal));
   }
 
   return async (source, { signal } = {}) => {
@@ -102,7 +104,7 @@ async function resolveIPv4(hostname: string, signal: AbortSignal): Promise<strin
 }
 
 /** Asks the vetted address for the picture, under the name in the URL. */
-function get(request: typeof https.request, url: URL, address: string, signal: AbortSignal) {
+function get(request: typeof sendRequest, url: URL, address: string, signal: AbortSignal) {
   // The name may resolve to another address by now, so the connection never looks it up again.
   const lookup: LookupFunction = (_hostname, options, answer) => {
     if (options.all) answer(null, [{ address, family: 4 }]);

@@ -6,8 +6,8 @@ import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS, MAX_REFERENCES } from '../../../
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { matches } from '../../../shared/text.ts';
 import { cleanString, fail } from '../../kit/mail-input.ts';
-import { safeFilename } from '../letter/attachment-content.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
+import { safeFilename } from '../letter/safe-filename.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import type { OutgoingAttachment, OutgoingMessage } from '../mail-provider.ts';
