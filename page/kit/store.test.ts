@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { createStore } from './store.ts';
+
+test('listeners hear of what has changed, and of nothing else', () => {
+  const store = createStore<{ name: string; count?: number }>({ name: 'Почта' });
+  const heard: object[] = [];
+  store.subscribe(() => heard.push(store.get()));
+  store.set({ name: 'Почта' });
+  store.set({ name: 'Почта', count: 1 });
+  expect(heard).toEqual([{ name: 'Почта', count: 1 }]);
+});
