@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { applyAddressBookChange, readAddressBook } from '../../shared/contacts/address-book.ts';
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { AddressBookContact } from '../../shared/sync/address-book.ts';
 import { openProgram } from '../testing/open-program.tsx';
 import { testAccount } from '../testing/scripted-bridge.ts';
@@ -106,6 +107,24 @@ test('three thousand people are at hand by the keyboard, for a group and for a l
   await expect
     .element(page.getByRole('combobox', { name: 'Скрытая копия' }))
     .toHaveValue('p2990@a.ru, p2992@a.ru');
+});
+
+test("a person's letters go to the chosen folder, however many spaces stand in its name", async () => {
+  let rules: MailRule[] = [];
+  await open([person(1)], {
+    listFolders: async () => [{ path: 'Счета  2026', name: 'Счета  2026', specialUse: '' }],
+    getMailRules: async () => rules,
+    setMailRules: async (changed) => {
+      rules = changed;
+      return rules;
+    },
+  });
+  await button('Адресная книга').click();
+  await button('Редактировать p1@a.ru').click();
+  await page.getByLabelText('Папка для входящих писем').selectOptions('Счета 2026');
+  await button('Сохранить контакт').click();
+  await expect.element(page.getByText('Контакт сохранён')).toBeVisible();
+  expect(rules).toMatchObject([{ from: 'p1@a.ru', destination: 'Счета  2026' }]);
 });
 
 test('a locked book leads to the settings that open it', async () => {

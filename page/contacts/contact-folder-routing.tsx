@@ -71,7 +71,9 @@ function FolderSelect({ accountId, path, onChange, disabled }: FolderProps) {
             </option>
           )}
           {folders?.map((folder) => (
-            <option key={folder.path}>{folder.path}</option>
+            <option key={folder.path} value={folder.path}>
+              {folder.path}
+            </option>
           ))}
         </select>
       </label>

@@ -28,7 +28,9 @@ export function DestinationField({ paths, value, disabled, onChange }: Destinati
           </option>
         )}
         {paths?.map((path) => (
-          <option key={path}>{path}</option>
+          <option key={path} value={path}>
+            {path}
+          </option>
         ))}
       </select>
     </label>
