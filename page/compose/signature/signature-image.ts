@@ -2,11 +2,14 @@ import { SIGNATURE_IMAGE_MAX_BYTES } from '../../../shared/compose/signature.ts'
 
 const LONGEST_SIDES = [480, 360, 240, 160];
 const QUALITY = 0.8;
+const NOT_SHRUNK = 'Не удалось уменьшить изображение.';
 
 /** The picture as it is when it is small enough, else the largest version of it that is. */
 export async function shrinkSignatureImage(file: Blob, type: string): Promise<Uint8Array<ArrayBuffer>> {
   if (file.size <= SIGNATURE_IMAGE_MAX_BYTES) return readBytes(file);
-  const picture = await createImageBitmap(file);
+  const picture = await createImageBitmap(file).catch((cause: unknown) => {
+    throw new Error(NOT_SHRUNK, { cause });
+  });
   try {
     for (const longest of LONGEST_SIDES) {
       const scale = Math.min(1, longest / Math.max(picture.width, picture.height));
@@ -14,7 +17,7 @@ export async function shrinkSignatureImage(file: Blob, type: string): Promise<Ui
       const height = Math.max(1, Math.round(picture.height * scale));
       const surface = new OffscreenCanvas(width, height);
       const context = surface.getContext('2d');
-      if (!context) throw new Error('Не удалось уменьшить изображение.');
+      if (!context) throw new Error(NOT_SHRUNK);
       context.drawImage(picture, 0, 0, width, height);
       const shrunk = await surface.convertToBlob({ type, quality: QUALITY });
       // A browser that can't write the type answers in another one.

@@ -27,7 +27,13 @@ test('a new signature is edited at once and used by nobody until it is chosen', 
   await userEvent.keyboard('Рабочая');
   await button('Новая подпись').click();
   await userEvent.keyboard('Личная');
+  await button('Добавить ссылку').click();
+  await userEvent.keyboard('Мой сайт');
+  const damaged = new File(['x'.repeat(60_000)], 'photo.png', { type: 'image/png' });
+  await page.getByLabelText('Фото или логотип').upload(damaged);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Не удалось уменьшить изображение.');
   await button('Сохранить настройки подписей').click();
   await expect.poll(() => saved?.templates.map(({ name }) => name)).toEqual(['Рабочая', 'Личная']);
+  expect(saved?.templates[1]?.blocks).toMatchObject([{ type: 'text' }, { type: 'link', text: 'Мой сайт' }]);
   expect(saved?.accounts).toEqual({});
 });

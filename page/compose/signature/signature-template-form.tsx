@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { Fragment, useEffect, useRef } from 'react';
+import { Fragment, useCallback, useEffect, useRef } from 'react';
 import {
   MAX_SIGNATURE_BLOCKS,
   MAX_SIGNATURE_IMAGES,
@@ -9,6 +9,7 @@ import {
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
+import { FIELDS } from '../../kit/kept-focus.ts';
 import { SignatureBlockFields } from './signature-block-fields.tsx';
 import { encodeBase64, shrinkSignatureImage } from './signature-image.ts';
 
@@ -27,9 +28,15 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
   const isFull = blocks.length >= MAX_SIGNATURE_BLOCKS;
   const images = blocks.filter(({ type }) => type === 'image').length;
   const nameField = useRef<HTMLInputElement>(null);
+  const isShown = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new signature begins without a name
   useEffect(() => {
     if (name === '') nameField.current?.focus();
+    isShown.current = true;
+  }, []);
+  /** Whoever adds a block goes on writing in it. */
+  const enterAdded = useCallback((block: HTMLElement | null) => {
+    if (isShown.current) block?.querySelector<HTMLElement>(FIELDS)?.focus();
   }, []);
   const append = (block: SignatureBlock) =>
     onChange((current) => ({ ...current, blocks: [...current.blocks, block] }));
@@ -65,7 +72,7 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
       </p>
       {blocks.map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the blocks of a signature have nothing but their place
-        <div key={index} className="signature-block">
+        <div key={index} ref={enterAdded} className="signature-block">
           <SignatureBlockFields
             block={block}
             onChange={(changed) =>
