@@ -14,7 +14,7 @@ type Props = {
   shortcut?: { key: string; hint: string } | undefined;
 } & Pick<
   ComponentProps<'button'>,
-  'ref' | 'aria-expanded' | 'aria-haspopup' | 'aria-controls' | 'onPointerEnter' | 'onFocus'
+  'ref' | 'tabIndex' | 'aria-expanded' | 'aria-haspopup' | 'aria-controls' | 'onPointerEnter' | 'onFocus'
 >;
 
 export function IconButton(props: Props) {

@@ -1,12 +1,12 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
-import { IconButton } from '../../kit/icon-button.tsx';
 import { isFocusLost } from '../../kit/kept-focus.ts';
 import type { BlockEditing } from './block-editing.ts';
 import { ComposeBlockFields } from './block-fields.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
 import { isDivisible } from './range-edits.ts';
+import { RemoveButton } from './remove-button.tsx';
 
 type Props = {
   block: ComposeBlock;
@@ -49,15 +49,15 @@ export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, dis
           onChange={(changed) => editing.changeBlock(index, changed)}
         />
       </div>
-      <IconButton
+      <RemoveButton
         label={`Удалить блок «${label}»`}
         title="Удалить блок"
-        className="small block-remove"
+        className="block-remove"
         disabled={disabled}
         onClick={() => editing.removeBlock(index)}
       >
         <Trash2 />
-      </IconButton>
+      </RemoveButton>
     </li>
   );
 });

@@ -2,6 +2,7 @@ import { Plus, X } from 'lucide-react';
 import { COMPOSE_COLUMNS } from '../../../shared/compose/compose-document.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
 import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
+import { RemoveButton } from './remove-button.tsx';
 
 export function ColumnFields({ block, disabled, onChange }: BlockFieldsProps<BlockOf<'columns'>>) {
   const { items } = block;
@@ -19,14 +20,13 @@ export function ColumnFields({ block, disabled, onChange }: BlockFieldsProps<Blo
             disabled={disabled}
             onChange={(text) => change(items.with(index, text))}
           />
-          <IconButton
+          <RemoveButton
             label={`Удалить колонку ${index + 1}`}
-            className="small"
             disabled={disabled || items.length <= COMPOSE_COLUMNS[0]}
             onClick={() => change(items.toSpliced(index, 1))}
           >
             <X />
-          </IconButton>
+          </RemoveButton>
         </div>
       ))}
       <IconButton

@@ -159,6 +159,25 @@ test('the arrows go through a table row by row and stop at its end', async () =>
   expect(letter.blocks()).toEqual([{ type: 'table', rows }]);
 });
 
+test('Tab leads from field to field, and what is typed there deletes nothing', async () => {
+  const { blocks } = await openEditor({
+    blocks: [
+      paragraph(''),
+      { type: 'columns', items: ['', '', ''] },
+      { type: 'bulleted-list', items: ['', ''] },
+    ],
+  });
+  await field('Текст письма').click();
+  await userEvent.keyboard('а а{Tab}б б{Tab}в в{Tab}г г');
+  await field('Пункт 1').click();
+  await userEvent.keyboard('д д{Tab}е е');
+  expect(blocks()).toEqual([
+    paragraph('а а'),
+    { type: 'columns', items: ['б б', 'в в', 'г г'] },
+    { type: 'bulleted-list', items: ['д д', 'е е'] },
+  ]);
+});
+
 test('pasted lines become the items of a list, without the marks they had', async () => {
   const letter = await openEditor({ blocks: [{ type: 'bulleted-list', items: ['до после'] }] });
   await field('Пункт 1').click();

@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/icon-button.tsx';
 import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 import { replaceAt } from './blocks.ts';
 import { itemsOf, itemText, newItem, withItems, withItemText } from './list-items.ts';
+import { RemoveButton } from './remove-button.tsx';
 
 const ITEM_TEXTS = { item: 'Пункт', hint: 'Пункт списка', add: 'Добавить пункт', remove: 'Удалить пункт' };
 const TASK_TEXTS = { item: 'Задача', hint: 'Новая задача', add: 'Добавить задачу', remove: 'Удалить задачу' };
@@ -112,14 +113,13 @@ function ItemRows<Item>({ items, children, disabled, onRemove, ...rest }: ItemRo
           <Plus />
         </IconButton>
       )}
-      <IconButton
+      <RemoveButton
         label={`${removeLabel} ${index + 1}`}
-        className="small"
         disabled={disabled || items.length === 1}
         onClick={() => onRemove(index)}
       >
         <X />
-      </IconButton>
+      </RemoveButton>
     </div>
   ));
 }
