@@ -251,8 +251,7 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
   paste({
     'text/plain': 'План…',
     'text/html': `<b style="font-weight:normal"><h2>План <i>залов</i></h2><div>Сначала<br>свет, <a href="https://a.example">потом</a>
-      звук</div><ol><li><p>раз</p><li>два<ul><li>три</ul></ol><p><a href="https://b.example/x">Схема</a></p>
-      <a href="${location.href}#" title="https://c.example/">Билет</a></b>
+      звук</div><ol><li><p>раз</p><li>два<ul><li>три</ul></ol><p><a href="https://b.example/x">Схема</a></p></b>
       ${['1.', '2)'].map((mark) => `<p class=MsoListParagraph><span style='mso-list:Ignore'>${mark}&nbsp;</span>Слово<o:p></o:p></p>`).join('')}`,
   });
   await expect
@@ -262,7 +261,6 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
       paragraph('Сначала\nсвет, потом звук'),
       { type: 'numbered-list', items: ['раз', 'два', 'три'] },
       { type: 'link', text: 'Схема', url: 'https://b.example/x' },
-      { type: 'link', text: 'Билет', url: 'https://c.example/' },
       { type: 'numbered-list', items: ['Слово', 'Слово'] },
     ]);
 });

@@ -73,12 +73,9 @@ function readLine(nodes: readonly Node[]): ComposeBlock[] {
   if (text === '') return [];
   const [link, ...others] = nodes.filter((node) => readText([node]) !== '');
   // A link inside a sentence has no place of its own in a letter.
-  const url = link instanceof HTMLAnchorElement && others.length === 0 ? linkAddress(link) : '';
+  const url = link instanceof HTMLAnchorElement && others.length === 0 ? link.href : '';
   return /^https?:/i.test(url) ? [{ type: 'link', text, url }] : [newParagraph(text)];
 }
-
-/** A link in a letter that is being read leads nowhere by itself; its tooltip tells the address. */
-const linkAddress = ({ href, title }: HTMLAnchorElement) => (href.startsWith(location.origin) ? title : href);
 
 function readBlock(element: Element): ComposeBlock[] {
   const { tagName } = element;

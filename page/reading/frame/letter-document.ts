@@ -95,6 +95,15 @@ function linkElement(
   return link;
 }
 
+/** While the browser copies from a letter its links have their addresses, which they keep in the copy. */
+export function tellLinks({ links }: Document): void {
+  const told = [...links];
+  for (const link of told) link.setAttribute('href', link.title);
+  setTimeout(() => {
+    for (const link of told) link.setAttribute('href', '#');
+  });
+}
+
 function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}): void {
   for (const [name, value] of Object.entries(attributes)) {
     if (LETTER_ATTRIBUTES.has(name)) element.setAttribute(name, value);
