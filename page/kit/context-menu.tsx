@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { whenFrameIsEntered } from './entered-frame.ts';
 import './context-menu.css';
 
 export type ContextMenuAction = {
@@ -160,6 +161,7 @@ function watchOutside(
     options,
   );
   window.addEventListener('resize', onDismiss, { signal: watching.signal });
+  whenFrameIsEntered(onDismiss, watching.signal);
   return () => watching.abort();
 }
 

@@ -221,6 +221,22 @@ test('a menu opened at the edge stays inside the window', async () => {
   expect(box?.bottom).toBeCloseTo(window.innerHeight - 8, 0);
 });
 
+test('a press in a letter, of which the page hears nothing, closes a menu', async () => {
+  const onDismiss = vi.fn();
+  await render(
+    <>
+      <iframe title="Письмо" srcDoc="Анна, доброе утро!" />
+      <ContextMenu
+        {...{ x: 0, y: 200, opener: document.body, onDismiss }}
+        actions={[{ label: 'Изменить', icon: Pencil, run: () => {} }]}
+      />
+    </>,
+  );
+  await expect.element(page.getByRole('menuitem', { name: 'Изменить' })).toHaveFocus();
+  await page.getByTitle('Письмо').click();
+  await expect.poll(() => onDismiss).toHaveBeenCalled();
+});
+
 test('a question before a lossy step is answered by its buttons, and Escape means no', async () => {
   const deleting = confirmStep('Удалить черновик? Его нельзя вернуть.', { confirm: 'Удалить' });
   await expect.element(dialog('Удалить черновик?')).toHaveTextContent('Его нельзя вернуть.');

@@ -1,5 +1,6 @@
 import { Bookmark } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { whenFrameIsEntered } from '../kit/entered-frame.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
@@ -28,12 +29,12 @@ export function SaveSearchControl({ suggestedName, onSave, disabled }: Props) {
     const closeOutside = (event: Event) => {
       if (event.target instanceof Node && !control.current?.contains(event.target)) setOpen(false);
     };
-    document.addEventListener('pointerdown', closeOutside);
-    document.addEventListener('focusin', closeOutside);
-    return () => {
-      document.removeEventListener('pointerdown', closeOutside);
-      document.removeEventListener('focusin', closeOutside);
-    };
+    const watching = new AbortController();
+    const { signal } = watching;
+    document.addEventListener('pointerdown', closeOutside, { signal });
+    document.addEventListener('focusin', closeOutside, { signal });
+    whenFrameIsEntered(() => setOpen(false), signal);
+    return () => watching.abort();
   }, [isOpen, isSaving]);
 
   function close() {
