@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, rm, statfs, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -55,6 +54,7 @@ const BLOCK = 2;
 
 /** Where the folders of the browser lie, and how their names begin. */
 type Place = { directory: string; prefix: string };
+const MEMORY: Place = { directory: '/dev/shm', prefix: 'velmora-mail-' };
 /** Three times what the browser writes. */
 const BROWSER_BYTES = 4 * 1024 * 1024;
 /** Also a slow disk has read the browser by then. */
@@ -156,18 +156,27 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
 /** On a full disk mail can still be read: there the browser's few files lie in memory. */
 async function findPlace({ directory }: BrowserOptions): Promise<Place> {
   const onDisk = { directory, prefix: 'browser-' };
-  // All programs of the computer share it, so the name tells whose folder it is.
-  const owner = hash('sha256', directory).slice(0, 16);
-  const inMemory = { directory: '/dev/shm', prefix: `velmora-mail-${owner}-` };
-  await Promise.all([onDisk, inMemory].map(removeLeftFolders));
+  await removeLeftFolders(onDisk);
+  if ((await foldersIn(MEMORY)).length > 0) await removeLeftFolders(placeInMemory(directory));
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
-  return haveRoom.includes(false) ? inMemory : onDisk;
+  return haveRoom.includes(false) ? placeInMemory(directory) : onDisk;
 }
 
-async function removeLeftFolders({ directory, prefix }: Place): Promise<void> {
+/** All programs of the computer share it, so the name tells whose folder it is. */
+function placeInMemory(directory: string): Place {
+  // Loaded only here: otherwise every window would open 6 ms later.
+  const { hash } = process.getBuiltinModule('node:crypto');
+  return { ...MEMORY, prefix: `${MEMORY.prefix}${hash('sha256', directory).slice(0, 16)}-` };
+}
+
+async function removeLeftFolders(place: Place): Promise<void> {
+  const left = await foldersIn(place);
+  await Promise.allSettled(left.map((path) => rm(path, { recursive: true, force: true })));
+}
+
+async function foldersIn({ directory, prefix }: Place): Promise<string[]> {
   const names = await readdir(directory).catch(() => []);
-  const left = names.filter((name) => name.startsWith(prefix));
-  await Promise.allSettled(left.map((name) => rm(join(directory, name), { recursive: true, force: true })));
+  return names.filter((name) => name.startsWith(prefix)).map((name) => join(directory, name));
 }
 
 async function hasRoom(directory: string): Promise<boolean> {
