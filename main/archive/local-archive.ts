@@ -46,12 +46,16 @@ export function createLocalArchive(dependencies: Dependencies) {
   };
   const sync = createJointSync({
     imap: createMailArchiveSync({
-      ...{ ...shared, archive: imapArchive, mail: remoteMail },
+      ...shared,
+      archive: imapArchive,
+      mail: remoteMail,
       loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
       otherCopy: createGmailStandIn({ load, mutate, gmailArchive }),
     }),
     gmail: createGmailArchiveSync({
-      ...{ ...shared, archive: gmailArchive, mail: gmail },
+      ...shared,
+      archive: gmailArchive,
+      mail: gmail,
       loadAccounts: async () => (await load()).accounts.filter(isManagedGmail),
       otherCopy: formerCopy,
     }),

@@ -39,15 +39,20 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   const google = useGoogleCalendar(month);
   const [googleEvents] = useState(() =>
     createGoogleEvents({
-      ...{ google: google.calendar, month: () => screen.get().month },
-      ...{ tell: screen.tell, changed: screen.showChanged },
+      google: google.calendar,
+      month: () => screen.get().month,
+      tell: screen.tell,
+      changed: screen.showChanged,
     }),
   );
   const { syncOwner } = useWorkspace().view;
   const [creations] = useState(() =>
     createGoogleCreations({
-      ...{ google: google.calendar, syncOwner, month: () => screen.get().month },
-      ...{ created: screen.showChanged, refused: screen.fail },
+      google: google.calendar,
+      syncOwner,
+      month: () => screen.get().month,
+      created: screen.showChanged,
+      refused: screen.fail,
     }),
   );
   useEffect(() => creations.follow(), [creations]);

@@ -91,7 +91,10 @@ function AddressBookDialog({ accounts, syncOwner, onClose, onUnlock }: Props) {
   }
 
   const openBook: OpenBook | undefined = book && {
-    ...{ syncOwner, book, setBook, rules },
+    syncOwner,
+    book,
+    setBook,
+    rules,
     onDone: finish,
     onClose: () => setTask(undefined),
   };

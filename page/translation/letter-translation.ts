@@ -40,7 +40,12 @@ export type TranslationView = {
 
 const NOTHING_SHOWN = { original: true, result: undefined, error: undefined, notice: undefined };
 const DEFAULT_TRANSLATION_VIEW: TranslationView = {
-  ...{ target: 'ru', source: 'auto', engine: 'device', busy: false, manualSource: false, active: undefined },
+  target: 'ru',
+  source: 'auto',
+  engine: 'device',
+  busy: false,
+  manualSource: false,
+  active: undefined,
   ...NOTHING_SHOWN,
 };
 
@@ -95,7 +100,11 @@ export function createLetterTranslation(context: TranslationContext) {
   }
 
   return {
-    ...{ get: store.get, subscribe: store.subscribe, cancel, device, privateLanguages: languages },
+    get: store.get,
+    subscribe: store.subscribe,
+    cancel,
+    device,
+    privateLanguages: languages,
     privateSetup,
     deviceSetup(): void {
       if (!device) return;

@@ -23,7 +23,10 @@ export function useMailTranslation(message: OpenMessage) {
     () =>
       canTranslate && key && (device || languages)
         ? createLetterTranslation({
-            ...{ subject, text, syncOwner, device },
+            subject,
+            text,
+            syncOwner,
+            device,
             languages: languages ? languages.split(' ') : [],
           })
         : undefined,

@@ -211,7 +211,9 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       const [accounts, isPausedNow] = await Promise.all([servedAccounts(), isPaused()]);
       const { problemOf } = download;
       return downloadStatus({
-        ...{ archive, accounts, diskPause },
+        archive,
+        accounts,
+        diskPause,
         isPaused: isPausedNow,
         isRunning: () => active.size > 0 || isBusy(),
         resume: ticker.schedule,

@@ -101,7 +101,11 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       if (!isSame) throw new UserError('Подключение Gmail изменилось.', { code: 'GMAIL_ARCHIVE_CHANGED' });
     }
     return {
-      ...{ account, job, signal, myTurn, onChange },
+      account,
+      job,
+      signal,
+      myTurn,
+      onChange,
       archive: checkedArchive(archive, check),
       mail: quota.mail,
       find: otherCopy?.lettersOf(account),

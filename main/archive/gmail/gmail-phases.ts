@@ -29,7 +29,10 @@ export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoi
     const before = await intactRecord(archive.getFolder(account.id, path));
     const ready = before?.ready === true && before.mailboxId === mailboxId && before.uidValidity === epoch;
     await archive.setFolder(account.id, path, {
-      ...{ ...stamp, uidValidity: epoch, backfillTo: 1, ready },
+      ...stamp,
+      uidValidity: epoch,
+      backfillTo: 1,
+      ready,
       failed: [],
     });
   }

@@ -31,12 +31,19 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
   const cache = createGoogleCalendarCache(cacheVault);
   const canChooseClient = chooseClient !== undefined;
   const connection = createGoogleConnection({
-    ...{ vault, oauth, fetchImpl, canChooseClient, getGmailClientIds },
+    vault,
+    oauth,
+    fetchImpl,
+    canChooseClient,
+    getGmailClientIds,
     keepsCreations: createOperations !== undefined,
   });
   const months = createGoogleMonths({ connection, cache });
   const writes = createGoogleEventWrites({
-    ...{ connection, cache, fetchImpl, createOperations },
+    connection,
+    cache,
+    fetchImpl,
+    createOperations,
     stopRefresh: months.stop,
   });
   const { step, state, current, write } = connection;
@@ -75,7 +82,10 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
         calendars.some((calendar) => calendar.id === id),
       );
       await write({
-        ...{ ...account, cacheId, calendars, selectedIds },
+        ...account,
+        cacheId,
+        calendars,
+        selectedIds,
         ...(edit && { canEdit: true }),
         ...(createOperations && { eventConnectionId: connection.eventConnectionId() ?? randomUUID() }),
       });

@@ -2,15 +2,19 @@ import { app } from 'electron';
 
 /** With these, another program could look into the window or read along in its connections, and none would need a password. */
 const REFUSED = [
-  ...['remote-debugging-port', 'remote-debugging-pipe', 'remote-allow-origins'],
-  ...['disable-web-security', 'load-extension', 'renderer-cmd-prefix', 'utility-cmd-prefix'],
-  ...[
-    'ignore-certificate-errors',
-    'ignore-certificate-errors-spki-list',
-    'host-rules',
-    'host-resolver-rules',
-  ],
-  ...['ssl-key-log-file', 'log-net-log'],
+  'remote-debugging-port',
+  'remote-debugging-pipe',
+  'remote-allow-origins',
+  'disable-web-security',
+  'load-extension',
+  'renderer-cmd-prefix',
+  'utility-cmd-prefix',
+  'ignore-certificate-errors',
+  'ignore-certificate-errors-spki-list',
+  'host-rules',
+  'host-resolver-rules',
+  'ssl-key-log-file',
+  'log-net-log',
 ];
 
 /**

@@ -44,7 +44,14 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
           SERVICE,
           'Notify',
           'susssasa{sv}i',
-          ...[name, 0, icon, title, text, ['default', 'Открыть'], {}, -1],
+          name,
+          0,
+          icon,
+          title,
+          text,
+          ['default', 'Открыть'],
+          {},
+          -1,
         );
         shown.set(Number(id), ended);
       } catch {

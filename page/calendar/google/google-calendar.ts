@@ -25,8 +25,15 @@ type View = {
 };
 
 const NOTHING: View = {
-  ...{ state: undefined, result: undefined, working: undefined, isLoading: false },
-  ...{ actionError: '', loadError: '', choosing: false, cancelling: false, browserNotice: false },
+  state: undefined,
+  result: undefined,
+  working: undefined,
+  isLoading: false,
+  actionError: '',
+  loadError: '',
+  choosing: false,
+  cancelling: false,
+  browserNotice: false,
 };
 
 /** Which Google Calendar a state came from, for the requests that follow it. */

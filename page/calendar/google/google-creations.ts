@@ -52,8 +52,14 @@ type Dependencies = {
  */
 export function createGoogleCreations({ google, syncOwner, month, created, refused }: Dependencies) {
   const store = createStore<State>({
-    ...{ editor: undefined, checked: undefined, missing: undefined, refill: undefined },
-    ...{ pending: pendingCreatesFor(syncOwner), isBusy: false, error: '', notice: '' },
+    editor: undefined,
+    checked: undefined,
+    missing: undefined,
+    refill: undefined,
+    pending: pendingCreatesFor(syncOwner),
+    isBusy: false,
+    error: '',
+    notice: '',
   });
   const { get, set } = store;
   const run = singleRun(store);
@@ -140,7 +146,8 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
     openNew: () =>
       set({
         editor: { form: newEventForm(month()), invitees: '', chosen: undefined },
-        ...{ error: '', notice: '' },
+        error: '',
+        notice: '',
       }),
     change: (part: Partial<NewEvent>) => {
       const { editor } = get();
@@ -205,8 +212,11 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
       const chosen = { calendarId, connectionId, ...google.targeted() };
       const known = editor ?? kept.get(operationId) ?? { form: newEventForm(month()), invitees: '' };
       set({
-        ...{ editor: { ...known, chosen }, checked: undefined, refill: operationId },
-        ...{ error: '', notice: '' },
+        editor: { ...known, chosen },
+        checked: undefined,
+        refill: operationId,
+        error: '',
+        notice: '',
       });
     },
   };

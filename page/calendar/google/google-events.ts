@@ -31,8 +31,14 @@ type Dependencies = {
 /** What the user does with events of Google. No write is repeated before its outcome is known. */
 export function createGoogleEvents({ google, month, tell, changed }: Dependencies) {
   const store = createStore<State>({
-    ...{ opened: undefined, form: undefined, removal: undefined, needsFresh: false, unconfirmed: [] },
-    ...{ isBusy: false, error: '', notice: '' },
+    opened: undefined,
+    form: undefined,
+    removal: undefined,
+    needsFresh: false,
+    unconfirmed: [],
+    isBusy: false,
+    error: '',
+    notice: '',
   });
   const { get, set } = store;
   const run = singleRun(store);
@@ -116,7 +122,9 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
         const { title, start, end, allDay, location, description } = fromEventForm(form, event);
         const saved = await requireDesktopBridge()
           .updateGoogleCalendarEvent({
-            ...{ calendarId: event.calendarId, ...event.editRef, ...(target && { target }) },
+            calendarId: event.calendarId,
+            ...event.editRef,
+            ...(target && { target }),
             event: { title, start, end, allDay, location, description },
           })
           .catch((error) => {

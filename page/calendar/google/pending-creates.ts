@@ -67,5 +67,7 @@ function isOperation(value: unknown): value is GoogleCalendarCreateOperation {
 }
 
 const operationOf = ({ connectionId, calendarId, operationId }: GoogleCalendarCreateOperation) => ({
-  ...{ connectionId, calendarId, operationId },
+  connectionId,
+  calendarId,
+  operationId,
 });

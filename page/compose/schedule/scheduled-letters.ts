@@ -101,7 +101,9 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
           throw new UserError('Выберите дату и время отправки в будущем.');
         }
         await requireDesktopBridge().rescheduleScheduledMail({
-          ...{ draftId, sendAt: time.toISOString(), scheduleRevision },
+          draftId,
+          sendAt: time.toISOString(),
+          scheduleRevision,
           ...sharedVersion(row),
         });
       });
