@@ -41,7 +41,7 @@ export function carryToOtherServer(document: ProfileDocument, before: MailAccoun
 }
 
 /** Whether the login is that of the address. With another one the letters may be somebody else's. */
-function isOwnLogin({ email, username = email }: MailAccount): boolean {
+export function isOwnLogin({ email, username = email }: MailAccount): boolean {
   const [address = '', login] = [email, username].map((name) => name.toLowerCase());
   return login === address || login === address.slice(0, address.lastIndexOf('@'));
 }

@@ -3,6 +3,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from '../reminders/stored-reminder.ts';
+import { isOwnLogin } from './carried-changes.ts';
 import type { MessageJob, MutationResult } from './mail-mutation.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import type { ReadyJob } from './ready-job.ts';
@@ -26,12 +27,39 @@ export function reminderMailbox(account: MailAccount): string {
 }
 
 /** Keeps the reminders of a mailbox that is signed in to in another way from now on, but has the same messages. */
-export function carryReminders(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
+export function carryReminders(
+  profile: ProfileDocument,
+  before: MailAccount,
+  after: MailAccount,
+  hasSameMessage: (locator: StoredReminder['locator']) => boolean = () => true,
+): void {
   for (const reminder of remindersOf(profile)) {
-    const isOwn =
-      reminder.locator.connectionId === before.id && reminder.mailboxIdentity === reminderMailbox(before);
-    if (isOwn) reminder.mailboxIdentity = reminderMailbox(after);
+    const { locator, mailboxIdentity } = reminder;
+    const isOwn = locator.connectionId === before.id && mailboxIdentity === reminderMailbox(before);
+    if (isOwn && hasSameMessage(locator)) reminder.mailboxIdentity = reminderMailbox(after);
   }
+}
+
+/** In seconds, as most servers number a folder by the time at which it was made. */
+const FIRST_TIME = 1_000_000_000;
+const LAST_TIME = 4_294_967_295;
+
+/**
+ * The same when the account leads to a server of another name or port. That may be the old one, or have its letters with
+ * their numbers. Of any other server the folder's number differs, and the reminder finds nothing there.
+ */
+export function carryRemindersToOtherServer(
+  profile: ProfileDocument,
+  before: MailAccount,
+  after: MailAccount,
+): void {
+  const isSameAddress = before.email.toLowerCase() === after.email.toLowerCase();
+  const isSameLogin = before.username === after.username || (isOwnLogin(before) && isOwnLogin(after));
+  if (!isSameAddress || !isSameLogin) return;
+  carryReminders(profile, before, after, ({ uidValidity }) => {
+    const number = Number(uidValidity);
+    return number >= FIRST_TIME && number <= LAST_TIME;
+  });
 }
 
 /** Whether messages or folders of the account are about to move, or have moved without the profile knowing yet. */

@@ -2,16 +2,17 @@ import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.
 import { carryCopy } from '../archive/carried-copies.ts';
 import { isSameMailbox } from '../archive/store/mailbox-identity.ts';
 import { carryQueuedChanges, carryToOtherServer } from '../changes/carried-changes.ts';
-import { carryReminders } from '../changes/reminder-places.ts';
+import { carryReminders, carryRemindersToOtherServer } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 /**
  * Keeps the stored letters, queued changes and reminders when the same mailbox on the same server is only signed in to in
- * another way. On another one nothing but the changes can find their letters.
+ * another way. On another one only changes and reminders may still find their letters.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   if (!isSameMailbox(before, after)) {
     carryToOtherServer(profile, before, after);
+    carryRemindersToOtherServer(profile, before, after);
     return;
   }
   carryCopy(profile, before, after);

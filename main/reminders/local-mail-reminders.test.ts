@@ -4,6 +4,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
 import { mailboxBinding } from '../changes/mailbox-binding.ts';
 import { followMovedMessages, followRenamedFolders } from '../changes/reminder-places.ts';
+import { carryMailbox } from '../connected/carried-mailbox.ts';
 import { applyConnection } from '../connected/connected-accounts.ts';
 import { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
@@ -54,13 +55,13 @@ beforeEach(() => {
 });
 const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
 const message = (uid: number) => ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '7' });
-const add = (number: number, hours: number, uid = number, accountId = 'a') =>
+const add = (number: number, hours: number, uid = number, accountId = 'a', uidValidity = '7') =>
   reminders.operations.createMailReminder({
     syncOwner: ':local',
     id: id(number),
     dueAt: at(hours),
     subject: `Письмо ${uid}`,
-    message: { ...message(uid), accountId },
+    message: { ...message(uid), accountId, uidValidity },
   });
 const poll = () =>
   reminders.poll({
@@ -210,6 +211,33 @@ test('a reminder still comes when the sync service signs in to its mailbox by th
   expect(await reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) })).toEqual(message(1));
   await expect(add(2, 1)).rejects.toThrow(code('stale'));
 });
+
+test.each([
+  { change: 'only its server has another name', uidValidity: '1735120000', edit: {}, comes: [1] },
+  { change: 'its login', uidValidity: '1735120000', edit: { username: 'boris' }, comes: [] },
+  { change: 'its address', uidValidity: '1735120000', edit: { email: 'boris@dom.ru' }, comes: [] },
+  { change: 'its server, which may count alike', uidValidity: '7', edit: {}, comes: [] },
+])(
+  'a reminder comes only for its own letter after the account was edited: $change',
+  async ({ uidValidity, edit, comes }) => {
+    const onServer = (host: string, more = {}) =>
+      validateAccount({
+        ...{ id: 'a', provider: 'custom', email: 'anna@dom.ru', password: 'x', ...more },
+        imap: { host: `${host}.dom.ru`, port: 993, secure: true },
+        smtp: { host: 'smtp.dom.ru', port: 465, secure: true },
+      });
+    const [before, after] = [onServer('mail'), onServer('imap', edit)];
+    await store.mutate(({ accounts }) => void accounts.splice(0, 1, before));
+    await add(1, 1, 1, 'a', uidValidity);
+    await store.mutate((profile) => {
+      profile.accounts = [after];
+      carryMailbox(profile, before, after);
+    });
+    time += 2 * HOUR;
+    await poll();
+    expect(marked).toEqual(comes);
+  },
+);
 
 /** At Gmail, to which the sync service signs in since. */
 async function addAtGmail() {
