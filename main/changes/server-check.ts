@@ -53,13 +53,25 @@ export async function findSameMessages(
 ): Promise<Map<string, MessagePlace>> {
   const wanted = new Map(messages.map((summary) => [summary.messageId, summary]));
   const places = new Map<string, MessagePlace | undefined>();
-  for await (const { message, place } of newestMessages(server, account, folder)) {
-    const { messageId, uid } = message;
-    const summary = wanted.get(messageId);
-    if (!summary || places.get(messageId)?.uid === uid) continue;
-    const isCertain = !places.has(messageId) && looksSame(summary, message);
-    places.set(messageId, isCertain ? place : undefined);
+  /** Answers how many messages it has seen. */
+  async function lookThrough(sender?: string): Promise<number> {
+    let seen = 0;
+    for await (const { message, place } of newestMessages(server, account, folder, sender)) {
+      seen += 1;
+      const { messageId, uid } = message;
+      const summary = wanted.get(messageId);
+      if (!summary || places.get(messageId)?.uid === uid) continue;
+      const isCertain = !places.has(messageId) && looksSame(summary, message);
+      places.set(messageId, isCertain ? place : undefined);
+    }
+    return seen;
   }
+
+  const isWhole = (await lookThrough()) < PAGE_SIZE * MAX_PAGES;
+  const older = isWhole ? [] : messages.filter(({ messageId }) => !places.has(messageId));
+  // The server picks out what one sender has written much sooner than it lists a large folder.
+  const senders = new Set(older.flatMap(({ from }) => from?.address.toLowerCase() || []));
+  for (const sender of senders) await lookThrough(sender);
   return new Map([...places].flatMap(([messageId, place]) => (place ? [[messageId, place]] : [])));
 }
 
@@ -72,8 +84,8 @@ function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): bo
   return isDeepStrictEqual(one, other);
 }
 
-/** The newest messages of a folder, as many as are worth looking through, the highest UIDs first. */
-async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string) {
+/** The newest messages of a folder, or of one sender in it, as many as are worth looking through. The highest UIDs come first. */
+async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string, sender?: string) {
   let position: ListPosition | null | undefined;
   for (let page = 0; page < MAX_PAGES && position !== null; page += 1) {
     const { messages, next } = await server.listMessages(account, {
@@ -82,6 +94,7 @@ async function* newestMessages(server: ServerCheck, account: MailAccount, folder
       stable: true,
       headersOnly: true,
       limit: PAGE_SIZE,
+      ...(sender && { exactSender: sender }),
       ...(position && { position }),
     });
     for (const message of messages) {
