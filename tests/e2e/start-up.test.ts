@@ -117,19 +117,20 @@ test('the window also opens when the disk is full, and a killed program leaves n
   const fill =
     'mount --bind "$1" /dev/shm && mount -t tmpfs -o size=64k tmpfs "$0" && cat /dev/zero > "$0/mail"; shift; exec "$@"';
   async function open() {
+    const before = await readdir(memory);
     const program = startOwned(
       'unshare',
       ['--mount', '--map-root-user', 'sh', '-c', fill, full, memory, process.execPath, MAIN],
       { ...process.env, DISPLAY: display.name, TMPDIR: full, VELMORA_PROFILE: join(full, 'profile') },
     );
     onTestFinished(program.stop);
-    await vi.waitUntil(async () => (await countWindows()) === 1);
+    const hasOwnFolder = async () => (await readdir(memory)).some((name) => !before.includes(name));
+    await vi.waitUntil(async () => (await hasOwnFolder()) && (await countWindows()) === 1);
     return program;
   }
   const killed = await open();
   killed.kill('SIGKILL');
   await vi.waitUntil(async () => (await countWindows()) === 0);
-  expect(await readdir(memory)).not.toEqual([]);
   const program = await open();
   program.kill('SIGTERM');
   expect(await program.ended).toEqual([0, null]);
