@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
 import { connectMailbox } from '../tests/sync-service/connections.ts';
@@ -150,6 +151,28 @@ function vaultInMemory(): Pick<Vault, 'read' | 'write'> {
     },
   };
 }
+
+test('the sync service is asked while the window opens, and not again before the first list has had its time', async () => {
+  const service = createSyncService();
+  await using computer = await openTestArchive();
+  const vault = vaultInMemory();
+  const before = controllerOn(computer, vault, service);
+  await before.operations.syncAuth({ mode: 'register', ...account });
+  connectMailbox(service.user(account.email), { provider: 'custom', email: 'studio@example.org' });
+  await before.resume();
+  const asked = vi.fn(service.fetch);
+  const controller = controllerOn(computer, vault, { ...service, fetch: asked });
+  await controller.warmUp();
+  const early = asked.mock.calls.length;
+  expect(early).toBeGreaterThan(0);
+  await controller.operations.getState();
+  await controller.operations.startAutomaticSync();
+  await setTimeout(50);
+  expect(asked).toHaveBeenCalledTimes(early);
+  controller.start();
+  await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(early);
+  await controller.stop();
+});
 
 test('a look chosen on one computer is there on the other', async () => {
   const service = createSyncService();

@@ -97,7 +97,10 @@ type ControllerOptions = {
 export type Controller = {
   /** All that the page can call. */
   operations: OperationTable;
-  /** Lists the stored mail once while the window is still on its way, so that the page gets its first list at once. */
+  /**
+   * Lists the stored mail once while the window is still on its way, and asks the sync service for drafts, so that the page
+   * gets its first state and list at once.
+   */
   warmUp(): Promise<void>;
   /** Begins the background work, once the page has loaded. */
   start(): void;
@@ -293,9 +296,12 @@ export function createController(options: ControllerOptions): Controller {
     localCopies: [archiveSync, offlineMail, { removeAccount: vault.removeDamaged }],
   });
 
+  /** Settles when the page has had its time for the first list, which requests to the web would hold up. */
+  const { promise: mayAskWeb, resolve: letAskWeb } = Promise.withResolvers<void>();
   let isStopped = false;
   function startBackgroundWork() {
     if (isStopped) return;
+    letAskWeb();
     archiveSync.start();
     mailbox.queue.wake();
     writing.start();
@@ -313,7 +319,7 @@ export function createController(options: ControllerOptions): Controller {
         accountSync,
         cloudMail: { capabilities: ({ sync }) => cloudMail.capabilities(sync) },
         reroutingNews: createReroutingNews({ mutate }),
-        sharedSettings,
+        sharedSettings: { ...sharedSettings, refresh: () => mayAskWeb.then(() => sharedSettings.refresh()) },
         sharedDrafts,
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
@@ -366,10 +372,12 @@ export function createController(options: ControllerOptions): Controller {
         return accountSync.operations.syncLogout();
       },
       async startAutomaticSync() {
-        accountSync.startAutomaticSync();
-        cloudMail.start();
-        settingsLoop.start();
-        mailbox.queue.wake();
+        void mayAskWeb.then(() => {
+          accountSync.startAutomaticSync();
+          cloudMail.start();
+          settingsLoop.start();
+          mailbox.queue.wake();
+        });
       },
       ...createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
       ...createDesktopContactProviderImport({
@@ -400,7 +408,8 @@ export function createController(options: ControllerOptions): Controller {
       ...options.updates,
     },
     async warmUp() {
-      await mailbox.operations.listMessages({ cacheOnly: true });
+      const profile = await load();
+      await Promise.all([mailbox.operations.listMessages({ cacheOnly: true }), sharedDrafts.state(profile)]);
     },
     start() {
       // A locked keyring asks the user for its password at every try: only the page may try again.
