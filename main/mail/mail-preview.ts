@@ -3,7 +3,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { BodyStructure, FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { encodedLength } from './letter/base64-text.ts';
 import { htmlText } from './letter/html-text.ts';
-import { decodeText } from './letter/letter-text.ts';
+import { decodeShortText } from './letter/letter-text.ts';
 import { MAX_SEARCH_SNIPPET_EXPANSIONS, PREVIEW_BYTES, SEARCH_SNIPPET_BYTES } from './mail-limits.ts';
 import { headerMatches, matchSnippet, normalizeText } from './search-snippet.ts';
 
@@ -126,7 +126,7 @@ async function partText(bytes: Buffer, { type, encoding, charset }: PreviewPart)
   const end = encoding === 'base64' ? await encodedLength(bytes) : bytes.length;
   const pieces = [transferDecoded(bytes.subarray(0, end), encoding), bytes.subarray(end)];
   const written = pieces.filter(({ length }) => length > 0);
-  const text = (await Promise.all(written.map((piece) => decodeText([piece], charset)))).join('\n');
+  const text = written.map((piece) => decodeShortText(piece, charset)).join('\n');
   return normalizeText(type === 'text/html' ? await htmlText(text) : text);
 }
 

@@ -9,6 +9,9 @@ import { decoderFor, isMostlyUtf8 } from './letter-charset.ts';
 /** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
 const MAX_ADDRESSES_LENGTH = 64 * 1024;
 
+const NAME_BEFORE_ADDRESS = /^("?)([^"(),:;<>@[\\\]\0-\x1f]*)\1 ?<([^<>]*)>$/;
+const PLAIN_ADDRESS = /^\w[\w.+-]*@\w[\w.-]*$/;
+
 /** The fields of a header by their names in small letters, each with all its values in order. */
 export type LetterHeader = ReadonlyMap<string, readonly string[]>;
 
@@ -22,8 +25,8 @@ export function readHeader(section: Buffer | undefined, charset?: string | false
   const lines = source.replace(/\r?\n[ \t]/g, ' ').split(/\r?\n/);
   let legacy: TextDecoder | undefined;
   const decoded = (raw: string) => {
+    if (!/[^\0-\x7f]/.test(raw)) return raw;
     const bytes = Buffer.from(raw, 'latin1');
-    if (isAscii(bytes)) return raw;
     // The last character may be cut off.
     if (isMostlyUtf8(bytes)) return new TextDecoder().decode(bytes, { stream: true });
     legacy ??= decoderFor(lines.map((line) => Buffer.from(line, 'latin1')).filter(isLegacy), charset);
@@ -75,9 +78,16 @@ export function fieldAddresses(
   return plainer.some(({ address }) => address !== '') ? plainer : addresses;
 }
 
+/** One person, written as in nearly all letters. The library takes ten times as long for it. */
+function plainPerson(value: string): [MailAddress] | undefined {
+  const [, , name = '', address = value] = NAME_BEFORE_ADDRESS.exec(value) ?? [];
+  return PLAIN_ADDRESS.test(address) ? [{ name: name.trim(), address }] : undefined;
+}
+
 function readAddresses(value: string): MailAddress[] {
-  return addressParser(value)
-    .flatMap((entry) => (entry.group?.length ? entry.group : [entry]))
+  if (value === '') return [];
+  const listed = () => addressParser(value).flatMap((entry) => (entry.group?.length ? entry.group : [entry]));
+  return (plainPerson(value) ?? listed())
     .map((entry) => {
       const name = decodeWords(entry.name);
       const address = plainAddress((entry.address ?? '').replace(/^mailto:/i, ''));

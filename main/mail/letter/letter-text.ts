@@ -29,8 +29,7 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
     const piece = lineEnd + text;
     lineEnd = piece.endsWith('\r') ? '\r' : '';
     const whole = piece.slice(0, piece.length - lineEnd.length);
-    // No reply could be sent that quotes a zero character.
-    pieces.push(whole.replaceAll('\r\n', '\n').replaceAll('\0', ''));
+    pieces.push(readable(whole));
   };
   for (const chunk of bytes) {
     for (let at = 0; at < chunk.length; at += SLICE) {
@@ -41,6 +40,15 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   add(decoder.decode());
   return pieces.join('') + lineEnd;
 }
+
+/** The same for a text that is short enough to be read at once. */
+export function decodeShortText(bytes: Buffer, charset: string | false): string {
+  const decoder = decoderFor([bytes], charset);
+  return readable(decoder.decode(decodable(bytes, decoder)));
+}
+
+/** No reply could be sent that quotes a zero character. */
+const readable = (text: string) => text.replaceAll('\r\n', '\n').replaceAll('\0', '');
 
 async function withoutPiledMarks(text: string): Promise<string> {
   if (!MAY_BE_MARKS.test(text)) return text;

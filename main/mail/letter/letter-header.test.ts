@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { fieldAddresses } from './letter-header.ts';
+
+test.each([
+  ['Анна <anna@b.c>', 'Анна'],
+  ['"Анна  (Бор)" <anna@b.c>', 'Анна  (Бор)'],
+  ['" Анна " <anna@b.c>', 'Анна'],
+  ["O'Neil =?utf-8?B?0JA=?= <anna@b.c>", "O'Neil А"],
+  ['<anna@b.c>', ''],
+  ['anna@b.c', ''],
+])('one person, written as %s, is read alike in a list of several', (person, name) => {
+  const read = (to: string) => fieldAddresses(new Map([['to', [to]]]), 'to');
+  const anna = { name, address: 'anna@b.c' };
+  expect(read(person)).toEqual([anna]);
+  expect(read(`${person}, x@y.z`)).toEqual([anna, { name: '', address: 'x@y.z' }]);
+});
