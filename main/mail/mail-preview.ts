@@ -45,7 +45,7 @@ export async function withPreviews(
   for (const { message, text, isWhole } of beginnings) {
     const summary = byUid.get(message.uid);
     if (!summary) continue;
-    summary.preview = text.slice(0, MAX_PREVIEW_LENGTH);
+    summary.preview = previewOf(text);
     if (!matcher || addSnippet(summary, text, matcher)) continue;
     if (!isWhole && !headerMatches(summary, matcher)) unexplained.push(message);
   }
@@ -61,7 +61,10 @@ export async function withPreviews(
 }
 
 export function previewOf(text: string): string {
-  return normalizeText(text).slice(0, MAX_PREVIEW_LENGTH);
+  // Nearly every text has enough words there.
+  const beginning = normalizeText(text.slice(0, 2 * MAX_PREVIEW_LENGTH));
+  const preview = beginning.length < MAX_PREVIEW_LENGTH ? normalizeText(text) : beginning;
+  return preview.slice(0, MAX_PREVIEW_LENGTH);
 }
 
 function addSnippet(summary: MessageSummary, text: string, matcher: RegExp): boolean {
@@ -127,7 +130,7 @@ async function partText(bytes: Buffer, { type, encoding, charset }: PreviewPart)
   const pieces = [transferDecoded(bytes.subarray(0, end), encoding), bytes.subarray(end)];
   const written = pieces.filter(({ length }) => length > 0);
   const text = written.map((piece) => decodeShortText(piece, charset)).join('\n');
-  return normalizeText(type === 'text/html' ? await htmlText(text) : text);
+  return type === 'text/html' ? htmlText(text) : text;
 }
 
 function transferDecoded(bytes: Buffer, encoding: string): Buffer {

@@ -1,4 +1,4 @@
-import { isAscii } from 'node:buffer';
+import { isAscii, isUtf8 } from 'node:buffer';
 import { TextDecoder } from 'node:util';
 
 /** Enough to know a charset by, read from the first letter on that isn't ASCII. */
@@ -65,6 +65,7 @@ function declaredDecoder(charset: string | false | undefined): TextDecoder | und
 
 /** A character may be cut off or damaged. */
 export function isMostlyUtf8(sample: Buffer): boolean {
+  if (isUtf8(sample)) return !isAscii(sample);
   const text = new TextDecoder().decode(sample, { stream: true });
   // Nearly every text is whole, and counting its characters takes long.
   if (!text.includes('\ufffd')) return /[^\0-\x7f]/.test(text);
