@@ -3,7 +3,6 @@ import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { createMailService } from './mail-service.ts';
-import { SUMMARY_ITEMS } from './message-summary.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const letter = (subject: string) => ({
@@ -45,8 +44,7 @@ test.each([
 
     // A connection tells the log what it has read when it ends.
     await mail.testConnection(account).catch(() => {});
-    const headers = `hdr_count=${4 * SUMMARY_ITEMS.headers.length} `;
-    await vi.waitFor(async () => expect(await server.log()).toContain(headers));
+    await vi.waitFor(async () => expect(await server.log()).toContain('hdr_count=4 '));
   },
 );
 

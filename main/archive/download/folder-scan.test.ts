@@ -5,7 +5,6 @@ import { openTestArchive } from '../../../tests/test-archive.ts';
 import { createImapClient } from '../../mail/imap/imap-client.ts';
 import type { ListedFolder, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';
-import { SUMMARY_ITEMS } from '../../mail/message-summary.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
 
@@ -107,8 +106,7 @@ test.each([
     expect((await copyOf(3))?.subject).toBe('3');
 
     await mail.testConnection(account).catch(() => {});
-    const headers = (LETTERS + 1) * SUMMARY_ITEMS.headers.length;
-    await expect.poll(() => server.log()).toContain(`hdr_count=${headers} `);
+    await expect.poll(() => server.log()).toContain(`hdr_count=${LETTERS + 1} `);
   },
 );
 

@@ -6,6 +6,7 @@ import { connectionLost, ImapFailure } from './imap-failure.ts';
 import { type FetchItems, fetchOnce } from './imap-fetch.ts';
 import type { Argument } from './imap-library.ts';
 import { type ImapSession, messageSet, textOf } from './imap-session.ts';
+import { type Ask, fetchJoined } from './joined-headers.ts';
 
 /**
  * Another view of a connection, with a folder of its own. Each question names its folder again where another view has
@@ -31,7 +32,8 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
   }
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, count: number, items: FetchItems) {
-    const rows = await inFolder((path) => fetchOnce(session, path, command, range, items));
+    const ask: Ask = (...question) => inFolder((path) => fetchOnce(session, path, ...question));
+    const rows = await fetchJoined(ask, command, range, items);
     // It may be one that only a second question brings. A number has none only where the folder has changed meanwhile.
     const mayLack = command === 'UID FETCH' && !items.headers;
     if (mayLack || rows.length === count) return rows;

@@ -11,6 +11,7 @@ import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetc
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages } from './imap-move.ts';
 import { atom, type ImapSession, messageSet } from './imap-session.ts';
+import { fetchJoined } from './joined-headers.ts';
 
 export type { FetchedMessage, FetchItems };
 export type BodyStructure = MessageStructureObject;
@@ -127,7 +128,9 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
   const inFolder = () => connection.sessionInFolder();
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems) {
-    if (items.headers || items.bodyParts) return fetchListed(inFolder, command, range, items);
+    if (items.headers || items.bodyParts) {
+      return fetchJoined((...question) => fetchListed(inFolder, ...question), command, range, items);
+    }
     const ask = (current: ImapSession) => fetchMessages(current, command, range, items);
     return items.source ? readContent(inFolder, ask) : ask(connection.session);
   }
