@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
@@ -9,7 +10,9 @@ import type { Measurement } from './measurements.ts';
 import { median } from './median.ts';
 
 const MESSAGES = 20_000;
-const RUNS = 15;
+/** The server looks through its whole folder in each of them, and takes 30 to 60 ms for that. */
+const RUNS = 45;
+const SETTLING_MS = 20;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
 /** The first page of a huge folder, beside the same IMAP commands without a program around them. */
@@ -27,27 +30,29 @@ export async function firstPage(): Promise<Measurement> {
 
   // The server builds its index, and both sides are compiled.
   for (const warmUp of [list, bare, list, bare]) await warmUp();
-  const times: { program: number[]; script: number[] } = { program: [], script: [] };
+  const program = { run: list, times: [] as number[] };
+  const script = { run: bare, times: [] as number[] };
   for (let run = 0; run < RUNS; run += 1) {
-    times.program.push(await duration(list));
-    times.script.push(await duration(bare));
+    for (const { run: measured, times } of run % 2 === 0 ? [program, script] : [script, program]) {
+      // The program leaves the folder and the server ends its work for the one before. Nobody else shall pay for it.
+      await pause(SETTLING_MS);
+      times.push(await duration(measured));
+    }
   }
   const name = `first page of a folder with ${MESSAGES} messages`;
-  const yardstick = median(times.script);
-  return { name, value: median(times.program), yardstick, goal: 1.1 * yardstick };
+  const yardstick = median(script.times);
+  return { name, value: median(program.times), yardstick, goal: 1.1 * yardstick };
 }
 
 async function bareCommands({ host, port }: Dovecot, { email, password }: MailUser): Promise<void> {
   const newest = `${MESSAGES - 59}:${MESSAGES}`;
-  const headers = SUMMARY_ITEMS.headers.map(
-    ({ fields, maxLength }) => `BODY.PEEK[HEADER.FIELDS (${fields.join(' ')})]<0.${maxLength}>`,
-  );
+  const headers = SUMMARY_ITEMS.headers.flatMap(({ fields }) => fields).join(' ');
   const commands = [
     `AUTHENTICATE PLAIN ${Buffer.from(`\0${email}\0${password}`).toString('base64')}`,
     'ID ("name" "script")',
     'ENABLE CONDSTORE',
     'SELECT Big',
-    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE ${headers.join(' ')})`,
+    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (${headers})]<0.8192>)`,
     `UID FETCH ${newest} (UID BODY.PEEK[1]<0.2048>)`,
   ];
   const socket = connect({ host, port });
