@@ -105,5 +105,12 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
 async function newestRenderer(page: OpenProgram['page']): Promise<number> {
   const browser = await page.context().browser()?.newBrowserCDPSession();
   const { processInfo } = (await browser?.send('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
-  return Math.max(...processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
+  const renderers = processInfo.filter(({ type }) => type === 'renderer');
+  const started = await Promise.all(renderers.map(async ({ id }) => ({ id, at: await startOf(id) })));
+  return started.reduce((newest, one) => (one.at > newest.at ? one : newest)).id;
+}
+
+/** In ticks since the computer started. The ids of processes begin anew now and then, so they tell no order. */
+async function startOf(processId: number): Promise<number> {
+  return Number((await readFile(`/proc/${processId}/stat`, 'utf8')).split(' ')[21]);
 }
