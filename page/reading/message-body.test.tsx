@@ -100,6 +100,16 @@ test('web addresses in a plain text can be followed, without the marks around th
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://a.example/x?y=1']);
 });
 
+test('what is copied from a letter has links that lead somewhere', async () => {
+  await render(<Letter document={[{ link: 'https://a.example/', children: ['Билет'] }]} />);
+  await shown('Билет');
+  const [link] = shownLetter().links;
+  shownLetter().body.dispatchEvent(new ClipboardEvent('copy', { bubbles: true }));
+  // The browser copies once everybody has heard of it.
+  expect(link?.href).toBe('https://a.example/');
+  await expect.poll(() => link?.getAttribute('href')).toBe('#');
+});
+
 test('an address that was only typed into a formatted letter can be followed, too', async () => {
   const link: MailDocumentNode = { link: 'https://a.example/', children: ['https://b.example/'] };
   const typed = { tag: 'b', children: ['Адрес: https://c.example/.'] } satisfies MailDocumentNode;
@@ -130,7 +140,7 @@ test('only what a letter may consist of is built, and its links open outside', a
   await render(<Letter document={hostile} />);
   await shown('Ссылка');
   expect(shownLetter().body.innerHTML).toBe(
-    '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="https://example.com/page" title="https://example.com/page">Ссылка</a>',
+    '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="#" title="https://example.com/page">Ссылка</a>',
   );
   shownLetter().querySelector('a')?.click();
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://example.com/page']);

@@ -86,14 +86,22 @@ function linkElement(
 ): HTMLElement | undefined {
   if (!/^https?:\/\//i.test(address)) return undefined;
   const link = letter.createElement('a');
-  // The browser shows it under the pointer and copies it. Nobody follows it there.
-  link.href = address;
+  link.href = '#';
   link.title = address;
   link.addEventListener('click', (event) => {
     event.preventDefault();
     openLink(address);
   });
   return link;
+}
+
+/** While the browser copies from a letter its links have their addresses, which they keep in the copy. */
+export function tellLinks({ links }: Document): void {
+  const told = [...links];
+  for (const link of told) link.setAttribute('href', link.title);
+  setTimeout(() => {
+    for (const link of told) link.setAttribute('href', '#');
+  });
 }
 
 function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}): void {

@@ -7,6 +7,7 @@ import {
   imageElement,
   isImageData,
   readerDocumentTemplate,
+  tellLinks,
 } from './letter-document.ts';
 import { applyLook } from './letter-look.ts';
 import {
@@ -99,6 +100,7 @@ function show(
   const onHeight = (height: number) => tell('height', height);
   const endFitting = keepFrameFitting(frame, letter, { maxHeight, onHeight });
   forwardKeys(letter, tell, ended.signal);
+  letter.addEventListener('copy', () => tellLinks(letter), { signal: ended.signal });
   return () => {
     ended.abort();
     endFitting();
