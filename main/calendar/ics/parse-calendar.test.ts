@@ -74,6 +74,65 @@ test('a weekly meeting keeps its hour when the clocks change, without what was t
   ]);
 });
 
+test('a change of a date and all later ones moves, renames and shortens them all, by the clock of the series', async () => {
+  const change = (id: string, ...lines: string[]) => event('UID:1', `RECURRENCE-ID;${id}`, ...lines);
+  const { events, skipped } = await read(
+    ...event(
+      'UID:1',
+      'DTSTART;TZID=Europe/Berlin:20270301T100000',
+      'DTEND;TZID=Europe/Berlin:20270301T110000',
+      'SUMMARY:Планёрка',
+      'RRULE:FREQ=WEEKLY;COUNT=8',
+    ),
+    ...change('TZID=Europe/Berlin:20270329T100000', 'DTSTART:20270329T120000Z', 'SUMMARY:Один раз'),
+    ...change(
+      'RANGE=THISANDFUTURE:20270315T090000Z',
+      ...['DTSTART:20270316T130000Z', 'DTEND:20270316T133000Z', 'SUMMARY:Отчёт'],
+    ),
+    ...change(
+      'RANGE=THISANDFUTURE;TZID=Europe/Berlin:20270412T100000',
+      ...['DTSTART;TZID=Europe/Berlin:20270412T100000', 'STATUS:CANCELLED'],
+    ),
+  );
+  expect(
+    events.map(({ title, start, end }) => `${title} ${start.slice(5, 16)} ${end.slice(11, 16)}`),
+  ).toEqual([
+    'Планёрка 03-01T09:00 10:00',
+    'Планёрка 03-08T09:00 10:00',
+    'Отчёт 03-16T13:00 13:30',
+    'Отчёт 03-23T13:00 13:30',
+    'Один раз 03-29T12:00 12:00',
+    'Отчёт 04-06T12:00 12:30',
+  ]);
+  expect(skipped).toBe(2);
+  expect(new Set(events.map(({ sourceKey }) => sourceKey)).size).toBe(events.length);
+});
+
+test('days and weeks of a duration end at the same time on the clock, hours are counted', async () => {
+  const lasting = (duration: string, ...lines: string[]) =>
+    event(`UID:${duration}`, 'DTSTART;TZID=Europe/Berlin:20270327T100000', `DURATION:${duration}`, ...lines);
+  const { events } = await read(
+    ...lasting('P1D'),
+    ...lasting('P1W'),
+    ...lasting('P1DT2H'),
+    ...lasting('PT24H'),
+    ...lasting('P2D', 'RRULE:FREQ=DAILY;COUNT=1'),
+  );
+  expect(events.map(({ end }) => end.slice(5, 16))).toEqual([
+    ...['03-28T08:00', '04-03T08:00', '03-28T10:00', '03-28T09:00', '03-29T08:00'],
+  ]);
+});
+
+test('a date that is taken out without its zone is meant on the clock of the series', async () => {
+  const series = event(
+    'UID:1',
+    'DTSTART;TZID=Europe/Berlin:20270301T100000',
+    'RRULE:FREQ=DAILY;COUNT=3',
+    'EXDATE:20270302T100000',
+  );
+  expect(await starts(...series)).toEqual(['2027-03-01T09:00:00.000Z', '2027-03-03T09:00:00.000Z']);
+});
+
 test('a daily series of many years gives every day from a week ago to half a year ahead', async () => {
   const { events, limited } = await read(
     ...event('UID:1', 'DTSTART;VALUE=DATE:20040101', 'RRULE:FREQ=DAILY;COUNT=20000'),

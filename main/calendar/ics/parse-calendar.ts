@@ -5,17 +5,9 @@ import { cutText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { DAY_MS, MAX_EVENT_COUNT, normalizeEvent } from '../calendar-events.ts';
 import { decodeFile } from './calendar-file.ts';
-import {
-  type CalendarFile,
-  type CalendarSeries,
-  type EventPart,
-  expandSeries,
-  type Moment,
-  type Occurrence,
-  readCalendarFile,
-  singleOccurrence,
-  wholeDay,
-} from './read-events.ts';
+import { expandSeries, type Occurrence, singleOccurrence } from './expand-series.ts';
+import type { Moment } from './moment.ts';
+import { type CalendarFile, type CalendarSeries, type EventPart, readCalendarFile } from './read-events.ts';
 
 const MAX_OCCURRENCES = 200;
 const IMPORT_PAST_DAYS = 7;
@@ -95,7 +87,7 @@ function occurrencesOf(series: CalendarSeries, window: { from: number; to: numbe
 const isCancelled = (part: EventPart) => part.text('status').toUpperCase() === 'CANCELLED';
 
 function normalizeOccurrence(
-  { start, end, description }: Occurrence,
+  { start, end, description, planned }: Occurrence,
   main: EventPart,
 ): ImportedEvent | undefined {
   if (isCancelled(description)) return undefined;
@@ -111,7 +103,7 @@ function normalizeOccurrence(
       location: text('location', 240),
       description: text('description', 1_800),
     });
-    return { ...event, sourceKey: sourceKey(event, description, main) };
+    return { ...event, sourceKey: sourceKey(event, planned, main) };
   } catch {
     return undefined;
   }
@@ -126,17 +118,10 @@ function allDayEnd(start: Moment, end: Moment | undefined): string {
 }
 
 /** Stays the same when the file is imported again, so that nothing comes in twice. */
-function sourceKey(event: CalendarEvent, description: EventPart, main: EventPart): string {
+function sourceKey(event: CalendarEvent, planned: Moment, main: EventPart): string {
   const uid = main.text('uid');
   const { title, start, end, location } = event;
-  const identity = uid ? ['uid', uid, recurrenceKey()] : ['value', title, start, end, location];
+  const key = main.has('rrule') ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
+  const identity = uid ? ['uid', uid, key] : ['value', title, start, end, location];
   return hash('sha256', JSON.stringify(identity));
-
-  function recurrenceKey(): string {
-    if (!main.has('rrule')) return '';
-    const replaced = description.moment('recurrence-id');
-    if (!replaced) return start;
-    const isAllDay = replaced.allDay || main.moment('dtstart')?.allDay;
-    return isAllDay ? allDayKey(wholeDay(replaced)) : instantOf(replaced);
-  }
 }

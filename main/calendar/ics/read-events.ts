@@ -1,23 +1,13 @@
 import ICAL from 'ical.js';
-import { DAY_MS } from '../calendar-events.ts';
+import { lastDate } from './expand-series.ts';
+import { type Duration, type Moment, readMoment, UNKNOWN_DATE, type Zones } from './moment.ts';
 import { type JsonComponent, type JsonProperty, parseComponents } from './parse-components.ts';
-import { type RecurrenceRule, readRule, recurrenceDays } from './recurrence.ts';
-import { describedZone, localZone, namedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
-
-/** A day, or a moment on the clock of its zone. */
-export type Moment = {
-  allDay: boolean;
-  /** The clock's time, written as if it were UTC. */
-  wall: number;
-  instant: number;
-  zone: TimeZone;
-};
-/** One date of an event or a series, and the part of the file that describes it. */
-export type Occurrence = { start: Moment; end: Moment | undefined; description: EventPart };
+import { type RecurrenceRule, readRule } from './recurrence.ts';
+import { describedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
 
 /** Some calendars write several calendars into one file. */
 export type CalendarFile = { method: string; events: CalendarSeries[]; unreadable: number };
-/** An event with those of its dates that were changed one by one. */
+/** An event with the changes to its dates. */
 export type CalendarSeries = { main: EventPart; changes: EventPart[] };
 
 /** One VEVENT. Its dates are read when they are needed, so that a bad one fails only its own event. */
@@ -28,11 +18,11 @@ export type EventPart = {
   moment(name: string): Moment | undefined;
   moments(name: string): Moment[];
   rule(): { parts: Record<string, unknown>; rule: RecurrenceRule | undefined } | undefined;
-  /** From start to end, in milliseconds, where the event names it instead of an end. */
-  duration(): number | undefined;
+  /** Whether it changes all dates after its own, too. */
+  changesLaterDates(): boolean;
+  /** From start to end, where the event names it instead of an end. */
+  duration(): Duration | undefined;
 };
-
-const UNKNOWN_DATE = 'Неизвестная дата или часовой пояс.';
 
 export function readCalendarFile(text: string): CalendarFile {
   const { components, unreadable } = parseComponents(text);
@@ -60,8 +50,6 @@ function seriesOf(parts: readonly EventPart[]): CalendarSeries[] {
   }
   return series;
 }
-
-type Zones = ReadonlyMap<string, TimeZone>;
 
 function zonesOf([, , components]: JsonComponent): Zones {
   const zones = new Map<string, TimeZone>();
@@ -117,9 +105,16 @@ function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
       const parts = find('rrule')?.[3] as Record<string, unknown> | undefined;
       return parts && { parts, rule: readRule(parts) };
     },
+    changesLaterDates: () => /^thisandfuture$/i.test(String(find('recurrence-id')?.[1].range)),
     duration() {
       const text = find('duration')?.[3];
-      return typeof text === 'string' ? ICAL.Duration.fromString(text).toSeconds() * 1_000 : undefined;
+      if (typeof text !== 'string') return undefined;
+      const { isNegative, weeks, days, hours, minutes, seconds } = ICAL.Duration.fromString(text);
+      const sign = isNegative ? -1 : 1;
+      return {
+        days: sign * (weeks * 7 + days),
+        time: sign * ((hours * 60 + minutes) * 60 + seconds) * 1_000,
+      };
     },
   };
 }
@@ -131,92 +126,3 @@ function propertyText(properties: readonly JsonProperty[], name: string): string
 
 /** A day whose property doesn't say that it is one: the parser leaves the time empty. */
 const isDay = (value: unknown) => String(value).endsWith('T::');
-
-function readMoment(value: unknown, allDay: boolean, zoneName: unknown, zones: Zones): Moment {
-  const text = allDay ? String(value).slice(0, 10) : String(value);
-  const isUtc = text.endsWith('Z');
-  const wall = Date.parse(allDay ? text : `${text.replace('Z', '')}Z`);
-  const zone = isUtc ? UTC : allDay || typeof zoneName !== 'string' ? localZone : knownZone(zoneName, zones);
-  if (Number.isNaN(wall) || !zone) throw new Error(UNKNOWN_DATE);
-  return { allDay, wall, instant: zone(wall), zone };
-}
-
-const UTC: TimeZone = (wall) => wall;
-const knownZone = (name: string, zones: Zones) => namedZone(name) ?? zones.get(name);
-
-export function singleOccurrence(description: EventPart): Occurrence {
-  const start = description.moment('dtstart');
-  if (!start) throw new Error(UNKNOWN_DATE);
-  const duration = description.duration();
-  const end = description.moment('dtend') ?? (duration === undefined ? undefined : later(start, duration));
-  return { start, end, description };
-}
-
-/** What of a series touches the time between the two instants. Single dates may be taken out, moved or changed. */
-export function expandSeries(
-  { main, changes }: CalendarSeries,
-  rule: RecurrenceRule,
-  window: { from: number; to: number },
-): Occurrence[] {
-  const { start, end } = singleOccurrence(main);
-  const length = end ? (start.allDay ? end.wall - start.wall : end.instant - start.instant) : 0;
-  const isAfterLast = lastDate(main);
-  const replaced = changes.map((change) => change.moment('recurrence-id') ?? start);
-  const taken = new Set(
-    [...main.moments('exdate'), ...replaced].map((one) => nameOf(start.allDay ? wholeDay(one) : one)),
-  );
-  const touches = ({ start: begin, end: finish }: Occurrence) =>
-    begin.instant <= window.to && (begin.instant >= window.from || (finish ?? begin).instant > window.from);
-
-  const occurrences = changes.map(singleOccurrence).filter(touches);
-  const first = Math.floor(start.wall / DAY_MS);
-  // A day more on either side covers every zone.
-  const days = {
-    from: Math.floor((window.from - length) / DAY_MS) - 1,
-    to: Math.floor(window.to / DAY_MS) + 1,
-  };
-  for (const day of recurrenceDays(rule, first, days)) {
-    const begin = atClock(start, start.wall + (day - first) * DAY_MS);
-    if (isAfterLast(begin)) break;
-    // A whole day may be taken out of a series of hours, too.
-    if (taken.has(nameOf(begin)) || taken.has(nameOf({ ...begin, allDay: true }))) continue;
-    const occurrence = { start: begin, end: end && later(begin, length), description: main };
-    if (touches(occurrence)) occurrences.push(occurrence);
-  }
-  return occurrences.sort((one, other) => one.start.instant - other.start.instant);
-}
-
-/** Tells which dates come after the last one that the rule allows. It may name a day or a moment. */
-function lastDate(main: EventPart): (moment: Moment) => boolean {
-  const until = main.rule()?.parts.until;
-  if (until === undefined) return () => false;
-  const text = String(until);
-  const last = readMoment(text, !text.includes('T'), undefined, new Map());
-  return ({ allDay, wall, instant }) => {
-    if (allDay || last.allDay) return Math.floor(wall / DAY_MS) > Math.floor(last.wall / DAY_MS);
-    return text.endsWith('Z') ? instant > last.instant : wall > last.wall;
-  };
-}
-
-/** Some calendars name a day of an all-day series by its midnight, on the clock of a zone or in UTC. */
-export function wholeDay(moment: Moment): Moment {
-  if (moment.allDay) return moment;
-  const days = moment.wall / DAY_MS;
-  const day = moment.zone === UTC ? Math.round(days) : Math.floor(days);
-  return atClock({ ...moment, allDay: true, zone: localZone }, day * DAY_MS);
-}
-
-const nameOf = ({ allDay, wall, instant }: Moment) =>
-  allDay ? `day ${Math.floor(wall / DAY_MS)}` : `moment ${instant}`;
-const atClock = ({ allDay, zone }: Moment, wall: number): Moment => ({
-  allDay,
-  wall,
-  instant: zone(wall),
-  zone,
-});
-
-/** A day ends at midnight, however long it was. */
-function later(moment: Moment, time: number): Moment {
-  if (moment.allDay) return atClock(moment, moment.wall + time);
-  return { ...moment, wall: moment.wall + time, instant: moment.instant + time };
-}

@@ -1,0 +1,109 @@
+import { DAY_MS } from '../calendar-events.ts';
+import {
+  atClock,
+  type Duration,
+  later,
+  type Moment,
+  onClockOf,
+  readMoment,
+  UNKNOWN_DATE,
+  wholeDay,
+  withZoneOf,
+} from './moment.ts';
+import type { CalendarSeries, EventPart } from './read-events.ts';
+import { type RecurrenceRule, recurrenceDays } from './recurrence.ts';
+
+/** One date of an event or a series, and the part of the file that describes it. */
+export type Occurrence = {
+  start: Moment;
+  end: Moment | undefined;
+  description: EventPart;
+  /** Where the series has it by its rule. */
+  planned: Moment;
+};
+
+export function singleOccurrence(description: EventPart): Occurrence & { length: Duration | undefined } {
+  const start = description.moment('dtstart');
+  if (!start) throw new Error(UNKNOWN_DATE);
+  const end = description.moment('dtend');
+  const length = end
+    ? { days: 0, time: start.allDay ? end.wall - start.wall : end.instant - start.instant }
+    : description.duration();
+  return { start, end: end ?? (length && later(start, length)), length, description, planned: start };
+}
+
+/** What of a series touches the time between the two instants. Single dates may be taken out, moved or changed. */
+export function expandSeries(
+  { main, changes }: CalendarSeries,
+  rule: RecurrenceRule,
+  window: { from: number; to: number },
+): Occurrence[] {
+  const original = singleOccurrence(main);
+  const { start } = original;
+  const isAfterLast = lastDate(main);
+  const plannedFor = (moment: Moment) => (start.allDay ? wholeDay(moment) : withZoneOf(start, moment));
+  const changed = changes.map((change) => ({
+    ...singleOccurrence(change),
+    planned: plannedFor(change.moment('recurrence-id') ?? start),
+  }));
+  const taken = new Set(
+    [...main.moments('exdate').map(plannedFor), ...changed.map(({ planned }) => planned)].map(nameOf),
+  );
+  const touches = ({ start: begin, end }: Occurrence) =>
+    begin.instant <= window.to && (begin.instant >= window.from || (end ?? begin).instant > window.from);
+
+  const patterns = [original, ...changed.filter(({ description }) => description.changesLaterDates())]
+    .map((pattern) => patternOf(pattern, start))
+    .sort((one, other) => one.first - other.first);
+  // A day more on either side covers every zone.
+  const days = {
+    from: Math.min(...patterns.map(({ moved, lasts }) => dayOf(window.from) - moved - lasts)) - 1,
+    to: Math.max(...patterns.map(({ moved }) => dayOf(window.to) - moved)) + 1,
+  };
+  const occurrences: Occurrence[] = changed.filter(touches);
+  const first = dayOf(start.wall);
+  for (const day of recurrenceDays(rule, first, days)) {
+    const planned = atClock(start, start.wall + (day - first) * DAY_MS);
+    if (isAfterLast(planned)) break;
+    // A whole day may be taken out of a series of hours, too.
+    if (taken.has(nameOf(planned)) || taken.has(nameOf({ ...planned, allDay: true }))) continue;
+    const pattern = patterns.findLast((one) => one.first <= day);
+    const occurrence = pattern?.dateOf(planned, day);
+    if (occurrence && touches(occurrence)) occurrences.push(occurrence);
+  }
+  return occurrences.sort((one, other) => one.start.instant - other.start.instant);
+}
+
+/** How the dates of a series are from one of them on. Days are counted from 1970-01-01. */
+function patternOf(
+  { start, length, description, planned }: ReturnType<typeof singleOccurrence>,
+  seriesStart: Moment,
+) {
+  const first = dayOf(onClockOf(seriesStart, planned).wall);
+  const begin = onClockOf(seriesStart, start);
+  return {
+    first,
+    /** How many days each happens after its planned day, and how many it goes on. */
+    moved: dayOf(begin.wall) - first,
+    lasts: length ? length.days + Math.ceil(length.time / DAY_MS) : 0,
+    dateOf(planned: Moment, day: number): Occurrence {
+      const itsStart = atClock(begin, begin.wall + (day - first) * DAY_MS);
+      return { start: itsStart, end: length && later(itsStart, length), description, planned };
+    },
+  };
+}
+
+/** Tells which dates come after the last one that the rule allows. It may name a day or a moment. */
+export function lastDate(main: EventPart): (moment: Moment) => boolean {
+  const until = main.rule()?.parts.until;
+  if (until === undefined) return () => false;
+  const text = String(until);
+  const last = readMoment(text, !text.includes('T'), undefined, new Map());
+  return ({ allDay, wall, instant }) => {
+    if (allDay || last.allDay) return dayOf(wall) > dayOf(last.wall);
+    return text.endsWith('Z') ? instant > last.instant : wall > last.wall;
+  };
+}
+
+const dayOf = (time: number) => Math.floor(time / DAY_MS);
+const nameOf = ({ allDay, wall, instant }: Moment) => (allDay ? `day ${dayOf(wall)}` : `moment ${instant}`);

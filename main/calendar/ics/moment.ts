@@ -1,0 +1,65 @@
+import { DAY_MS } from '../calendar-events.ts';
+import { localZone, namedZone, type TimeZone } from './time-zones.ts';
+
+/** A day, or a moment on the clock of its zone. */
+export type Moment = {
+  allDay: boolean;
+  /** The clock's time, written as if it were UTC. */
+  wall: number;
+  instant: number;
+  zone: TimeZone;
+};
+/** Whole days end at the same time on the clock, however long they were. `time` are milliseconds on top of them. */
+export type Duration = { days: number; time: number };
+/** Those that a file describes itself, by their names. */
+export type Zones = ReadonlyMap<string, TimeZone>;
+
+export const UNKNOWN_DATE = 'Неизвестная дата или часовой пояс.';
+
+const UTC: TimeZone = (wall) => wall;
+
+export function readMoment(value: unknown, allDay: boolean, zoneName: unknown, zones: Zones): Moment {
+  const text = allDay ? String(value).slice(0, 10) : String(value);
+  const isUtc = text.endsWith('Z');
+  const wall = Date.parse(allDay ? text : `${text.replace('Z', '')}Z`);
+  const zone = isUtc ? UTC : allDay || typeof zoneName !== 'string' ? localZone : knownZone(zoneName, zones);
+  if (Number.isNaN(wall) || !zone) throw new Error(UNKNOWN_DATE);
+  return { allDay, wall, instant: zone(wall), zone };
+}
+
+const knownZone = (name: string, zones: Zones) => namedZone(name) ?? zones.get(name);
+
+export const atClock = ({ allDay, zone }: Moment, wall: number): Moment => ({
+  allDay,
+  wall,
+  instant: zone(wall),
+  zone,
+});
+
+export function later(moment: Moment, { days, time }: Duration): Moment {
+  if (moment.allDay) return atClock(moment, moment.wall + days * DAY_MS + time);
+  const { wall, instant, ...clock } = days === 0 ? moment : atClock(moment, moment.wall + days * DAY_MS);
+  return { ...clock, wall: wall + time, instant: instant + time };
+}
+
+/** Some calendars name a day of an all-day series by its midnight, on the clock of a zone or in UTC. */
+export function wholeDay(moment: Moment): Moment {
+  if (moment.allDay) return moment;
+  const days = moment.wall / DAY_MS;
+  const day = moment.zone === UTC ? Math.round(days) : Math.floor(days);
+  return atClock({ ...moment, allDay: true, zone: localZone }, day * DAY_MS);
+}
+
+/** Some calendars leave out the zone where they name a date of a series. */
+export const withZoneOf = (series: Moment, moment: Moment): Moment =>
+  moment.allDay || moment.zone !== localZone ? moment : atClock(series, moment.wall);
+
+/** The same moment as the clock of the series shows it. */
+export function onClockOf(series: Moment, moment: Moment): Moment {
+  const { zone } = series;
+  const { instant } = moment;
+  if (moment.allDay || series.allDay || moment.zone === zone) return moment;
+  // Near a change of the clock the first guess is an hour off.
+  const guess = instant + (instant - zone(instant));
+  return { ...moment, zone, wall: instant + (guess - zone(guess)) };
+}
