@@ -1,5 +1,6 @@
 import type { MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
+import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MessageRef, MutationSummary } from '../../shared/mail/message.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
@@ -20,7 +21,6 @@ export type MailboxBinding = {
   username?: string;
 };
 
-export type FlagChanges = { read?: boolean; starred?: boolean };
 export type FlagInput = MessagePlace & FlagChanges;
 export type FolderInputs = {
   createMailFolder: { parentPath?: string; name: string };

@@ -1,7 +1,7 @@
+import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchResult, MailProvider } from '../mail/mail-provider.ts';
-import { flagChanges } from '../mailbox/change-submission.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone } from './gmail-errors.ts';
 import { allMail } from './gmail-folders.ts';
@@ -47,7 +47,7 @@ export function createGmailChanges({ begin, folders }: Dependencies) {
     },
 
     async batchMessages(account, { uids, action, destination, ...place }, signal): Promise<BatchResult> {
-      const flags = flagChanges[action];
+      const flags = flagChangesOf(action);
       const result: BatchResult & { missing: number[] } = {
         applied: [],
         missing: [],

@@ -1,10 +1,10 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { FlagInput } from '../changes/mail-mutation.ts';
 import { moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
-import { flagChanges } from '../mailbox/change-submission.ts';
 import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
@@ -55,7 +55,7 @@ export function createQueuedChanges({
     );
     if (isStale && ![...queuedIds.values()].some(isGmailId)) throw staleMailbox();
     const idOf = (uid: number) => (isStale ? queuedIds.get(uid) : numbers.lookup(uid));
-    const changes = 'action' in job ? flagChanges[job.action] : job;
+    const changes = 'action' in job ? flagChangesOf(job.action) : job;
     const { mutation, destination, options } =
       'action' in job && !changes
         ? moveDescriptor(job.folder, job.destination ?? moveTargets[job.action])

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { type FlagChanges, flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
-import type { MailActionKind } from '../../shared/mail/listing.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
@@ -13,43 +13,24 @@ import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from '
 import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
-type FlagChange = {
-  add: boolean;
-  flag: '\\Seen' | '\\Flagged';
-  changes: NonNullable<BatchResult['changes']>;
-};
 type MoveInput = Parameters<MailProvider['moveMessage']>[1];
-
-const flagChanges: Partial<Record<MailActionKind, FlagChange>> = {
-  read: { add: true, flag: '\\Seen', changes: { read: true } },
-  unread: { add: false, flag: '\\Seen', changes: { read: false } },
-  star: { add: true, flag: '\\Flagged', changes: { starred: true } },
-  unstar: { add: false, flag: '\\Flagged', changes: { starred: false } },
-};
 
 /** Marks one message as read or starred, or takes the mark away. */
 export async function updateFlags(
   context: MailServiceContext,
   account: MailAccount,
-  input: AccountMessageRef & { read?: boolean; starred?: boolean },
+  input: AccountMessageRef & FlagChanges,
   signal?: AbortSignal,
 ): Promise<{ ok: true }> {
   const uid = messageUid(input.uid);
   folderName(input.folder);
-  const changes = [
-    ['\\Seen', input.read],
-    ['\\Flagged', input.starred],
-  ] as const;
-  for (const [, value] of changes) {
+  for (const value of [input.read, input.starred]) {
     if (value !== undefined && typeof value !== 'boolean') fail('Некорректные флаги письма');
   }
   const change = async (client: ImapClient): Promise<{ ok: true }> => {
     await openReferredFolder(client, input);
     if (!(await isPresent(client, uid))) fail('Письмо не найдено', 'NOT_FOUND');
-    for (const [flag, value] of changes) {
-      signal?.throwIfAborted();
-      if (value !== undefined) await storeFlag(client, [uid], value, flag, 'Сервер не изменил флаг письма');
-    }
+    await storeFlags(client, [uid], input, 'Сервер не изменил флаг письма', signal);
     return { ok: true };
   };
   return withClient(context, account, change, { signal });
@@ -85,9 +66,9 @@ export async function batchMessages(
       return { ...outcome, moved: false, undo: [] };
     }
     if (destination === undefined) {
-      const change = flagChanges[input.action] ?? fail('Некорректное массовое действие.');
-      await storeFlag(client, applied, change.add, change.flag, 'Сервер не изменил флаги писем');
-      return { ...outcome, moved: false, undo: [], changes: change.changes };
+      const changes = flagChangesOf(input.action) ?? fail('Некорректное массовое действие.');
+      await storeFlags(client, applied, changes, 'Сервер не изменил флаги писем');
+      return { ...outcome, moved: false, undo: [], changes };
     }
     const earlier = latest && (await earlierCopies(client, applied, latest));
     const refusal = 'Письма не удалось переместить';
@@ -122,18 +103,26 @@ async function isPresent(client: ImapClient, uid: number): Promise<boolean> {
   return rows.some((row) => row.uid === uid);
 }
 
-async function storeFlag(
+async function storeFlags(
   client: ImapClient,
   uids: readonly number[],
-  add: boolean,
-  flag: string,
+  { read, starred }: FlagChanges,
   refusal: string,
+  signal?: AbortSignal,
 ): Promise<void> {
-  try {
-    await (add ? client.addFlags(uids, [flag]) : client.removeFlags(uids, [flag]));
-  } catch (error) {
-    // A lost connection passes unchanged, so that the change is tried again.
-    throw isServerRefusal(error) ? new UserError(refusal, { code: 'FLAG_FAILED', cause: error }) : error;
+  const flags = [
+    ['\\Seen', read],
+    ['\\Flagged', starred],
+  ] as const;
+  for (const [flag, isSet] of flags) {
+    if (isSet === undefined) continue;
+    signal?.throwIfAborted();
+    try {
+      await (isSet ? client.addFlags(uids, [flag]) : client.removeFlags(uids, [flag]));
+    } catch (error) {
+      // A lost connection passes unchanged, so that the change is tried again.
+      throw isServerRefusal(error) ? new UserError(refusal, { code: 'FLAG_FAILED', cause: error }) : error;
+    }
   }
 }
 

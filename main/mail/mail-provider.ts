@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult, DraftContent } from '../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { FolderPathChange, MailFolder } from '../../shared/mail/folder.ts';
 import type { ListPosition, MailActionKind } from '../../shared/mail/listing.ts';
 import type {
@@ -124,7 +125,7 @@ export type BatchResult = {
   moved?: boolean;
   destination?: string;
   undo: UndoMove[];
-  changes?: { read?: boolean; starred?: boolean };
+  changes?: FlagChanges;
 };
 
 /** What is given to send. The content of its attachments is the sender's, who clears it afterwards. */
@@ -256,7 +257,7 @@ export type MailProvider = {
   fileSentCopy(account: MailAccount, copy: SentCopy): Promise<void>;
   updateFlags(
     account: MailAccount,
-    input: AccountMessageRef & { read?: boolean; starred?: boolean },
+    input: AccountMessageRef & FlagChanges,
     signal?: AbortSignal,
   ): Promise<{ ok: true }>;
   moveMessage(

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { type FlagChanges, flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
-import type { MailActionKind } from '../../shared/mail/listing.ts';
 import {
   type MessageRef,
   type MessageSummary,
@@ -8,7 +8,7 @@ import {
   messagePlace,
 } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { FlagChanges, JobEnd, MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { JobEnd, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
@@ -16,14 +16,6 @@ import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { isVersionedRef } from './message-reference.ts';
-
-/** The actions that leave a message where it is. */
-export const flagChanges: Partial<Record<MailActionKind, FlagChanges>> = {
-  read: { read: true },
-  unread: { read: false },
-  star: { starred: true },
-  unstar: { starred: false },
-};
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
@@ -69,7 +61,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
   ): Promise<BatchResult> => {
     requireCurrentMethodRef(account, input);
     const { action, folder, uids } = input;
-    const changes = flagChanges[action];
+    const changes = flagChangesOf(action);
     const target = changes ? undefined : await targetFolder(account, input);
     if (target !== undefined && samePath(target, folder)) {
       onEnd?.({});

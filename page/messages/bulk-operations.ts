@@ -1,8 +1,8 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { applyDemoBatch } from '../model/demo-mailbox.ts';
-import { flagChangesOf } from '../model/flag-changes.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { isCollecting } from '../model/selection.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';

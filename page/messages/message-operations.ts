@@ -1,7 +1,7 @@
+import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import type { FlagChanges } from '../model/flag-changes.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';

@@ -1,6 +1,6 @@
+import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import type { MailAction, MailActionResult, SearchFilters } from '../../shared/mail/listing.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
-import { flagChangesOf } from './flag-changes.ts';
 import { messageKey, messageRef } from './message-keys.ts';
 import { sameFolderPath } from './standard-folders.ts';
 

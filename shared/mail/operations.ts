@@ -2,6 +2,7 @@ import type { Badge } from '../accounts/badge.ts';
 import { operation } from '../bridge/operation.ts';
 import type { FormattedMessage } from './document.ts';
 import type { ExternalImagePreferences } from './external-images.ts';
+import type { FlagChanges } from './flag-changes.ts';
 import type { MailFolder } from './folder.ts';
 import type { CursorListing, MailAction, MailActionResult, MailListQuery, OffsetListing } from './listing.ts';
 import type { MessageRef, MutationSummary, ThreadListing } from './message.ts';
@@ -29,10 +30,7 @@ export const mailOperations = {
   batchMessages: operation<MailAction[], MailActionResult[]>(),
   readMessage: operation<MessageRef & { listedRead?: boolean }, FormattedMessage>(),
   listThread: operation<MessageRef, ThreadListing>(),
-  updateMessage: operation<
-    MessageRef & { read?: boolean; starred?: boolean; summary?: MutationSummary },
-    void
-  >(),
+  updateMessage: operation<MessageRef & FlagChanges & { summary?: MutationSummary }, void>(),
   moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),
   dismissMailMutationError: operation<void, void>(),
 

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { FlagChanges } from '../../../shared/mail/flag-changes.ts';
 import type { MessagePlace } from '../../../shared/mail/message.ts';
 import type { MailMutationJob, MutationResult } from '../../changes/mail-mutation.ts';
 import type { BatchInput, MailProvider } from '../../mail/mail-provider.ts';
@@ -6,9 +7,8 @@ import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { type BatchOutcome, preserveMovedContent } from './moved-messages.ts';
 
-type Flags = { read?: boolean; starred?: boolean };
 /** What became of messages of one folder. Without `changes` they have left it. */
-type Outcome = { changes?: Flags | undefined; changed: readonly number[]; missing?: readonly number[] };
+type Outcome = { changes?: FlagChanges | undefined; changed: readonly number[]; missing?: readonly number[] };
 
 type Dependencies = LocalMail & {
   remoteMail: Pick<
@@ -109,7 +109,7 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
   };
 }
 
-function flagsOf({ read, starred }: { read?: unknown; starred?: unknown }): Flags {
+function flagsOf({ read, starred }: { read?: unknown; starred?: unknown }): FlagChanges {
   return {
     ...(typeof read === 'boolean' && { read }),
     ...(typeof starred === 'boolean' && { starred }),

@@ -1,5 +1,6 @@
-import type { MailActionKind } from '../../shared/mail/listing.ts';
+import type { MailActionKind } from './listing.ts';
 
+/** The marks of a message that are to be different; an absent one stays as it is. */
 export type FlagChanges = { read?: boolean; starred?: boolean };
 
 const flagChanges: Partial<Record<MailActionKind, FlagChanges>> = {
