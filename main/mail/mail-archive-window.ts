@@ -1,10 +1,10 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isUid, isUidValidity } from '../../shared/mail/message.ts';
+import { isUidValidity } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
-import { mailboxEpoch } from './imap/imap-values.ts';
+import { assertMailboxEpoch, highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { parseMail } from './letter/parse-mail.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limits.ts';
@@ -37,14 +37,6 @@ export async function withArchiveMailbox<Result>(
     return operation(Object.assign(pass, { isAwaited }));
   };
   return withClient(context, account, work, { signal });
-}
-
-async function highestUid(client: ImapClient): Promise<number> {
-  const { exists = 0, uidNext = 0 } = client.mailbox ?? {};
-  if (isUid(uidNext - 1)) return uidNext - 1;
-  if (exists === 0) return 0;
-  const [last] = await client.fetchBySequence(String(exists), { uid: true });
-  return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');
 }
 
 /** Its operations are bound to it, so that a caller may take them apart. */
@@ -294,9 +286,7 @@ class FolderPass implements ArchiveMailboxWindow {
   #assertCurrent(): void {
     this.#signal?.throwIfAborted();
     // Without a mailbox the connection is gone, and the next command says so.
-    if (this.#client.mailbox && mailboxEpoch(this.#client) !== this.uidValidity) {
-      fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
-    }
+    if (this.#client.mailbox) assertMailboxEpoch(this.#client, this.uidValidity);
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
@@ -32,6 +33,15 @@ test('new mail is told once, oldest first, in pages of sixteen', async () => {
   await server.renewUidValidity(user.email, 'INBOX');
   const renewed = await inboxNotificationPage(context, account, third.position);
   expect(renewed).toMatchObject({ messages: [], position: renewed.head });
+});
+
+test('where the server does not tell which letter is the newest, none of the old ones counts as new later', async () => {
+  await using server = await startScriptedImap({
+    SELECT: '* 3 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK [READ-WRITE]',
+    FETCH: '$ OK',
+  });
+  const look = inboxNotificationPage(context, testAccount(user, server));
+  await expect(look).rejects.toMatchObject({ code: 'ARCHIVE_UIDNEXT' });
 });
 
 test('a letter that its server collects late has come when the server stamped it, one that is put back when it arrived', async () => {

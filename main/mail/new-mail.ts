@@ -3,7 +3,7 @@ import { isUidValidity } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
-import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
+import { assertMailboxEpoch, highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { fieldValue, readHeader } from './letter/letter-header.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { InboxNotificationPage, InboxPosition, MailProvider } from './mail-provider.ts';
@@ -70,14 +70,6 @@ export async function resolveMailReminder(
     return { accountId, folder, uid, uidValidity };
   };
   return withClient(context, account, look, { signal, onlyReads: true });
-}
-
-async function highestUid(client: ImapClient): Promise<number> {
-  const { exists = 0, uidNext } = client.mailbox ?? {};
-  if (uidNext) return uidNext - 1;
-  if (exists === 0) return 0;
-  const [last] = await client.fetchBySequence(String(exists), { uid: true });
-  return last?.uid ?? 0;
 }
 
 async function searchNewMail(client: ImapClient, uid: string, includeRead: boolean): Promise<number[]> {

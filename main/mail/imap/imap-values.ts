@@ -1,6 +1,7 @@
+import { isUid } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { fail } from '../../kit/mail-input.ts';
+import { fail, messageUid } from '../../kit/mail-input.ts';
 import type { ImapClient } from './imap-client.ts';
 
 type WithMailbox = { readonly mailbox: { uidValidity: string } | undefined };
@@ -17,6 +18,15 @@ export function assertMailboxEpoch(client: WithMailbox, expected: string | undef
   if (expected && expected !== mailboxEpoch(client)) {
     fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
   }
+}
+
+/** 0 when the open mailbox is empty. Without an answer it fails: taken for 0, every old message would count as new. */
+export async function highestUid(client: Pick<ImapClient, 'mailbox' | 'fetchBySequence'>): Promise<number> {
+  const { exists = 0, uidNext = 0 } = client.mailbox ?? {};
+  if (isUid(uidNext - 1)) return uidNext - 1;
+  if (exists === 0) return 0;
+  const [last] = await client.fetchBySequence(String(exists), { uid: true });
+  return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');
 }
 
 export function isSelectableFolder({ flags }: { flags?: ReadonlySet<string> | undefined }): boolean {
