@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
+import { MAX_JOINED_LENGTH } from '../../main/mail/imap/joined-headers.ts';
+import { PREVIEW_BYTES } from '../../main/mail/mail-limits.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
@@ -52,8 +54,8 @@ async function bareCommands({ host, port }: Dovecot, { email, password }: MailUs
     'ID ("name" "script")',
     'ENABLE CONDSTORE',
     'SELECT Big',
-    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (${headers})]<0.8192>)`,
-    `UID FETCH ${newest} (UID BODY.PEEK[1]<0.2048>)`,
+    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE BODY.PEEK[HEADER.FIELDS (${headers})]<0.${MAX_JOINED_LENGTH}>)`,
+    `UID FETCH ${newest} (UID BODY.PEEK[1]<0.${PREVIEW_BYTES}>)`,
   ];
   const socket = connect({ host, port });
   await once(socket, 'data');

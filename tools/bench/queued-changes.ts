@@ -7,7 +7,9 @@ import { createProfileStore } from '../../main/profile/profile-store.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { duration } from './duration.ts';
 import type { Measurement } from './measurements.ts';
+import { median } from './median.ts';
 
 const CHANGES = 5_000;
 /** The page sends bulk actions in parts of this size. */
@@ -79,13 +81,10 @@ async function changeProfile(queued: number): Promise<{ milliseconds: number; ki
 
     const times: number[] = [];
     for (let run = 0; run < RUNS; run += 1) {
-      const start = performance.now();
-      await queueNext(queued + run + 1, 1);
-      times.push(performance.now() - start);
+      times.push(await duration(() => queueNext(queued + run + 1, 1)));
     }
     await queue.stop();
-    const milliseconds = Math.round(times.toSorted((one, other) => one - other)[Math.floor(RUNS / 2)] ?? 0);
-    return { milliseconds, kilobytes: Math.round((await stat(path)).size / 1000) };
+    return { milliseconds: median(times), kilobytes: (await stat(path)).size / 1000 };
   } finally {
     await rm(directory, { recursive: true });
   }

@@ -2,7 +2,7 @@ import type { FetchedMessage, FetchItems } from './imap-fetch.ts';
 import { messageSet } from './imap-session.ts';
 
 /** The fields of nearly all letters are shorter. */
-const MAX_JOINED_LENGTH = 8 * 1024;
+export const MAX_JOINED_LENGTH = 8 * 1024;
 
 type Question = [command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems];
 export type Ask = (...question: Question) => Promise<FetchedMessage[]>;
