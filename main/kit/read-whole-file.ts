@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises';
 import { UserError } from '../../shared/user-error.ts';
+import { readExactly } from './read-exactly.ts';
 
 /** Reads an ordinary file that must still be as long as it was. */
 export async function readWholeFile(path: string, size: number): Promise<Buffer> {
@@ -11,13 +12,7 @@ export async function readWholeFile(path: string, size: number): Promise<Buffer>
     if (!info.isFile() || info.size !== size) {
       throw new UserError('Размер файла изменился. Выберите вложение заново.');
     }
-    const content = Buffer.alloc(size);
-    for (let length = 0; length < size; ) {
-      const { bytesRead } = await file.read(content, length, size - length, length);
-      if (bytesRead === 0) throw new UserError('Не удалось полностью прочитать вложение.');
-      length += bytesRead;
-    }
-    return content;
+    return await readExactly(file, 0, size, () => new UserError('Не удалось полностью прочитать вложение.'));
   } finally {
     await file.close();
   }

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/records.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { readBytes } from '../../kit/read-bytes.ts';
 import { tokenValue } from '../sign-in-servers.ts';
 
 /** What a finished sign-in or refresh gives. */
@@ -15,14 +15,7 @@ const MAX_REPLY_BYTES = 128_000;
 
 /** Reads the JSON of a sign-in server's reply, whatever its status. */
 export async function readResponse(response: Response): Promise<unknown> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length;
-    if (size > MAX_REPLY_BYTES) throw new UserError('Ответ слишком большой.');
-    chunks.push(chunk);
-  }
-  return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+  return JSON.parse((await readBytes(response, MAX_REPLY_BYTES, 'Ответ слишком большой.')).toString());
 }
 
 export async function postForm(
