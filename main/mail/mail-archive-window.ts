@@ -6,13 +6,14 @@ import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch, highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { parseMail } from './letter/parse-mail.ts';
+import { BEGINNING_BYTES } from './letter/source-preview.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limits.ts';
 import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './mail-preview.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
-import { BEGINNING_BYTES, incompleteMessage, UnexpectedSize, wholeMessage } from './whole-message.ts';
+import { incompleteMessage, UnexpectedSize, wholeMessage } from './whole-message.ts';
 
 /** Of the messages that are held in memory together. */
 const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;

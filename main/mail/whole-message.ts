@@ -1,8 +1,7 @@
 import type { Readable } from 'node:stream';
 import { UserError } from '../../shared/user-error.ts';
+import { BEGINNING_BYTES } from './letter/source-preview.ts';
 
-/** Of a letter, enough for its preview in most cases. */
-export const BEGINNING_BYTES = 64 * 1024;
 const INCOMPLETE_MESSAGE = 'Сервер не вернул полное содержимое письма.';
 
 /** Passes the message on and fails instead of ending early, so that nobody keeps a part of it as the whole. */

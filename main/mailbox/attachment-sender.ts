@@ -18,19 +18,19 @@ export async function attachmentSender(
   const before = await load();
   const sender = findAccount(before, accountId);
   requireCurrentMethodRef(sender, ref);
-  const identity = mailboxIdentity(before, sender);
+  const access = accessTo(before, sender);
   return {
     sender,
     async assertCurrent() {
       const now = await load();
       const account = now.accounts.find(({ id }) => id === accountId);
-      if (!account || !isDeepStrictEqual(mailboxIdentity(now, account), identity)) throw staleMethodRef();
+      if (!account || !isDeepStrictEqual(accessTo(now, account), access)) throw staleMethodRef();
     },
   };
 }
 
 /** Everything that decides whose mailbox is read, and for whom. The connection holds the sign-in method's epoch. */
-function mailboxIdentity(profile: ProfileDocument, account: MailAccount) {
+function accessTo(profile: ProfileDocument, account: MailAccount) {
   const { provider, email, username, imap, cloudConnection } = account;
   const sync = isRecord(profile.sync) ? profile.sync : {};
   const owner = sync.userId || profile.syncProfileOwner;

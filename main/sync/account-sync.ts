@@ -1,5 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
+import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
@@ -7,7 +8,6 @@ import { createAccountHelp } from './account-help.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { createAutomaticSync } from './automatic-sync.ts';
 import { createDataKeys } from './data-key.ts';
-import { deviceIdPattern } from './device-name.ts';
 import { createDeviceSessions } from './device-sessions.ts';
 import { createManagedKeyRefresh } from './managed-key-refresh.ts';
 import type { AutoSyncState } from './planner/account-auto-sync.ts';
@@ -108,7 +108,7 @@ export function createAccountSync(dependencies: Dependencies) {
       connected: Boolean(token),
       ...(hasOtherMail && { hasOtherMail }),
       ...(lastSynced && { lastSynced }),
-      ...(token && userId && deviceIdPattern.test(userId) && { userId }),
+      ...(token && userId && isIdentifier(userId) && { userId }),
       ...(legacyCopy && { legacyCopy }),
       ...(dataKeyLocked && { dataKeyLocked }),
       ...(dataKeyUnavailable && { dataKeyUnavailable }),

@@ -6,6 +6,3 @@ export const deviceName =
     .replace(/[\p{Cc}\p{Cf}]/gu, '')
     .trim()
     .slice(0, 64) || 'Windows';
-
-/** The form of the ids that the service gives to devices, users and generations of data. */
-export const deviceIdPattern = /^[A-Za-z0-9_-]{1,128}$/;

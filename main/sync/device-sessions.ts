@@ -1,11 +1,12 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { SyncDevice } from '../../shared/sync/operations.ts';
+import { isIdentifier } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import { deviceIdPattern, deviceName } from './device-name.ts';
+import { deviceName } from './device-name.ts';
 import { checkSession, isUsableSession, sameSession } from './session-keeper.ts';
 import type { SyncSession } from './sync-session.ts';
 
@@ -51,7 +52,7 @@ export function createDeviceSessions(context: AccountSyncContext) {
     }
     const { deviceId, expiresAt } = isRecord(reply) ? reply : {};
     const isRenewed =
-      isDeviceId(deviceId) && Number.isSafeInteger(expiresAt) && Number(expiresAt) > Date.now();
+      isIdentifier(deviceId) && Number.isSafeInteger(expiresAt) && Number(expiresAt) > Date.now();
     if (!isRenewed) throw new UserError('Сервер вернул неверные данные сессии устройства.');
     await changeIf(mutate, (profile) => {
       if (!profile.sync || !sameSession(profile.sync, session)) return false;
@@ -83,7 +84,7 @@ export function createDeviceSessions(context: AccountSyncContext) {
         };
       },
       async revokeSyncDevice({ id }) {
-        if (!isDeviceId(id)) throw new UserError('Выберите устройство.');
+        if (!isIdentifier(id)) throw new UserError('Выберите устройство.');
         const session = await usableSession();
         await request(session, `/v1/devices/${id}`, { method: 'DELETE' });
         if (id === session.deviceId) await clearSession(session);
@@ -92,13 +93,10 @@ export function createDeviceSessions(context: AccountSyncContext) {
   };
 }
 
-const isDeviceId = (value: unknown): value is string =>
-  typeof value === 'string' && deviceIdPattern.test(value);
-
 function isDevice(value: unknown): value is SyncDevice {
   return (
     isRecord(value) &&
-    isDeviceId(value.id) &&
+    isIdentifier(value.id) &&
     typeof value.name === 'string' &&
     Buffer.byteLength(value.name) <= 240 &&
     typeof value.current === 'boolean' &&

@@ -1,10 +1,11 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isRecord } from '../../shared/records.ts';
+import { isIdentifier } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import type { DataKeys, UnsettledSession } from './data-key.ts';
-import { deviceIdPattern, deviceName } from './device-name.ts';
+import { deviceName } from './device-name.ts';
 import type { SaveSession } from './save-session.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, type ServerCopy } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
@@ -43,8 +44,8 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       vaultKey,
       credentialVersion: 2,
       ...(typeof id === 'string' && { userId: id }),
-      ...(isServiceId(deviceId) && { deviceId }),
-      ...(isServiceId(dataGeneration) && { dataGeneration }),
+      ...(isIdentifier(deviceId) && { deviceId }),
+      ...(isIdentifier(dataGeneration) && { dataGeneration }),
       ...(managedDataKeys === true && { managedDataKeys }),
     };
   }
@@ -193,6 +194,4 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
   } satisfies Partial<OperationTable>;
 }
 
-const isServiceId = (value: unknown): value is string =>
-  typeof value === 'string' && deviceIdPattern.test(value);
 const dataKeyOf = (reply: unknown) => (isRecord(reply) ? reply.dataKey : undefined);

@@ -1,3 +1,4 @@
+import { isIdentifier } from '../../../../shared/text.ts';
 import { UserError } from '../../../../shared/user-error.ts';
 import { epochKeys, requireUid } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
@@ -16,7 +17,7 @@ export function scanOperations(index: IndexDatabase) {
       scan: string,
       uids: readonly number[],
     ): void {
-      if (!isScanId(scan) || uids.length > MAX_SCAN_BATCH) {
+      if (!isIdentifier(scan) || uids.length > MAX_SCAN_BATCH) {
         throw new UserError('Некорректный пакет сверки архива.');
       }
       const { account, folder, epoch, origin } = epochKeys(index.keys, accountId, path, uidValidity);
@@ -43,7 +44,7 @@ export function scanOperations(index: IndexDatabase) {
       writing: readonly number[],
       after: number,
     ): { deleted: number; unseen: number[]; last: number } {
-      if (!isScanId(scan)) throw new UserError('Некорректная сверка архива.');
+      if (!isIdentifier(scan)) throw new UserError('Некорректная сверка архива.');
       const { epoch } = epochKeys(index.keys, accountId, path, uidValidity);
       return index.transaction(() => {
         const unseen = writing.filter((position) => {
@@ -64,8 +65,4 @@ export function scanOperations(index: IndexDatabase) {
       });
     },
   };
-}
-
-function isScanId(scan: unknown): boolean {
-  return typeof scan === 'string' && /^[\w-]{1,128}$/.test(scan);
 }
