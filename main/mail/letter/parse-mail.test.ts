@@ -121,6 +121,32 @@ test('a letter forwarded inside another is shown with its sender and subject', a
   );
 });
 
+test('the letters of a digest are read as letters, with their files', async () => {
+  const encoded = (text: string) => Buffer.from(text).toString('base64');
+  const letter = (subject: string, ...rest: string[]) =>
+    ['From: boris@example.com', `Subject: =?utf-8?B?${encoded(subject)}?=`, ...rest].join('\r\n');
+  const file = 'Content-Type: application/pdf; name=a.pdf\r\n\r\n%PDF\r\n';
+  const source = [
+    'Content-Type: multipart/digest; boundary=d\r\n',
+    `--d\r\n\r\n${letter('Смета', 'Content-Transfer-Encoding: base64', '', encoded(CONTRACT))}`,
+    `--d\r\n\r\n${letter('План', 'Content-Type: multipart/mixed; boundary=m', '', `--m\r\n${file}--m--`)}`,
+    '--d\r\nContent-Type: text/plain\r\n\r\nКонец',
+    '--d--',
+  ].join('\r\n');
+  const files: (string | undefined)[] = [];
+  const { text } = await parseMail(Buffer.from(source), async ({ filename }) => void files.push(filename));
+  expect(text.split('\n').filter(Boolean)).toEqual([
+    'От: boris@example.com',
+    'Тема: Смета',
+    CONTRACT,
+    'От: boris@example.com',
+    'Тема: План',
+    'Конец',
+  ]);
+  expect(files).toEqual(['a.pdf']);
+  expect(await readArchivedText(Buffer.from(source))).toBe(text);
+});
+
 test('reply headers are found in a broken header', async () => {
   const { replyTo, inReplyTo, references } = await readSample('broken-headers');
   expect(replyTo).toEqual([

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
+import { MimeNode, type Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
@@ -16,6 +16,7 @@ import {
   type LetterHeader,
   readHeader,
 } from './letter-header.ts';
+import { LetterSplitter } from './letter-splitter.ts';
 import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
 import { OpenBody } from './open-body.ts';
@@ -136,7 +137,7 @@ async function readParts(source: LetterSource, onAttachment?: TakeAttachment): P
     return [...opened, new OpenBody(decoderOf(node), (content) => onAttachment({ ...attachment, content }))];
   }
 
-  const splitter = new (onAttachment ? Splitter : TextSplitter)(LIMITS);
+  const splitter = new (onAttachment ? LetterSplitter : TextSplitter)(LIMITS);
   await split(source, splitter, async (chunks) => {
     try {
       for await (const chunk of chunks) {

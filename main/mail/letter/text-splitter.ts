@@ -1,5 +1,6 @@
 import type { TransformCallback } from 'node:stream';
-import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
+import type { MimeNode, SplitterChunk } from '@zone-eu/mailsplit';
+import { LetterSplitter } from './letter-splitter.ts';
 
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 const HALF_TYPES = new Map([
@@ -22,7 +23,7 @@ export function typeOf({ contentType }: MimeNode): string {
 }
 
 /** Leaves out most of the attachments, which takes a fifth of the time that looking at each of their lines does. */
-export class TextSplitter extends Splitter {
+export class TextSplitter extends LetterSplitter {
   /** The part whose content comes now. */
   #part: MimeNode | undefined;
 
