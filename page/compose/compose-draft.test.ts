@@ -45,6 +45,15 @@ test('a reply goes to the sender, quotes the letter and continues its conversati
   expect(answer('reply', { replyTo: people('list@example.org') }).to).toBe('list@example.org');
 });
 
+test.each([
+  { from: { name: '', address: '' }, date: received.date, begins: '05.03.2026, 14:07:09:\n> ' },
+  { from: { name: 'Борис', address: '' }, date: '', begins: 'Борис:\n> ' },
+  { from: { name: '', address: '' }, date: '', begins: '> ' },
+])('a reply to a letter of "$from.name" from "$date" begins with what is known', ({ begins, ...change }) => {
+  expect(answer('reply', change).text).toBe(`\n\n${begins}Добрый день!\n> Смета во вложении.`);
+  expect(answer('forward', change).text).not.toMatch(/Invalid|<>/);
+});
+
 test('a reply to all names everybody once and none of the own addresses', () => {
   expect(answer('replyAll')).toMatchObject({
     to: 'boris@example.org, vera@example.org',

@@ -79,7 +79,8 @@ function quotedText(message: FormattedMessage): string {
   const quote = quotedLines(message)
     .map((line) => `> ${line}`)
     .join('\n');
-  return `\n\n${dateOf(message)}, ${senderOf(message)}:\n${quote}`.slice(0, COMPOSE_TEXT_MAX);
+  const source = [dateOf(message), senderOf(message)].filter(Boolean).join(', ');
+  return `\n\n${source && `${source}:\n`}${quote}`.slice(0, COMPOSE_TEXT_MAX);
 }
 
 function forwardedText(message: FormattedMessage): string {
@@ -106,5 +107,11 @@ function quotedLines(message: FormattedMessage): string[] {
 
 // A text field turns every line break into a line feed; the quote is made of the same lines.
 const bodyOf = ({ text, preview }: FormattedMessage) => (text ?? preview).replaceAll(/\r\n?/g, '\n');
-const dateOf = ({ date }: FormattedMessage) => new Date(date).toLocaleString('ru-RU');
-const senderOf = ({ from: { name, address } }: FormattedMessage) => (name ? `${name} <${address}>` : address);
+
+function dateOf({ date }: FormattedMessage): string {
+  const time = new Date(date);
+  return Number.isNaN(time.getTime()) ? '' : time.toLocaleString('ru-RU');
+}
+
+const senderOf = ({ from: { name, address } }: FormattedMessage) =>
+  name && address ? `${name} <${address}>` : name || address;
