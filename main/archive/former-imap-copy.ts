@@ -5,7 +5,7 @@ import { reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { gmailId } from './gmail-stand-in.ts';
-import type { MailArchive, RawLetter } from './store/mail-archive.ts';
+import type { ArchivedRef, MailArchive, RawLetter } from './store/mail-archive.ts';
 import { matchesArchiveMailbox } from './view/archive-trust.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -26,6 +26,13 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
       folders.map(async ({ path }) => ({ path, state: await imapArchive.getFolder(account.id, path) })),
     );
     return states.flatMap(({ path, state }) => (state ? [{ path, state }] : []));
+  }
+
+  /** Whether pending reminders still look for their letters here. */
+  async function isNeeded(account: MailAccount): Promise<boolean> {
+    const refs = remindedPlaces(await load(), account);
+    const letters = await Promise.all(refs.map((ref) => imapArchive.get(ref)));
+    return letters.some((letter) => gmailId(letter?.emailId) !== undefined);
   }
 
   return {
@@ -54,6 +61,8 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
       const { labels } = await gmail.archiveCatalog(account, signal);
       const [letter] = await gmail.archiveInspect(account, { ids: [emailId], labels }, signal);
       const places = letter?.messages ?? [];
+      // Nobody has to ask for it again, and the copy need not be kept for it.
+      if (letter && places.length === 0) await imapArchive.remove(former);
       return places.find(({ folder }) => folder === former.folder) ?? places[0];
     },
 
@@ -61,7 +70,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
     async endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void> {
       const { id } = account;
       const states = await statesOf(account);
-      if (states.length === 0 || !(await isWhole()) || hasReminders(await load(), account)) return;
+      if (states.length === 0 || !(await isWhole()) || (await isNeeded(account))) return;
       // If the program ends halfway, what is left must not pass for the whole mailbox.
       for (const { path, state } of states) {
         await imapArchive.setFolder(id, path, { ...state, uidValidity: '0', ready: false });
@@ -71,14 +80,21 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
   };
 }
 
-/** Whether pending reminders still point into this copy. */
-function hasReminders(profile: ProfileDocument, account: MailAccount): boolean {
+/** The letters of pending reminders that still have the places they had over IMAP. */
+function remindedPlaces(profile: ProfileDocument, account: MailAccount): ArchivedRef[] {
   const mailbox = reminderMailbox(account);
-  return remindersOf(profile).some(
-    ({ status, locator, mailboxIdentity }) =>
-      status === 'pending' &&
-      locator.connectionId === account.id &&
-      mailboxIdentity === mailbox &&
-      !isKnownTo(account, locator),
-  );
+  return remindersOf(profile)
+    .filter(
+      ({ status, locator, mailboxIdentity }) =>
+        status === 'pending' &&
+        locator.connectionId === account.id &&
+        mailboxIdentity === mailbox &&
+        !isKnownTo(account, locator),
+    )
+    .map(({ locator: { folder, uid, uidValidity } }) => ({
+      accountId: account.id,
+      folder,
+      uid,
+      uidValidity,
+    }));
 }

@@ -328,12 +328,14 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
   );
 
   const first = { accountId, folder: 'INBOX', uidValidity: '7', uid: 1 };
-  const reminder = {
+  const gone = { ...first, uid: 2 };
+  mailbox.deleteForever(all[1]?.id ?? '');
+  const localMailReminders = [first, gone].map((place) => ({
     ...{ id: 'r', dueAt: '2099-01-01T00:00:00.000Z', revision: 1, status: 'pending' as const },
-    locator: { kind: 'imap' as const, connectionId: accountId, ...first },
+    locator: { kind: 'imap' as const, connectionId: accountId, ...place },
     mailboxIdentity: reminderMailbox(account),
-  };
-  const profile = createProfileInMemory({ accounts: [account], localMailReminders: [reminder] });
+  }));
+  const profile = createProfileInMemory({ accounts: [account], localMailReminders });
   await profile.mutate((document) => carryMailbox(document, direct, account));
   const copy = createFormerImapCopy({
     load: profile.load,
@@ -349,6 +351,11 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
   await profile.mutate(({ localMailReminders: [entry] = [] }) => {
     Object.assign(entry?.locator ?? {}, { uid: place?.uid, uidValidity: place?.uidValidity });
   });
+  // Gmail is asked once for a letter that it no longer has, and nothing is kept for its reminder.
+  expect(await copy.findPresentPlace(account, gone)).toBeUndefined();
+  const asked = computer.google.requests.length;
+  expect(await copy.findPresentPlace(account, gone)).toBeUndefined();
+  expect(computer.google.requests.length).toBe(asked);
   sync.wake();
   await vi.waitUntil(async () => (await former.archive.getFolders(accountId)) === null);
   expect(await former.archive.count(accountId)).toBe(0);
