@@ -16,6 +16,13 @@ export function remindersOf(profile: ProfileDocument): StoredReminder[] {
   return profile.localMailReminders ?? [];
 }
 
+/** Where the letters of all reminders are, whoever keeps these. */
+function remindedPlaces(profile: ProfileDocument): StoredReminder['locator'][] {
+  return [...remindersOf(profile), ...Object.values(profile.followedReminders ?? {})].map(
+    ({ locator }) => locator,
+  );
+}
+
 /** Names the mailbox that a reminder belongs to: with another login or server its message would be a stranger's. */
 export function reminderMailbox(account: MailAccount): string {
   const { provider, email, username, imap, cloudConnection: connection } = account;
@@ -82,9 +89,9 @@ export async function findMovedMessages(
 ): Promise<NewPlace[]> {
   const told = new Set(undo.map(({ sourceUid }) => sourceUid));
   const reminded = new Set(
-    remindersOf(profile)
-      .filter(({ locator }) => isIn(locator, account.id, job.input) && !told.has(locator.uid))
-      .map(({ locator }) => locator.uid),
+    remindedPlaces(profile)
+      .filter((place) => isIn(place, account.id, job.input) && !told.has(place.uid))
+      .map(({ uid }) => uid),
   );
   const lost = job.messages.flatMap(({ target, summary }, index) => {
     const sourceUid = uids[index];
@@ -111,7 +118,7 @@ export function followMovedMessages(
   from: FromFolder,
   moves: readonly NewPlace[],
 ): void {
-  for (const { locator } of remindersOf(profile)) {
+  for (const locator of remindedPlaces(profile)) {
     const move = isIn(locator, accountId, from) && moves.find(({ sourceUid }) => sourceUid === locator.uid);
     if (move) Object.assign(locator, { folder: move.folder, uid: move.uid, uidValidity: move.uidValidity });
   }
@@ -132,7 +139,7 @@ export function followRenamedFolders(
   accountId: string,
   newPaths: ReadonlyMap<string, string | null>,
 ): void {
-  for (const { locator } of remindersOf(profile)) {
+  for (const locator of remindedPlaces(profile)) {
     if (locator.connectionId === accountId) locator.folder = newPaths.get(locator.folder) ?? locator.folder;
   }
 }

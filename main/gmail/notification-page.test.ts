@@ -67,7 +67,11 @@ test('a reminder finds its message on every computer', async () => {
   await expect(reminders.reminderEmailId(account, { ...found, emailId: 'other' })).rejects.toMatchObject(
     gone,
   );
-  await expect(reminders.resolveMailReminder(account, { folder: 'Trash', emailId })).rejects.toMatchObject(
+  for (const folder of ['Trash', 'Deleted since']) {
+    expect(await reminders.resolveMailReminder(account, { folder, emailId })).toEqual(found);
+  }
+  mailbox.deleteForever(emailId);
+  await expect(reminders.resolveMailReminder(account, { folder: 'INBOX', emailId })).rejects.toMatchObject(
     gone,
   );
 });

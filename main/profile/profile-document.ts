@@ -16,6 +16,7 @@ import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '..
 import type { LeftCopy, StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { FormerSignIn } from '../connected/former-sign-ins.ts';
+import type { FollowedReminder } from '../reminders/followed-reminders.ts';
 import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
@@ -57,6 +58,8 @@ export type ProfileDocument = {
   localMailReminders?: StoredReminder[];
   /** The sync service's reminders that this computer has announced, by the hash of the user id. */
   notifiedCloudMailReminders?: Record<string, string[]>;
+  /** The letters of the sync service's reminders, by the reminder's id. */
+  followedReminders?: Record<string, FollowedReminder>;
   /** The last version of the program that was told of. */
   notifiedReleaseVersion?: string;
   /** The last announcement that was shown, by the hash of the sync account's address. */

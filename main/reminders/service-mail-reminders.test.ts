@@ -4,6 +4,7 @@ import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { connectedAccount, testAccount } from '../../tests/test-account.ts';
+import { followMovedMessages } from '../changes/reminder-places.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 import { createDesktopMailReminders, type GmailReminders } from './service-mail-reminders.ts';
 
@@ -83,6 +84,35 @@ test('a reminder that one computer sets is announced on each of them once, and o
   service.advance(5 * HOUR);
   expect(await first.announced()).toEqual(['Счёт']);
 });
+
+test.each(['looks for the letter where it was', 'does not look'])(
+  'a reminder opens its letter also after a computer has moved that: the service %s',
+  async (look) => {
+    const [first, second] = [computer(), computer()];
+    await first.remind();
+    await second.announced();
+    const { folder, uid, uidValidity } = letter;
+    const moved = { folder: 'Архив', uid: 40, uidValidity: '9' };
+    if (look !== 'does not look') {
+      service.mail.mail.resolveMailReminder = () => Promise.reject(new Error('The letter is gone.'));
+    }
+    for (const { store, message, openMailReminder, announced } of [first, second]) {
+      await store.mutate((profile) =>
+        followMovedMessages(profile, message.accountId, { folder, uidValidity }, [
+          { sourceUid: uid, ...moved },
+        ]),
+      );
+      await announced();
+      expect(await openMailReminder({ syncOwner, id: ID })).toEqual({
+        accountId: message.accountId,
+        ...moved,
+      });
+    }
+    await first.deleteMailReminder({ syncOwner, id: ID, revision: 1 });
+    await first.announced();
+    expect((await first.store.load()).followedReminders).toEqual({});
+  },
+);
 
 test('a mailbox that counts its ways to sign in from 0 has reminders, too', async () => {
   const { store, message, createMailReminder, openMailReminder } = computer();

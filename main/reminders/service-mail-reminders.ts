@@ -25,12 +25,14 @@ import { unread } from '../sync/ask-service.ts';
 import { sameSession } from '../sync/session-keeper.ts';
 import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
+import { findMovedTo, followReminders } from './followed-reminders.ts';
 import type { ReminderPoll } from './reminder-poll.ts';
 
 const PATH = '/v1/mail-reminders';
 const DEADLINE_MS = 22_000;
 const MIB = 1_048_576;
 const KNOWN_CODE = /^(?:mail_reminders?_[a-z_]+|mail_method_epoch_changed)$/;
+const GONE: readonly unknown[] = ['mail_reminder_stale', 'mail_reminder_unavailable'];
 const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX'];
 
 type ConnectedAccount = MailAccount & { cloudConnection: CloudConnection };
@@ -123,7 +125,29 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     await requireSameMailbox(session, account);
     if (found.accountId !== account.id) throw stale();
     const ref = { ...found, accountId: locator.connectionId, ...(methodEpoch && { methodEpoch }) };
-    return { ...readMailReminderRef(ref, locator), accountId: account.id };
+    // It may have moved since.
+    const present = { ...locator, folder: found.folder };
+    return { ...readMailReminderRef(ref, present), accountId: account.id };
+  }
+
+  async function list(session: SyncSession): Promise<MailReminder[]> {
+    const answer = await ask(session, 'GET');
+    return readMailReminders(isRecord(answer) ? answer.reminders : undefined);
+  }
+
+  /** Where the letter of a reminder is. The service looks for it only where it was when the reminder was made. */
+  async function locate(session: SyncSession, id: string): Promise<MailReminderLocator> {
+    try {
+      const answer = await ask(session, 'POST', `${pathOf(id)}/open`, {});
+      const locator = readMailReminderLocator(isRecord(answer) ? answer.locator : undefined);
+      return findMovedTo(await load(), id, locator) ?? locator;
+    } catch (error) {
+      if (!GONE.includes(errorCode(error))) throw error;
+      const told = (await list(session)).find((reminder) => reminder.id === id)?.locator;
+      const present = told?.kind === 'gmail' ? told : told && findMovedTo(await load(), id, told);
+      if (!present) throw error;
+      return present;
+    }
   }
 
   /** Announces each reminder that has come due once on this computer, until it gets a new time. */
@@ -137,10 +161,8 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     }
     if (connectedMailboxes(profile, session).length === 0) return;
 
-    const listed = await ask(session, 'GET');
-    const due = readMailReminders(isRecord(listed) ? listed.reminders : undefined).filter(
-      ({ status, unreadMarked }) => status === 'due' && unreadMarked,
-    );
+    const listed = await list(session);
+    const due = listed.filter(({ status, unreadMarked }) => status === 'due' && unreadMarked);
     const owner = hash('sha256', session.userId);
     const keys = new Set(due.map(announcementKey));
     let fresh: MailReminder[] = [];
@@ -149,13 +171,16 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
       if (!isReady(document) || !sameSession(sync, session)) {
         return false;
       }
+      const hasFollowed = followReminders(document, listed, profile, (locator) =>
+        findLocated(document, session, locator),
+      );
       const before = notified?.[owner] ?? [];
       const kept = before.filter((key) => keys.has(key));
       fresh = due.filter(
         (reminder) =>
           !kept.includes(announcementKey(reminder)) && findLocated(document, session, reminder.locator),
       );
-      if (fresh.length === 0 && kept.length === before.length) return false;
+      if (fresh.length === 0 && kept.length === before.length) return hasFollowed;
       document.notifiedCloudMailReminders = {
         ...notified,
         [owner]: [...kept, ...fresh.map(announcementKey)],
@@ -179,10 +204,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
   return {
     poll,
     operations: {
-      async listMailReminders({ syncOwner }) {
-        const answer = await ask(await begin(syncOwner), 'GET');
-        return readMailReminders(isRecord(answer) ? answer.reminders : undefined);
-      },
+      listMailReminders: async ({ syncOwner }) => list(await begin(syncOwner)),
       async createMailReminder(input) {
         const session = await begin(input.syncOwner);
         const { message } = input;
@@ -205,7 +227,12 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
         );
         const answer = await ask(session, 'POST', '', creation);
         await requireSameMailbox(session, account);
-        return readAnswer(answer, input.id);
+        const reminder = readAnswer(answer, input.id);
+        // What can't be noted now is noted with the next list.
+        await mutate((profile) => {
+          followReminders(profile, [reminder], {}, () => account);
+        }).catch(() => {});
+        return reminder;
       },
       async updateMailReminder(input) {
         const session = await begin(input.syncOwner);
@@ -217,8 +244,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
       },
       async openMailReminder({ syncOwner, id }) {
         const session = await begin(syncOwner);
-        const answer = await ask(session, 'POST', `${pathOf(id)}/open`, {});
-        const locator = readMailReminderLocator(isRecord(answer) ? answer.locator : undefined);
+        const locator = await locate(session, id);
         await requireSame(session);
         const account = findLocated(await load(), session, locator);
         if (!account) throw stale();

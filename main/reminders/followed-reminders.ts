@@ -1,0 +1,59 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { StoredReminder } from './stored-reminder.ts';
+
+type ImapLocator = MailReminderLocator & { kind: 'imap' };
+
+/**
+ * The sync service names the letter of a reminder by the place that it had when the reminder was made. This computer notes
+ * where it has moved the letter since.
+ */
+export type FollowedReminder = {
+  /** As the service names it. */
+  told: ImapLocator;
+  /** With the account in place of its connection. */
+  locator: StoredReminder['locator'];
+};
+
+type Followed = Pick<ProfileDocument, 'followedReminders'>;
+
+/**
+ * Begins to follow the letters of the listed reminders, and ends it for others that were followed `before` the list was
+ * asked for. Answers whether anything has changed.
+ */
+export function followReminders(
+  profile: ProfileDocument,
+  listed: readonly MailReminder[],
+  { followedReminders: before = {} }: Followed,
+  findAccount: (locator: MailReminderLocator) => MailAccount | undefined,
+): boolean {
+  const { followedReminders: known = {} } = profile;
+  const followed = new Map(Object.entries(known).filter(([id]) => !Object.hasOwn(before, id)));
+  for (const { id, locator: told } of listed) {
+    const account = findAccount(told);
+    if (!account || told.kind !== 'imap') continue;
+    const { kind, folder, uid, uidValidity } = told;
+    const locator = { kind, connectionId: account.id, folder, uid, uidValidity };
+    const isKnown = isDeepStrictEqual(known[id]?.told, told);
+    followed.set(id, (isKnown && known[id]) || { told, locator });
+  }
+  const next = Object.fromEntries(followed);
+  if (isDeepStrictEqual(known, next)) return false;
+  profile.followedReminders = next;
+  return true;
+}
+
+/** Where the letter is now, if this computer has moved it since. */
+export function findMovedTo(
+  { followedReminders = {} }: Followed,
+  id: string,
+  told: MailReminderLocator,
+): MailReminderLocator | undefined {
+  const known = followedReminders[id];
+  if (!known || !isDeepStrictEqual(known.told, told)) return undefined;
+  const { folder, uid, uidValidity } = known.locator;
+  const present = { ...known.told, folder, uid, uidValidity };
+  return isDeepStrictEqual(present, told) ? undefined : present;
+}
