@@ -40,7 +40,10 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
 };
 
 /** What the sync service may still have of a draft that was sent or deleted here. */
-export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'connectionId' | 'copies'>;
+export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'connectionId' | 'copies'> & {
+  /** Who has the letter, when it was sent. */
+  sentTo?: readonly string[];
+};
 
 export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
@@ -51,14 +54,14 @@ export function hasMoved({ drafts = [], draftRecovery = [] }: ProfileDocument, d
 }
 
 /** Takes out a draft that is sent or deleted. */
-export function dropDraft(profile: ProfileDocument, draftId: string): void {
+export function dropDraft(profile: ProfileDocument, draftId: string, sentTo?: readonly string[]): void {
   const draft = profile.drafts?.find(({ id }) => id === draftId);
-  if (draft) noteLeftCopy(profile, draft);
+  if (draft) noteLeftCopy(profile, draft, sentTo);
   profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
 }
 
 /** The letter goes another way than what the service has of it. */
-export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft): void {
+export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft, sentTo?: readonly string[]): void {
   const { id, accountId, keepLocal, continues, connectionId, copies } = draft;
   // What was restored here, or written on elsewhere meanwhile, has a letter of its own on the service.
   if (keepLocal || !(copies || continues?.revision)) return;
@@ -68,6 +71,7 @@ export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft): void
     ...(continues && { continues }),
     ...(connectionId !== undefined && { connectionId }),
     ...(copies && { copies }),
+    ...(sentTo && { sentTo }),
   };
   profile.leftCopies = [...(profile.leftCopies ?? []), copy];
 }

@@ -153,7 +153,7 @@ export function createLetterSending(dependencies: Dependencies) {
     const isReplaced = await replaceDraft(sender.id, delivery, draftId);
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy));
     // A draft that could not be replaced is the user's only copy until the server has one.
-    const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
+    const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId, delivery)));
     if (isRemoved) delivered.delete(draftId);
     const warning = [result.warning, !isFiled && NO_SENT_COPY, !isRemoved && NOT_REMOVED].filter(Boolean);
     return {
@@ -170,7 +170,7 @@ export function createLetterSending(dependencies: Dependencies) {
   ): Promise<boolean> {
     const written: string[] = [];
     const change = async (profile: ProfileDocument) => {
-      dropDraft(profile, draftId);
+      dropDraft(profile, draftId, accepted);
       if (!profile.accounts.some(({ id }) => id === accountId)) return;
       if (accepted.length > 0) rememberRecipients(profile, accountId, accepted);
       if (copy) await sentCopies.keep(profile, accountId, copy, written);
@@ -178,7 +178,8 @@ export function createLetterSending(dependencies: Dependencies) {
     return succeeds(mutate(change, () => attachments.discard(written)));
   }
 
-  const removeDraft = (draftId: string) => succeeds(mutate((profile) => dropDraft(profile, draftId)));
+  const removeDraft = (draftId: string, { accepted }: Delivery) =>
+    succeeds(mutate((profile) => dropDraft(profile, draftId, accepted)));
 
   return {
     send(...letter: Parameters<typeof send>): Promise<DeliveryResult> {

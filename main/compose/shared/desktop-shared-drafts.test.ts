@@ -825,3 +825,46 @@ test('a letter that did not leave offline from another mailbox asks first once a
   await expect(again).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
   expect(here.sendMessageHere).toHaveBeenCalledTimes(1);
 });
+
+test.each([
+  { to: letter.to, leaves: 0 },
+  { to: 'vera@example.org', leaves: 1 },
+])(
+  'a letter that was sent offline to $to leaves $leaves times more when another device has scheduled it',
+  async ({ to, leaves }) => {
+    const [here, other] = [startComputer(), startComputer()];
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+    await here.state();
+    here.line.later = 'unreached';
+    const edit = { ...letter, to, accountId: 'own', attachmentIds: [] };
+    await here.saveDraft({ ...edit, id, shared: true, revision: 1 });
+    await other.state();
+    await other.scheduleDraft({ id, sendAt: new Date(Date.now() + HOUR).toISOString(), revision: 1 });
+    here.sendMessageHere.mockResolvedValue({ accepted: [to], rejected: [] });
+    await here.sendMessage({ ...edit, draftId: id });
+
+    here.line.later = 'fine';
+    await vi.waitFor(async () => {
+      later(31_000);
+      await here.state();
+      expect((await here.profile.load()).leftCopies).toEqual([]);
+    });
+    service.advance(HOUR);
+    await service.sendDueDrafts(service.user(EMAIL));
+    expect(service.sentMail).toHaveLength(leaves);
+  },
+);
+
+test('a letter that belongs to the service is not sent past it after a start without a list of drafts', async () => {
+  const before = startComputer();
+  const { id } = await before.saveDraft({ ...letter, shared: true, revision: 0 });
+  await before.state();
+  before.line.later = 'unreached';
+  const edit = { ...letter, id, text: 'В поезде', attachmentIds: [] };
+  await before.saveDraft({ ...edit, shared: true, revision: 1 });
+  const here = startComputer(structuredClone(await before.profile.load()));
+  here.line.later = 'failing';
+  await startComputer().sendMessage({ ...letter, draftId: id, revision: 1 });
+  await expect(here.sendMessage({ ...edit, draftId: id })).rejects.toThrow();
+  expect(here.sendMessageHere).not.toHaveBeenCalled();
+});

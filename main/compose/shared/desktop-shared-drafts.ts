@@ -23,7 +23,7 @@ import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
 import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
-import { draftsConnection } from './shared-mailboxes.ts';
+import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 import { createSharedSaving } from './shared-saving.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
@@ -129,8 +129,15 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     if (!isThere(await begun())) return undefined;
     await sessions.refresh(session);
     const draft = await begun();
+    const profile = await load();
+    if (draft && session.enabled === undefined) {
+      // The service may send letters though it lists no drafts.
+      const account = profile.accounts.find(({ id }) => id === draft.accountId);
+      const isOfMailbox = account && ownedConnection(account, session.userId) === draft.connectionId;
+      if (isOfMailbox) await dueDrafts.claim(draft.id);
+    }
     if (!draft || !session.enabled) return undefined;
-    const isOfService = draftsConnection(await load(), draft.accountId, session) !== undefined;
+    const isOfService = draftsConnection(profile, draft.accountId, session) !== undefined;
     return migration.moveNow(draft.id, session).catch((error: unknown) => {
       // All that it needs is here, and the mail server may still be reached.
       if (!(draft.continues && isOfService) && isOutOfReach(error)) return undefined;

@@ -132,6 +132,20 @@ export function createDraftClient(dependencies: Dependencies) {
     return { draft: await openDraft(draft), schedule };
   }
 
+  /** The draft once its schedule is taken back, or only the one of this operation. */
+  async function withoutSchedule(draft: SharedDraftRecord, wanted?: string): Promise<SharedDraftRecord> {
+    if (draft.state !== 'scheduled') return draft;
+    const { schedules } = await listSchedules();
+    const job = schedules.find(
+      ({ draftId, state, operationId }) =>
+        draftId === draft.id && state === 'pending' && operationId === (wanted ?? operationId),
+    );
+    if (!job) return draft;
+    const { operationId, scheduleRevision } = job;
+    const change = { baseRevision: draft.revision, operationId, scheduleRevision };
+    return (await openScheduled('DELETE', draft.id, change)).draft;
+  }
+
   return {
     get,
     readAttachment: files.read,
@@ -232,16 +246,11 @@ export function createDraftClient(dependencies: Dependencies) {
       }
     },
 
+    withoutSchedule,
     /** The draft once a schedule is taken back that was made here though no answer came. */
     async withoutUnanswered(draft: SharedDraftRecord): Promise<SharedDraftRecord> {
       const operationId = unansweredSchedules.get(draft.id);
-      if (draft.state !== 'scheduled' || !operationId) return draft;
-      const { schedules } = await listSchedules();
-      const job = schedules.find((entry) => entry.operationId === operationId);
-      if (job?.state !== 'pending') return draft;
-      const { scheduleRevision } = job;
-      const change = { baseRevision: draft.revision, operationId, scheduleRevision };
-      return (await openScheduled('DELETE', draft.id, change)).draft;
+      return operationId === undefined ? draft : withoutSchedule(draft, operationId);
     },
 
     async reschedule(id: string, sendAt: string, change: ScheduleChange): Promise<ScheduledDraft> {

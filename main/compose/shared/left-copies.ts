@@ -31,9 +31,10 @@ export function createLeftCopies({ load, mutate, accountsChanged }: Dependencies
   async function remove(session: DraftSession, copy: LeftCopy, connectionId: string): Promise<void> {
     try {
       const { client, userId } = session;
-      const stored = await client.withoutUnanswered(
-        await client.get(idOnService(userId, connectionId, copy)),
-      );
+      const there = await client.get(idOnService(userId, connectionId, copy));
+      const stored = await (wouldRepeat(copy, there)
+        ? client.withoutSchedule(there)
+        : client.withoutUnanswered(there));
       if (!isOwnCopy(copy, stored)) return;
       noteChange(session, await client.remove(stored.id, stored.revision));
       accountsChanged();
@@ -54,6 +55,17 @@ export function createLeftCopies({ load, mutate, accountsChanged }: Dependencies
         });
     },
   };
+}
+
+/** Whether everybody to whom the copy would go has got the letter from here. */
+function wouldRepeat(copy: LeftCopy, there: SharedDraftRecord): boolean {
+  const { content } = there;
+  if (!copy.sentTo || !content || !isOwnCopy(copy, { ...there, state: 'draft' })) return false;
+  const reached = new Set(copy.sentTo.map((address) => address.toLowerCase()));
+  return `${content.to},${content.cc},${content.bcc}`
+    .split(/[,;]/)
+    .map((address) => address.trim().toLowerCase())
+    .every((address) => address === '' || reached.has(address));
 }
 
 /** As this computer has left it there: nobody has written on since. */
