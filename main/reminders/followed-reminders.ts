@@ -50,10 +50,17 @@ export function findMovedTo(
   { followedReminders = {} }: Followed,
   id: string,
   told: MailReminderLocator,
-): MailReminderLocator | undefined {
+): ImapLocator | undefined {
   const known = followedReminders[id];
   if (!known || !isDeepStrictEqual(known.told, told)) return undefined;
   const { folder, uid, uidValidity } = known.locator;
   const present = { ...known.told, folder, uid, uidValidity };
   return isDeepStrictEqual(present, told) ? undefined : present;
+}
+
+/** The service knows where the letter is by now, under another reminder. The old one is forgotten once it is listed no more. */
+export function followUnderNewId(profile: Followed, id: string, newId: string, told: ImapLocator): void {
+  const known = profile.followedReminders?.[id];
+  if (!known) return;
+  profile.followedReminders = { ...profile.followedReminders, [newId]: { told, locator: known.locator } };
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { connectedAccount, testAccount } from '../../tests/test-account.ts';
@@ -91,6 +91,7 @@ test.each(['looks for the letter where it was', 'does not look'])(
     const [first, second] = [computer(), computer()];
     await first.remind();
     await second.announced();
+    service.advance(2 * HOUR);
     const { folder, uid, uidValidity } = letter;
     const moved = { folder: 'Архив', uid: 40, uidValidity: '9' };
     if (look !== 'does not look') {
@@ -113,6 +114,29 @@ test.each(['looks for the letter where it was', 'does not look'])(
     expect((await first.store.load()).followedReminders).toEqual({});
   },
 );
+
+test('a reminder whose letter was moved is set at its new place, once, though answers are lost', async () => {
+  const [first, second] = [computer(), computer()];
+  await first.remind();
+  const { folder, uid, uidValidity } = letter;
+  const moved = { folder: 'Архив', uid: 40, uidValidity: '9' };
+  await first.store.mutate((profile) =>
+    followMovedMessages(profile, first.message.accountId, { folder, uidValidity }, [
+      { sourceUid: uid, ...moved },
+    ]),
+  );
+  service.next('POST /v1/mail-reminders', lost);
+  await first.announced();
+  service.next('DELETE /v1/mail-reminders/{id}', unreachable());
+  await first.announced();
+  await first.announced();
+  const reminders = await second.listMailReminders({ syncOwner });
+  expect(reminders).toMatchObject([{ subject: 'Счёт', status: 'pending', locator: moved }]);
+  const [{ id = '' } = {}] = reminders;
+  expect(await second.openMailReminder({ syncOwner, id })).toMatchObject(moved);
+  service.advance(2 * HOUR);
+  expect(await second.announced()).toEqual(['Счёт']);
+});
 
 test('a mailbox that counts its ways to sign in from 0 has reminders, too', async () => {
   const { store, message, createMailReminder, openMailReminder } = computer();

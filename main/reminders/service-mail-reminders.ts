@@ -27,6 +27,7 @@ import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import { findMovedTo, followReminders } from './followed-reminders.ts';
 import type { ReminderPoll } from './reminder-poll.ts';
+import { createReminderRenewal } from './reminder-renewal.ts';
 
 const PATH = '/v1/mail-reminders';
 const DEADLINE_MS = 22_000;
@@ -91,6 +92,8 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     const isGone = reply.status === 404 && path !== '';
     throw mailReminderError(isGone ? 'mail_reminder_not_found' : 'mail_reminders_unavailable');
   }
+
+  const setAtNewPlaces = createReminderRenewal({ load, mutate, ask });
 
   async function begin(owner: unknown): Promise<SyncSession> {
     if (!validMailReminderOwner(owner)) throw mailReminderError('mail_reminder_invalid');
@@ -187,8 +190,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
       };
       return true;
     });
-    if (fresh.length === 0) return;
-    await requireSame(session);
+    if (fresh.length > 0) await requireSame(session);
     for (const { id, subject, locator } of fresh) {
       if (!findLocated(await load(), session, locator)) continue;
       await notify({
@@ -199,12 +201,18 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
         ...(subject !== undefined && { subject }),
       });
     }
+    await setAtNewPlaces(session, listed);
   }
 
   return {
     poll,
     operations: {
-      listMailReminders: async ({ syncOwner }) => list(await begin(syncOwner)),
+      async listMailReminders({ syncOwner }) {
+        const session = await begin(syncOwner);
+        const listed = await list(session);
+        // What the user does with the list must not fail for a reminder that is set anew a moment later.
+        return (await setAtNewPlaces(session, listed)) ? list(session) : listed;
+      },
       async createMailReminder(input) {
         const session = await begin(input.syncOwner);
         const { message } = input;
