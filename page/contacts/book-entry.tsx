@@ -2,7 +2,7 @@ import { Users } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { withoutDirectionMarks } from '../../shared/text.ts';
 import { colorAt } from '../accounts/account-colors.ts';
-import { RailChip } from '../accounts/rail/account-entry.tsx';
+import { Chip } from '../kit/chip.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { type AddressBookEntry, contactLabel } from './book-entries.ts';
 
@@ -39,7 +39,7 @@ export function BookEntry({ entry, folder, mark, actions }: Props) {
   const label = contactLabel({ name, email });
   return (
     <EntryRow
-      mark={mark ?? <RailChip emoji={undefined} name={label} color={colorOf(email.toLowerCase())} />}
+      mark={mark ?? <Chip name={label} color={colorOf(email.toLowerCase())} />}
       title={<span title={label}>{label}</span>}
       detail={name && email}
       aside={aside}

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import './look.css';
 import { BrandMark } from './brand.tsx';
+import { Chip } from './chip.tsx';
 import { EmptyState } from './empty-state.tsx';
 import { EntryRow } from './entry-row.tsx';
 import { FindField } from './find-field.tsx';
@@ -39,7 +40,7 @@ function Lists() {
   const list = (
     <ul className="entries">
       <EntryRow
-        mark={<span className="chip">БО</span>}
+        mark={<Chip name="Борис Орлов" />}
         title="Борис Орлов"
         detail="orlov.foto@example.test"
         aside="Папка · Подрядчики"
@@ -184,10 +185,10 @@ function Gallery() {
       </label>
       <div role="group" aria-label="Список">
         <button type="button" className="list-item" aria-current="true">
-          <span className="chip">АБ</span> Анна Белова
+          <Chip name="Анна Белова" /> Анна Белова
         </button>
         <button type="button" className="list-item">
-          <span className="chip">С</span> Студия <span className="tag">Черновик</span>
+          <Chip name="Студия" /> Студия <span className="tag">Черновик</span>
         </button>
       </div>
       <Lists />

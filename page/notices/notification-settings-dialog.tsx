@@ -2,8 +2,8 @@ import type { FormEvent } from 'react';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
-import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { Chip } from '../kit/chip.tsx';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -69,7 +69,7 @@ export default function NotificationSettingsDialog(props: DialogProps<'notificat
                           change({ accountIds: target.checked ? [...others, id] : others });
                         }}
                       />
-                      <RailChip emoji={emoji} name={displayName || email} color={color || colorAt(index)} />
+                      <Chip name={displayName || email} emoji={emoji} color={color || colorAt(index)} />
                       <span className="ellipsis">{email}</span>
                     </label>
                   ))}

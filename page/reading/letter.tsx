@@ -4,7 +4,8 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailAddress } from '../../shared/mail/message.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
-import { accountInitials, formatLetterDate } from '../kit/format.ts';
+import { Chip } from '../kit/chip.tsx';
+import { formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { searchHitRanges } from '../kit/search-hits.ts';
 import { isListed } from '../messages/message-place.ts';
@@ -128,9 +129,7 @@ function LetterSender({ message, account }: SenderProps) {
   const recipients = to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
   return (
     <header className="letter-sender">
-      <span className="chip" style={{ '--chip': colorAt(uid) }}>
-        {accountInitials(sender)}
-      </span>
+      <Chip name={sender} color={colorAt(uid)} />
       <div>
         <p>
           <b>

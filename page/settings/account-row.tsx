@@ -4,9 +4,9 @@ import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { CLOUD_STATUS_LABELS } from '../accounts/connection-status.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
-import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { archiveProgress } from '../archive/mail-archive-section.tsx';
 import type { useMailArchiveStatus } from '../archive/mail-archive-status.ts';
+import { Chip } from '../kit/chip.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -31,7 +31,7 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
   const copy = archive?.accounts.find(({ accountId }) => accountId === id);
   return (
     <EntryRow
-      mark={<RailChip emoji={emoji} name={name} color={color || colorAt(position)} />}
+      mark={<Chip name={name} emoji={emoji} color={color || colorAt(position)} />}
       title={name}
       detail={
         <>

@@ -1,7 +1,8 @@
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { Chip } from '../kit/chip.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
-import { accountInitials, formatLocalDateTime } from '../kit/format.ts';
+import { formatLocalDateTime } from '../kit/format.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SyncControl } from './sync-control.tsx';
 
@@ -22,11 +23,7 @@ export function SignedIn({ control, sync }: { control: SyncControl; sync: SyncPu
   return (
     <ul className="entries whole-details">
       <EntryRow
-        mark={
-          <span className="chip" aria-hidden="true">
-            {accountInitials(sync.email)}
-          </span>
-        }
+        mark={<Chip name={sync.email} />}
         title={
           // Here the keyboard goes after signing in: another Enter must not sign out again.
           <span title={sync.email} tabIndex={-1} data-focus-first>

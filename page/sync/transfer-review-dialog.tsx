@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
-import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { Chip } from '../kit/chip.tsx';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -98,7 +98,7 @@ export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
           return (
             <EntryRow
               key={email}
-              mark={<RailChip emoji={undefined} name={displayName || email} color={colorOf(email, index)} />}
+              mark={<Chip name={displayName || email} color={colorOf(email, index)} />}
               title={<span title={email}>{email}</span>}
               detail={<WhatChanges account={account} />}
               actions={

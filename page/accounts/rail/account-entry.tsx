@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import { Chip } from '../../kit/chip.tsx';
 import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
-import { accountInitials } from '../../kit/format.ts';
 import type { UnreadCounts } from '../../model/unread-counts.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 
@@ -33,16 +33,6 @@ function distinctLabel({ displayName, email }: PublicMailAccount, labels: readon
   return isShared && domain && label === local ? domain : label;
 }
 
-type ChipProps = { emoji: string | undefined; name: string; color: string | undefined };
-
-export function RailChip({ emoji, name, color }: ChipProps) {
-  return (
-    <span className="chip" style={{ '--chip': color || undefined }} aria-hidden="true">
-      {emoji || accountInitials(name)}
-    </span>
-  );
-}
-
 type EntryProps = {
   account: RailAccount;
   open: boolean;
@@ -67,7 +57,7 @@ export function AccountEntry({ account, open, unreadMode, menu, onOpen, groupNam
         : { 'aria-label': `Открыть аккаунт ${email} в группе «${groupName}»`, 'aria-current': open })}
       {...menu}
     >
-      <RailChip emoji={account.emoji} name={label} color={account.shownColor} />
+      <Chip name={label} emoji={account.emoji} color={account.shownColor} />
       <span className="ellipsis">{label}</span>
       <RailUnreadBadge mode={unreadMode} count={unread} />
     </button>

@@ -1,11 +1,12 @@
 import { ChevronRight, Pencil, Plus } from 'lucide-react';
 import { useId } from 'react';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
+import { Chip } from '../../kit/chip.tsx';
 import { useCollapsedBranches } from '../../kit/collapsed-branches.ts';
 import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
 import { IconButton } from '../../kit/icon-button.tsx';
 import { groupChain } from '../../model/account-groups.ts';
-import { AccountEntry, type RailAccount, RailChip } from './account-entry.tsx';
+import { AccountEntry, type RailAccount } from './account-entry.tsx';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 
 type Props = {
@@ -108,7 +109,7 @@ function AccountGroupTreeItem({ tree, group, depth, parentTitle }: ItemProps) {
           onClick={() => tree.onOpen(id)}
           {...tree.groupMenu(group)}
         >
-          <RailChip emoji={emoji} name={name} color={color} />
+          <Chip name={name} emoji={emoji} color={color} />
           <span className="ellipsis">{name}</span>
           <RailUnreadBadge mode={tree.unreadMode} count={unread} />
         </button>

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { BrandMark } from '../../kit/brand.tsx';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { accountInitials } from '../../kit/format.ts';
+import { Chip } from '../../kit/chip.tsx';
 import { memoizeLast } from '../../kit/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../../model/appearance.ts';
 import { offeredScreens, type ScreenEntry } from '../../workspace/screen-entry.ts';
@@ -84,7 +84,7 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
             aria-label={`${profile} — Настройки синхронизации`}
             onClick={() => workspace.openSettings('sync')}
           >
-            <span className="chip">{accountInitials(profile)}</span>
+            <Chip name={profile} />
             <span className="ellipsis">
               {profile}
               <small className="ellipsis">Настройки синхронизации</small>
