@@ -60,12 +60,8 @@ export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }:
     );
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={group ? 'Редактирование группы' : 'Новая группа аккаунтов'} onClose={close}>
+    <Modal title={group ? 'Редактирование группы' : 'Новая группа аккаунтов'} busy={busy} onClose={onClose}>
       <form onSubmit={submit}>
         <TextField
           label="Название группы"
@@ -113,7 +109,7 @@ export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }:
           ))}
         </fieldset>
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons busy={busy} disabled={name.trim() === ''} onCancel={close}>
+        <FormButtons busy={busy} disabled={name.trim() === ''} onCancel={onClose}>
           {busy ? 'Сохраняем…' : 'Сохранить'}
         </FormButtons>
       </form>

@@ -40,12 +40,8 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
     }
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal inPlace title="Перейти на пароль приложения" onClose={close}>
+    <Modal inPlace title="Перейти на пароль приложения" busy={busy} onClose={onClose}>
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
         <TextField
@@ -62,7 +58,7 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
           Где создать пароль приложения
         </button>
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons cancel="Назад" busy={busy} disabled={password.trim() === ''} onCancel={close}>
+        <FormButtons cancel="Назад" busy={busy} disabled={password.trim() === ''} onCancel={onClose}>
           {busy && <LoaderCircle className="spin" />}
           {busy ? 'Проверяем подключение…' : 'Проверить и сохранить'}
         </FormButtons>

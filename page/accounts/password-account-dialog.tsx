@@ -53,12 +53,8 @@ export function PasswordAccountDialog(props: Props) {
     });
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal inPlace title="Настройки почтового аккаунта" onClose={close}>
+    <Modal inPlace title="Настройки почтового аккаунта" busy={busy} onClose={onClose}>
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
         <IdentityFields {...identity.fields} busy={busy} />
@@ -94,7 +90,7 @@ export function PasswordAccountDialog(props: Props) {
           </button>
         )}
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons cancel="Назад" busy={busy} disabled={identity.displayName === ''} onCancel={close}>
+        <FormButtons cancel="Назад" busy={busy} disabled={identity.displayName === ''} onCancel={onClose}>
           {busy && <LoaderCircle className="spin" />}
           {busy ? saving : save}
         </FormButtons>

@@ -72,21 +72,18 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
       await workspace.refreshStateSnapshot();
     });
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
     <Modal
       inPlace
       title="Подключить ящики на всех устройствах"
-      onClose={close}
+      busy={busy}
+      onClose={onClose}
       footer={
         <>
           <span className="start note" role="status">
             {hasResults && !busy && `Подключено ящиков: ${results.size - failed.length} из ${results.size}`}
           </span>
-          <button ref={done} type="button" className="button" disabled={busy} onClick={close}>
+          <button ref={done} type="button" className="button" disabled={busy} onClick={onClose}>
             {hasResults ? 'Готово' : 'Отмена'}
           </button>
           {(!hasResults || hasFailed) && (

@@ -35,12 +35,8 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
     });
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={messages ? 'Резервная копия писем' : 'Восстановление писем'} onClose={close}>
+    <Modal title={messages ? 'Резервная копия писем' : 'Восстановление писем'} busy={busy} onClose={onClose}>
       <form onSubmit={submit}>
         {messages ? (
           <>
@@ -75,7 +71,7 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
             {messages ? 'Загружаем и шифруем письма…' : 'Открываем резервную копию…'}
           </ProgressLine>
         )}
-        <FormButtons busy={busy} disabled={!ready} onCancel={close}>
+        <FormButtons busy={busy} disabled={!ready} onCancel={onClose}>
           {messages ? 'Сохранить копию' : 'Выбрать файл'}
         </FormButtons>
       </form>

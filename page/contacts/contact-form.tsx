@@ -46,12 +46,8 @@ export function ContactForm({ openBook, accounts, contact }: Props) {
     return { kind: 'save-contact', syncOwner, contact: { id: value.id, ...fields }, base } as const;
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={contact ? 'Редактировать контакт' : 'Новый контакт'} inPlace onClose={close}>
+    <Modal title={contact ? 'Редактировать контакт' : 'Новый контакт'} inPlace busy={busy} onClose={onClose}>
       <form onSubmit={submit}>
         <TextField
           label="Имя"
@@ -99,7 +95,7 @@ export function ContactForm({ openBook, accounts, contact }: Props) {
             onShow={() => showFresh()}
           />
         )}
-        <FormButtons busy={busy} disabled={waitsForFresh} onCancel={close}>
+        <FormButtons busy={busy} disabled={waitsForFresh} onCancel={onClose}>
           {edited.submitLabel('Сохранить контакт')}
         </FormButtons>
       </form>

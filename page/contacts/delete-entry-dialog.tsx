@@ -32,12 +32,8 @@ export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; ent
       : action.change({ kind: 'delete-group', syncOwner, base: value }, 'Группа удалена'));
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={title} inPlace onClose={close}>
+    <Modal title={title} inPlace busy={busy} onClose={onClose}>
       <ul className="entries">
         <BookEntry entry={entry} />
       </ul>
@@ -58,7 +54,7 @@ export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; ent
         />
       )}
       <div className="modal-actions">
-        <button type="button" className="button" disabled={busy} onClick={close}>
+        <button type="button" className="button" disabled={busy} onClick={onClose}>
           Отмена
         </button>
         <button

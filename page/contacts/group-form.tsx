@@ -35,12 +35,8 @@ export function GroupForm({ openBook, group }: Props) {
     );
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={group ? 'Редактировать группу' : 'Новая группа'} tall inPlace onClose={close}>
+    <Modal title={group ? 'Редактировать группу' : 'Новая группа'} tall inPlace busy={busy} onClose={onClose}>
       <form className="group-form" onSubmit={submit}>
         <TextField
           label="Название группы"
@@ -71,7 +67,7 @@ export function GroupForm({ openBook, group }: Props) {
             }
           />
         )}
-        <FormButtons busy={busy} disabled={waitsForFresh} onCancel={close}>
+        <FormButtons busy={busy} disabled={waitsForFresh} onCancel={onClose}>
           {edited.submitLabel('Сохранить группу')}
         </FormButtons>
       </form>

@@ -68,12 +68,8 @@ export function FolderAppearanceDialog(props: Props) {
       setMark(editedBadge(fresh.appearance));
     });
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title="Оформление папки" onClose={close}>
+    <Modal title="Оформление папки" busy={busy} onClose={onClose}>
       <form className="folder-form" onSubmit={submit}>
         <p>
           <b>{folderPath}</b>
@@ -86,7 +82,7 @@ export function FolderAppearanceDialog(props: Props) {
             Загрузить сохранённое оформление
           </button>
         )}
-        <FormButtons busy={busy} disabled={!changed} onCancel={close}>
+        <FormButtons busy={busy} disabled={!changed} onCancel={onClose}>
           {busy ? 'Сохраняем…' : 'Сохранить'}
         </FormButtons>
       </form>

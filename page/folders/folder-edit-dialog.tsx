@@ -49,12 +49,8 @@ function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
     if (ready) void run(() => onSave(edit.kind === 'move' ? (chosen?.path ?? '') : typed));
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={title} onClose={close}>
+    <Modal title={title} busy={busy} onClose={onClose}>
       <form className="folder-form" onSubmit={submit}>
         {accountEmail && <p className="note">{accountEmail}</p>}
         {edit.kind === 'create' && edit.parent && <p>Родительская папка «{edit.parent.path}»</p>}
@@ -99,7 +95,7 @@ function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
           />
         )}
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons busy={busy} disabled={!ready} destructive={edit.kind === 'delete'} onCancel={close}>
+        <FormButtons busy={busy} disabled={!ready} destructive={edit.kind === 'delete'} onCancel={onClose}>
           {busy ? 'Выполняем…' : action}
         </FormButtons>
       </form>

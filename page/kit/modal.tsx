@@ -12,6 +12,8 @@ type Props = {
   title: string;
   children: ReactNode;
   onClose: () => void;
+  /** It can't be closed before its work is done. */
+  busy?: boolean;
   wide?: boolean;
   /** Keeps one height: for lists and for anything with tabs. */
   tall?: boolean;
@@ -30,10 +32,14 @@ const openDialogs: HTMLElement[] = [];
 
 /** The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. */
 export function Modal(props: Props) {
-  const { title, children, onClose, wide, tall, inPlace, tools, footer } = props;
+  const { title, children, onClose, busy, wide, tall, inPlace, tools, footer } = props;
   const dialog = useRef<HTMLDivElement>(null);
   const titleId = useId();
-  const close = useEffectEvent(onClose);
+  const closeByKey = useEffectEvent(close);
+
+  function close() {
+    if (!busy) onClose();
+  }
 
   useEffect(() => {
     const element = dialog.current;
@@ -50,7 +56,7 @@ export function Modal(props: Props) {
       if (!element || openDialogs.at(-1) !== element || event.defaultPrevented || event.isComposing) return;
       if (event.key === 'Escape') {
         event.preventDefault();
-        close();
+        closeByKey();
       } else if (event.key === 'Tab') keepFocusInside(element, event);
     }
     document.addEventListener('keydown', onKeyDown);
@@ -77,7 +83,7 @@ export function Modal(props: Props) {
         if (event.target !== event.currentTarget) return;
         // The focus stays where it is.
         event.preventDefault();
-        onClose();
+        close();
       }}
     >
       <div
@@ -89,7 +95,7 @@ export function Modal(props: Props) {
       >
         <div className="modal-header">
           <h2 id={titleId}>{title}</h2>
-          <IconButton label="Закрыть" className="modal-close" onClick={onClose}>
+          <IconButton label="Закрыть" className="modal-close" onClick={close}>
             <X />
           </IconButton>
         </div>

@@ -58,14 +58,11 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
     });
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
     <Modal
       title={messages.length === 1 ? 'Переместить письмо' : 'Переместить выбранные письма'}
-      onClose={close}
+      busy={busy}
+      onClose={onClose}
     >
       <form onSubmit={submit}>
         {isLoading && <p className="note">Загружаем папки…</p>}
@@ -106,7 +103,7 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
           </button>
         )}
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons busy={busy} disabled={isLoading || leaving === 0} onCancel={close}>
+        <FormButtons busy={busy} disabled={isLoading || leaving === 0} onCancel={onClose}>
           {submitLabel(busy, leaving, messages.length)}
         </FormButtons>
       </form>

@@ -44,12 +44,8 @@ export default function NotificationSettingsDialog(props: DialogProps<'notificat
     });
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={TITLE} onClose={close}>
+    <Modal title={TITLE} busy={busy} onClose={onClose}>
       <form className="notification-settings" onSubmit={submit}>
         {!preferences && !failure && <ProgressLine>Загружаем настройки…</ProgressLine>}
         {preferences && (
@@ -121,7 +117,7 @@ export default function NotificationSettingsDialog(props: DialogProps<'notificat
             Повторить
           </button>
         )}
-        <FormButtons busy={busy} disabled={!preferences || isWholeDay} onCancel={close}>
+        <FormButtons busy={busy} disabled={!preferences || isWholeDay} onCancel={onClose}>
           {busy ? 'Сохраняем…' : 'Сохранить'}
         </FormButtons>
       </form>

@@ -44,15 +44,12 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
     });
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
     <Modal
       title={initialDueAt ? 'Перенести напоминание' : 'Напомнить позже'}
       inPlace={initialDueAt !== undefined}
-      onClose={close}
+      busy={busy}
+      onClose={onClose}
     >
       <form onSubmit={submit}>
         <p className="reminder-subject" title={subject || undefined}>
@@ -97,7 +94,7 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
           </div>
         </div>
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons busy={busy} onCancel={close}>
+        <FormButtons busy={busy} onCancel={onClose}>
           {busy ? 'Сохраняем…' : 'Сохранить напоминание'}
         </FormButtons>
       </form>

@@ -57,17 +57,14 @@ function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
     { title: 'Запланировано', due: false, entries: shown.filter((reminder) => !isDue(reminder)) },
   ];
 
-  function close() {
-    if (!isBusy) onClose();
-  }
-
   return (
     <>
       <Modal
         title="Напоминания"
         wide
         tall
-        onClose={close}
+        busy={isBusy}
+        onClose={onClose}
         footer={
           <>
             <div className="start">
@@ -76,7 +73,7 @@ function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
                 Обновить
               </button>
             </div>
-            <button type="button" className="button" disabled={isBusy} onClick={close}>
+            <button type="button" className="button" disabled={isBusy} onClick={onClose}>
               Готово
             </button>
           </>

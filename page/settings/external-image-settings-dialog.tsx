@@ -64,12 +64,8 @@ export default function ExternalImageSettingsDialog(props: DialogProps<'external
     });
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title="Внешние изображения" inPlace onClose={close}>
+    <Modal title="Внешние изображения" inPlace busy={busy} onClose={onClose}>
       <form onSubmit={submit}>
         <p className="note">{account?.email}</p>
         <p>При загрузке картинок отправитель может узнать, что письмо открыли.</p>
@@ -114,7 +110,7 @@ export default function ExternalImageSettingsDialog(props: DialogProps<'external
             {form ? 'Загрузить сохранённую версию' : 'Повторить'}
           </button>
         )}
-        <FormButtons busy={busy} disabled={!form || loading} onCancel={close}>
+        <FormButtons busy={busy} disabled={!form || loading} onCancel={onClose}>
           {busy && <LoaderCircle className="spin" />}
           Сохранить
         </FormButtons>

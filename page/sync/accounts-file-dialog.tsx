@@ -42,12 +42,8 @@ export function AccountsFileDialog({ mode, onPreview, onClose }: Props) {
     setPhrase('');
   }
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title={exports ? 'Экспорт файла' : 'Импорт файла'} inPlace onClose={close}>
+    <Modal title={exports ? 'Экспорт файла' : 'Импорт файла'} inPlace busy={busy} onClose={onClose}>
       <form onSubmit={submit}>
         <p>
           {exports
@@ -62,7 +58,7 @@ export function AccountsFileDialog({ mode, onPreview, onClose }: Props) {
           onChange={setPhrase}
         />
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons busy={busy} disabled={!ready} cancel="Назад" onCancel={close}>
+        <FormButtons busy={busy} disabled={!ready} cancel="Назад" onCancel={onClose}>
           {busy && <LoaderCircle className="spin" />}
           {exports ? 'Сохранить файл' : 'Выбрать файл'}
         </FormButtons>

@@ -47,12 +47,8 @@ export default function SenderNameDialog({ workspace, request, onClose }: Dialog
     setSaving(false);
   }
 
-  function close() {
-    if (!saving) onClose();
-  }
-
   return (
-    <Modal title="Имя отправителя" inPlace onClose={close}>
+    <Modal title="Имя отправителя" inPlace busy={saving} onClose={onClose}>
       <form onSubmit={submit}>
         <p>
           Это имя увидят получатели писем с адреса <b>{email}</b>.
@@ -79,7 +75,7 @@ export default function SenderNameDialog({ workspace, request, onClose }: Dialog
             </button>
           </>
         )}
-        <FormButtons busy={saving} disabled={busy || !ready} onCancel={close}>
+        <FormButtons busy={saving} disabled={busy || !ready} onCancel={onClose}>
           {saving ? 'Сохраняем…' : 'Сохранить'}
         </FormButtons>
       </form>

@@ -17,19 +17,15 @@ export default function SettingsConflictDialog({ workspace, onClose }: DialogPro
       onClose();
     });
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   return (
-    <Modal title="Синхронизация настроек почты" onClose={close}>
+    <Modal title="Синхронизация настроек почты" busy={busy} onClose={onClose}>
       <p>
         Выберите, какие настройки применить там, где варианты различаются. Остальные изменения объединятся.
       </p>
       {failure && <InlineError>{failure}</InlineError>}
       <div className="modal-actions">
         <div className="start">
-          <button type="button" className="button" disabled={busy} onClick={close}>
+          <button type="button" className="button" disabled={busy} onClick={onClose}>
             Отмена
           </button>
         </div>

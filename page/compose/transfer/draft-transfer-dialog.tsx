@@ -48,10 +48,6 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
       .then(setRecovery, (error: unknown) => setFailure(errorMessage(error)));
   }, [setFailure]);
 
-  function close() {
-    if (!busy) onClose();
-  }
-
   const form: TransferForm = {
     busy,
     status: (
@@ -73,7 +69,7 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
   };
 
   return (
-    <Modal title="Перенос черновиков" wide onClose={close}>
+    <Modal title="Перенос черновиков" wide busy={busy} onClose={onClose}>
       <ChoiceGroup
         label="Направление переноса"
         choices={MODES.filter((choice) => choice.value !== 'recovery' || recovery.length > 0)}

@@ -49,16 +49,13 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
     return () => importing.close();
   }, [importing]);
 
-  function close() {
-    if (!operation) onClose();
-  }
-
   return (
     <Modal
       title="Импорт контактов"
       tall={found !== undefined}
       inPlace
-      onClose={close}
+      busy={operation !== undefined}
+      onClose={onClose}
       tools={
         <>
           <Sources state={state} importing={importing} isBusy={isBusy} />
@@ -103,7 +100,7 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
             type="button"
             className="button"
             disabled={operation !== undefined}
-            onClick={waitingFor ? () => importing.stopProviderImport() : close}
+            onClick={waitingFor ? () => importing.stopProviderImport() : onClose}
           >
             {waitingFor ? 'Отменить подключение' : 'Отмена'}
           </button>
