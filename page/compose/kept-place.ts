@@ -3,19 +3,10 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 const CONTROLS = ':is(button, input, select, textarea, a[href]):not(:disabled)';
 const controlsOf = (part: Element | null) => [...(part?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])];
 
-/** For a panel that takes the place of the letter: whoever opened it goes on with the keys there. */
-export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {
-  const panel = useRef<Panel>(null);
-  useLayoutEffect(() => {
-    controlsOf(panel.current)[0]?.focus({ preventScroll: true });
-    panel.current?.scrollIntoView();
-  }, []);
-  return panel;
-}
-
 /**
- * Gives the focus back after a busy time. When its control is gone or disabled, the next one of its list gets it, or else
- * the one before it: what follows the last list is the button that sends, and a second Enter must not reach that.
+ * Gives the focus back after a busy time of the composer. In other dialogs the keyboard goes on with what follows a control
+ * that is gone. Here that may take away the file that was just attached, or send the letter, and a second Enter must do
+ * neither: the next control of the same list gets the focus, or else the nearest before it.
  */
 export function useKeptPlace(part: RefObject<HTMLElement | null>, busy: boolean): void {
   const place = useRef<{ control: HTMLElement; before: HTMLElement[]; after: HTMLElement[] }>(null);

@@ -11,7 +11,7 @@ import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useSingleAction } from '../../kit/single-action.ts';
 import { groupChain } from '../../model/account-groups.ts';
-import { useFocusInside } from '../kept-place.ts';
+import { useFocusInside } from '../focus-inside.ts';
 import { SignatureSelect, TemplateOptions } from './signature-select.tsx';
 import {
   inheritedTemplateId,
