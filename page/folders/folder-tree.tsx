@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type DragEventHandler, type FocusEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type DragEventHandler, useMemo, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { useCollapsedBranches } from '../kit/collapsed-branches.ts';
@@ -72,7 +72,6 @@ export function FolderTree(props: FolderTreeProps) {
     onStart: () => setMenu(undefined),
   });
   const { dragged, moving, failure, setFailure } = drag;
-  const focusKeeping = useFocusKeptIn<HTMLUListElement>(tree);
 
   function chooseMove(node: FolderNode) {
     const destinations = moveDestinations(node, tree.nodes);
@@ -120,7 +119,7 @@ export function FolderTree(props: FolderTreeProps) {
         </p>
       )}
       {failure && <InlineError>{failure}</InlineError>}
-      <ul {...focusKeeping}>
+      <ul>
         {tree.roots.map((node) => (
           <FolderTreeItem key={node.path} node={node} depth={0} tree={navigation} inherited={{}} />
         ))}
@@ -128,21 +127,4 @@ export function FolderTree(props: FolderTreeProps) {
       {menu && <ContextMenu {...menu} onDismiss={() => setMenu(undefined)} />}
     </section>
   );
-}
-
-/** A folder that was renamed, moved or deleted takes the focus with it; the open folder gets it then. */
-function useFocusKeptIn<Element extends HTMLElement>(tree: object) {
-  const list = useRef<Element>(null);
-  const focused = useRef<EventTarget>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tree may lack the focused folder
-  useEffect(() => {
-    const gone = focused.current instanceof Node && !focused.current.isConnected;
-    if (gone && document.activeElement === document.body) {
-      list.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
-    }
-  }, [tree]);
-  const onFocus = (event: FocusEvent) => {
-    focused.current = event.target;
-  };
-  return { ref: list, onFocus };
 }
