@@ -11,7 +11,7 @@ import {
 } from 'lucide-react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { DEFAULT_FOLDERS, type StandardFolderId } from '../model/standard-folders.ts';
+import { type StandardFolderId, standardFolderAt } from '../model/standard-folders.ts';
 
 export const STANDARD_FOLDER_ICONS: Record<StandardFolderId, LucideIcon> = {
   INBOX: Inbox,
@@ -34,14 +34,7 @@ export function FolderIcon({ folder, mark }: Props) {
       </span>
     );
   }
-  const Icon = roleIcon(folder) ?? Folder;
+  const standard = folder && standardFolderAt(folder.path, folder.specialUse);
+  const Icon = standard ? STANDARD_FOLDER_ICONS[standard.id] : Folder;
   return <Icon style={mark.color ? { color: mark.color } : undefined} aria-hidden="true" />;
-}
-
-function roleIcon(folder: MailFolder | undefined) {
-  if (!folder) return undefined;
-  const role = (folder.specialUse?.replace(/^\\/, '') ?? folder.path).toLowerCase();
-  const id = role === 'all' ? 'archive' : role;
-  const standard = DEFAULT_FOLDERS.find((candidate) => candidate.id.toLowerCase() === id);
-  return standard && STANDARD_FOLDER_ICONS[standard.id];
 }

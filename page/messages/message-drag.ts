@@ -10,8 +10,8 @@ import {
   DEFAULT_FOLDERS,
   type RealStandardFolderId,
   resolveDefaultFolders,
-  STANDARD_FOLDER_SPECIAL_USE,
   sameFolderPath,
+  standardFolderAt,
   takesNoLetters,
 } from '../model/standard-folders.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
@@ -55,9 +55,11 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
     if (accountId && dragged.messages.some((message) => message.accountId !== accountId)) return [];
     const accountOf = (id: string) => view().accounts.find((account) => account.id === id);
     if (dragged.messages.some((message) => takesNoLetters(accountOf(message.accountId), folder))) return [];
-    return dragged.messages.filter(
-      (message) => !sameFolderPath(message.folder, folder) && !(!accountId && isThere(message, folder)),
-    );
+    // A standard folder has another path at many servers.
+    const isThere = (message: MessageSummary) =>
+      sameFolderPath(message.folder, folder) ||
+      (!accountId && standardFolderAt(message.folder, message.folderRole)?.id === folder);
+    return dragged.messages.filter((message) => !isThere(message));
   }
 
   /** What makes a folder take dragged messages. Without an account it is a standard folder of every one. */
@@ -128,12 +130,4 @@ function dragImage(count: number): HTMLElement {
   // The browser takes its picture when the drag begins.
   setTimeout(() => mark.remove());
   return mark;
-}
-
-/** Whether the message lies in this standard folder under the name its server gives it. */
-function isThere({ folderRole }: MessageSummary, folder: string): boolean {
-  const role = STANDARD_FOLDER_SPECIAL_USE[folder as RealStandardFolderId];
-  return (
-    folderRole !== undefined && (folderRole === role || (folder === 'Archive' && folderRole === '\\All'))
-  );
 }

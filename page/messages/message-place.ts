@@ -2,7 +2,12 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { foldersOf, selectedAccountFolders } from '../model/known-folders.ts';
 import { messageKey } from '../model/message-keys.ts';
-import { isInStandardFolder, resolveDefaultFolders } from '../model/standard-folders.ts';
+import {
+  isInStandardFolder,
+  resolveDefaultFolders,
+  type StandardFolderId,
+  standardFolderOf,
+} from '../model/standard-folders.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
@@ -27,12 +32,7 @@ export function junkTest(state: WorkspaceState, view: WorkspaceView): (message: 
 export function openMessagePlace(message: MessageSummary, state: WorkspaceState, view: WorkspaceView) {
   const standardView =
     !state.exactFolder && !view.spansFolders && !view.starredView && isListed(message, view);
-  const folder = (standardView ? state.folder : message.folder).toLowerCase();
-  const role =
-    message.folderRole ?? foldersOf(message, state).find(({ path }) => path === message.folder)?.specialUse;
-  return {
-    archive: folder === 'archive' || role === '\\Archive' || role === '\\All',
-    trash: folder === 'trash' || role === '\\Trash',
-    junk: junkTest(state, view)(message),
-  };
+  const own = standardFolderOf(message, foldersOf(message, state))?.id;
+  const isIn = (id: StandardFolderId) => own === id || (standardView && state.folder === id);
+  return { archive: isIn('Archive'), trash: isIn('Trash'), junk: junkTest(state, view)(message) };
 }

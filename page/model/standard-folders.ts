@@ -17,7 +17,7 @@ export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
 ];
 
 /** The mark by which a server names its standard folders; the inbox is known by its path. */
-export const STANDARD_FOLDER_SPECIAL_USE = {
+const STANDARD_FOLDER_SPECIAL_USE = {
   INBOX: undefined,
   Sent: '\\Sent',
   Archive: '\\Archive',
@@ -43,15 +43,21 @@ export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealS
   return resolved;
 }
 
+const BY_NAME = new Map(DEFAULT_FOLDERS.map((folder) => [folder.id.toLowerCase(), folder]));
+
+/** The standard folder that a server's folder is: by its mark, or by its path where it has none. */
+export function standardFolderAt(path: string, specialUse?: string | null): StandardFolder | undefined {
+  // Where one folder holds all mail, that is the archive.
+  const name = specialUse === '\\All' ? 'Archive' : specialUse?.replace(/^\\/, '');
+  return BY_NAME.get((name || path).toLowerCase());
+}
+
 /** The standard folder a message lies in, if it is in one. */
 export function standardFolderOf(
-  message: MessageSummary,
+  { folder, folderRole }: MessageSummary,
   folders: readonly MailFolder[],
 ): StandardFolder | undefined {
-  const role = message.folderRole ?? folders.find(({ path }) => path === message.folder)?.specialUse;
-  const name = role ? role.replace(/^\\/, '') : message.folder;
-  const id = (role && name === 'All' ? 'Archive' : name).toLowerCase();
-  return DEFAULT_FOLDERS.find((folder) => folder.id.toLowerCase() === id);
+  return standardFolderAt(folder, folderRole ?? folders.find(({ path }) => path === folder)?.specialUse);
 }
 
 export function folderLabelOf(message: MessageSummary, folders: readonly MailFolder[]): string {
@@ -63,9 +69,12 @@ export function folderLabelOf(message: MessageSummary, folders: readonly MailFol
   );
 }
 
-export function isInStandardFolder(message: MessageSummary, name: 'Archive' | 'Trash' | 'Junk'): boolean {
-  if (!message.folderRole) return message.folder.toLowerCase() === name.toLowerCase();
-  return message.folderRole === `\\${name}` || (name === 'Archive' && message.folderRole === '\\All');
+/** As far as the message itself tells. */
+export function isInStandardFolder(
+  { folder, folderRole }: MessageSummary,
+  id: 'Archive' | 'Trash' | 'Junk',
+): boolean {
+  return standardFolderAt(folder, folderRole)?.id === id;
 }
 
 /** Gmail alone says what was sent and what is a draft: it refuses every letter that is moved there. */
