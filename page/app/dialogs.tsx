@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
-import { FailureGuard, onDemand } from '../kit/on-demand.tsx';
+import { FailureGuard } from '../kit/failure-guard.tsx';
+import { onDemand } from '../kit/on-demand.tsx';
 import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
 import type { DialogKey, DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { FailureGuard, onDemand } from './on-demand.tsx';
+import { FailureGuard } from './failure-guard.tsx';
+import { onDemand } from './on-demand.tsx';
 
 test('a dialog whose file is missing leaves the rest of the window alone, and opens once the file is back', async () => {
   const load = vi
