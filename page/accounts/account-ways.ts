@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import type { CloudProvider } from './help-note.tsx';
+import type { CloudProvider } from './cloud-provider.ts';
 import {
   accountManagedServers,
   browserSignInProvider,

@@ -11,6 +11,7 @@ import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
+import { connectMailbox } from './connect-call.ts';
 import {
   type ConnectForm,
   type Connection,
@@ -94,10 +95,7 @@ export function AddAccountDialog(props: Props) {
     if (matched !== form) return choose(matched);
     void run(async () => {
       setStarted(connection);
-      const { operation, input } = connectCall(form, connection);
-      // The operation and its input belong together; the type of a lookup by name can't say so.
-      const connect = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;
-      await connect(input);
+      await connectMailbox(connectCall(form, connection));
       change({ password: '' });
       await onAdded();
     });

@@ -14,11 +14,12 @@ import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { IdentityFields } from './account-identity.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import { type CloudProvider, cloudProviderLabel } from './cloud-provider.ts';
 import { connectionForm, type ReconnectFields, reconnectCall } from './cloud-reconnect.ts';
 import { ReconnectForm } from './cloud-reconnect-form.tsx';
+import { connectMailbox } from './connect-call.ts';
 import { CLOUD_STATUS_LABELS } from './connection-status.ts';
 import { useEditedAppearance } from './edited-appearance.ts';
-import { type CloudProvider, cloudProviderLabel } from './help-note.tsx';
 import { accountManagedServers } from './provider-presets.ts';
 
 type Props = AccountDialogProps & {
@@ -67,10 +68,7 @@ export function CloudMailboxDialog(props: Props) {
   function connect() {
     if (form.needsPassword && fields.password === '') return;
     start('connect', async () => {
-      const { operation, input } = reconnectCall(account, provider, fields, form);
-      // The operation and its input belong together; the type of a lookup by name can't say so.
-      const call = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;
-      await call(input);
+      await connectMailbox(reconnectCall(account, provider, fields, form));
       setFields({ ...fields, password: '' });
       return 'Ящик подключён на всех устройствах';
     });

@@ -1,7 +1,8 @@
 import { focusField } from '../kit/kept-focus.ts';
 import { TextField } from '../kit/text-field.tsx';
+import type { CloudProvider } from './cloud-provider.ts';
 import type { ConnectionForm, ReconnectFields } from './cloud-reconnect.ts';
-import { CloudMailboxNote, type CloudProvider } from './help-note.tsx';
+import { CloudMailboxNote } from './help-note.tsx';
 import { ImapLoginOptions, ManagedServerFields, ServerModeToggle } from './server-fields.tsx';
 
 type Props = {

@@ -1,7 +1,7 @@
 import type { PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
-import type { CloudProvider } from './help-note.tsx';
+import type { CloudProvider } from './cloud-provider.ts';
+import type { ConnectCall } from './connect-call.ts';
 import { cleanLoginOptions, findProviderPreset, type LoginOptions } from './provider-presets.ts';
 
 /** What is typed to hand a stored mailbox over to the sync service. */
@@ -69,16 +69,12 @@ function areSavedServers({ imap, smtp }: PublicMailAccount, typed: PersonalImapS
   );
 }
 
-type ReconnectCall =
-  | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }
-  | { operation: 'connectManagedImapMailbox'; input: ConnectManagedImapInput };
-
 export function reconnectCall(
   account: PublicMailAccount,
   provider: CloudProvider,
   { password, servers, login }: ReconnectFields,
   { mailbox, sendsServers }: ConnectionForm,
-): ReconnectCall {
+): ConnectCall {
   const { id: accountId, cloudConnection } = account;
   if (provider !== 'custom') {
     const isNewOutlook = provider === 'outlook' && !cloudConnection;

@@ -1,7 +1,8 @@
 import { type FocusEvent, type RefObject, useEffect } from 'react';
 import { TextField } from '../kit/text-field.tsx';
+import type { CloudProvider } from './cloud-provider.ts';
 import { type ConnectForm, type Connection, withOwnProvider } from './connection.ts';
-import { CloudMailboxNote, type CloudProvider, HelpNote } from './help-note.tsx';
+import { CloudMailboxNote, HelpNote } from './help-note.tsx';
 import { MicrosoftAccountTypeSelect, MicrosoftAppFields } from './microsoft-fields.tsx';
 import {
   ImapLoginOptions,

@@ -4,9 +4,9 @@ import type {
   MicrosoftConfiguration,
   PersonalImapServers,
 } from '../../shared/accounts/account.ts';
-import type { AddAccountInput, ConnectMicrosoftInput } from '../../shared/accounts/operations.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
+import type { ConnectCall } from './connect-call.ts';
 import {
   browserSignInProvider,
   cleanLoginOptions,
@@ -123,14 +123,6 @@ export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilit
     preset: signIn ? undefined : findProviderPreset(provider),
   };
 }
-
-/** The bridge operation that connects the mailbox, with its input. */
-type ConnectCall =
-  | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }
-  | { operation: 'connectManagedImapMailbox'; input: ConnectManagedImapInput }
-  | { operation: 'connectMicrosoft'; input: ConnectMicrosoftInput }
-  | { operation: 'accountConnectMailOAuth'; input: BrowserSignInProvider }
-  | { operation: 'addAccount'; input: AddAccountInput };
 
 export function connectCall(form: ConnectForm, connection: Connection): ConnectCall {
   const { provider, password } = form;

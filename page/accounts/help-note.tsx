@@ -1,6 +1,7 @@
 import { Info } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
+import { type CloudProvider, cloudProviderLabel } from './cloud-provider.ts';
 
 /** Advice beside the fields it is about. */
 export function HelpNote({ title, children }: { title: string; children: ReactNode }) {
@@ -13,23 +14,6 @@ export function HelpNote({ title, children }: { title: string; children: ReactNo
       </div>
     </div>
   );
-}
-
-export type CloudProvider = 'outlook' | 'gmail' | 'yandex' | 'custom';
-
-const PROVIDER_LABELS: Readonly<Record<CloudProvider, string>> = {
-  outlook: 'Outlook.com',
-  gmail: 'Gmail',
-  yandex: 'Яндекс Почта',
-  custom: 'Почта IMAP',
-};
-
-/** The name of a kind of mailbox that is connected on all devices. */
-export function cloudProviderLabel(
-  provider: CloudProvider,
-  mailbox?: MicrosoftConfiguration['mailbox'],
-): string {
-  return provider === 'outlook' && mailbox === 'work' ? 'Microsoft 365' : PROVIDER_LABELS[provider];
 }
 
 type CloudNoteProps = {

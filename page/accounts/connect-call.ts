@@ -1,0 +1,18 @@
+import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
+import type { AddAccountInput, ConnectMicrosoftInput } from '../../shared/accounts/operations.ts';
+import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+
+/** The bridge operation that connects a mailbox, with its input. */
+export type ConnectCall =
+  | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }
+  | { operation: 'connectManagedImapMailbox'; input: ConnectManagedImapInput }
+  | { operation: 'connectMicrosoft'; input: ConnectMicrosoftInput }
+  | { operation: 'accountConnectMailOAuth'; input: BrowserSignInProvider }
+  | { operation: 'addAccount'; input: AddAccountInput };
+
+export async function connectMailbox({ operation, input }: ConnectCall): Promise<void> {
+  // The operation and its input belong together; the type of a lookup by name can't say so.
+  const connect = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;
+  await connect(input);
+}
