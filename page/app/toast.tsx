@@ -1,12 +1,12 @@
 import { CircleCheck, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { isCollecting } from '../model/selection.ts';
+import { areMessagesBusy } from '../model/selection.ts';
 import { offersUndo } from '../workspace/toasts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 export function Toast() {
   const { workspace, state } = useWorkspace();
-  const { toast, busy, selection } = state;
+  const { toast } = state;
   return (
     <div role="status" className="toast-place">
       {toast && (
@@ -18,7 +18,7 @@ export function Toast() {
             <button
               type="button"
               className="link-button"
-              disabled={busy || isCollecting(selection)}
+              disabled={areMessagesBusy(state)}
               onClick={workspace.messages.undoLastBulkAction}
             >
               Отменить

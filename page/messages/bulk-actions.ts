@@ -4,7 +4,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { messageRef } from '../model/message-keys.ts';
 import { proposeRuleFromMessages } from '../model/rule-proposal.ts';
-import { isCollecting } from '../model/selection.ts';
+import { areMessagesBusy } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { junkTest } from './message-place.ts';
@@ -35,10 +35,7 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       ...(destructive && { destructive }),
     };
   });
-  if (!state.demo) actions.push(ruleAction(workspace, selected));
-  if (!state.demo) {
-    actions.push(backupAction(workspace, selected));
-  }
+  if (!state.demo) actions.push(ruleAction(workspace, selected), backupAction(workspace, selected));
   return actions;
 }
 
@@ -59,14 +56,13 @@ function ruleAction(workspace: Workspace, selected: readonly MessageSummary[]): 
 }
 
 function backupAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {
-  const { busy, selection } = workspace.get();
   const tooMany = selected.length > MAIL_BACKUP_MAX;
   return {
     id: 'backup',
     label: 'Экспортировать выбранные письма…',
     detail: tooMany ? `Выберите до ${MAIL_BACKUP_MAX} писем на один файл` : undefined,
     icon: Download,
-    disabled: busy || isCollecting(selection) || tooMany || selected.length === 0,
+    disabled: areMessagesBusy(workspace.get()) || tooMany || selected.length === 0,
     run: () => workspace.openModal('mailBackup', { messages: selected.map(messageRef) }),
   };
 }

@@ -4,7 +4,7 @@ import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts'
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { applyDemoBatch } from '../model/demo-mailbox.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
-import { isCollecting } from '../model/selection.ts';
+import { areMessagesBusy } from '../model/selection.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf, dropRetained } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
@@ -34,7 +34,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     id: BulkActionId,
     destinations: Destinations | (() => Promise<Destinations>) = {},
   ): Promise<void> {
-    if (messages.length === 0 || get().busy || isCollecting(get().selection)) return;
+    if (messages.length === 0 || areMessagesBusy(get())) return;
     set({ busy: true, errorText: '' });
     try {
       const paths = typeof destinations === 'function' ? await destinations() : destinations;
@@ -97,8 +97,8 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
   }
 
   async function undoLastBulkAction(): Promise<void> {
-    const { undo, demo, busy, selection: selecting } = get();
-    if (!undo || undo.demo !== demo || busy || isCollecting(selecting)) return;
+    const { undo, demo } = get();
+    if (!undo || undo.demo !== demo || areMessagesBusy(get())) return;
     set({ busy: true, errorText: '' });
     try {
       const results = await runActions(undo.actions);

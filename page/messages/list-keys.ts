@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isCommand, isIn, isLetter, KEY_OWNERS, take } from '../kit/key-events.ts';
-import { isCollecting, isSelecting } from '../model/selection.ts';
+import { areMessagesBusy, isSelecting } from '../model/selection.ts';
 import { isInStandardFolder } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { rowPositions } from './reading-sequence.ts';
@@ -32,9 +32,9 @@ function messageAt({ view }: Workspace, element: EventTarget | null): MessageSum
 }
 
 function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
-  const { selection, busy } = workspace.get();
+  const { selection } = workspace.get();
   const { modalOpen, listInteractive, messages, signature } = workspace.view();
-  if (modalOpen || !listInteractive || busy || isCollecting(selection)) return false;
+  if (modalOpen || !listInteractive || areMessagesBusy(workspace.get())) return false;
   if (event.altKey || isIn(event, KEY_OWNERS)) return false;
   if (isCommand(event)) {
     const all = isLetter(event, 'a') && !event.shiftKey && messages.length > 0;

@@ -5,7 +5,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { pluralRu } from '../kit/format.ts';
 import { messageKey } from '../model/message-keys.ts';
-import { isCollecting, selectionKey } from '../model/selection.ts';
+import { areMessagesBusy, selectionKey } from '../model/selection.ts';
 import {
   DEFAULT_FOLDERS,
   type RealStandardFolderId,
@@ -26,8 +26,8 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
   let dragged: { view: string; messages: readonly MessageSummary[] } | undefined;
 
   function startMessageDrag(message: MessageSummary, event: DragEvent): void {
-    const { busy, selection } = get();
-    if (busy || isCollecting(selection) || view().modalOpen || !view().listInteractive) {
+    const { selection } = get();
+    if (areMessagesBusy(get()) || view().modalOpen || !view().listInteractive) {
       event.preventDefault();
       return;
     }
@@ -49,8 +49,7 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
   /** The dragged messages that a target would take. */
   function droppable(event: DragEvent, folder: string, accountId: string | undefined): MessageSummary[] {
     const { signature, modalOpen } = view();
-    const { busy, selection } = get();
-    if (!dragged || dragged.view !== signature || busy || isCollecting(selection) || modalOpen) return [];
+    if (!dragged || dragged.view !== signature || areMessagesBusy(get()) || modalOpen) return [];
     if (!event.dataTransfer.types.includes(MESSAGES_DRAG_TYPE)) return [];
     if (accountId && dragged.messages.some((message) => message.accountId !== accountId)) return [];
     const accountOf = (id: string) => view().accounts.find((account) => account.id === id);

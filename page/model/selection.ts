@@ -1,4 +1,5 @@
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
 
 /** Every message of one sender, found by walking all pages; `messages` is absent while the walk runs. */
@@ -36,6 +37,11 @@ export function isSelecting(selection: MessageSelection | undefined, view: strin
 /** Whether the messages of a sender are still being looked for. */
 export function isCollecting(selection: MessageSelection | undefined): boolean {
   return selection?.sender !== undefined && selection.sender.messages === undefined;
+}
+
+/** Whether nothing else can be done to messages now: an action runs, or those that it is for are still looked for. */
+export function areMessagesBusy({ busy, selection }: Pick<WorkspaceState, 'busy' | 'selection'>): boolean {
+  return busy || isCollecting(selection);
 }
 
 /** Message key to place, in the order in which the list shows its rows. */

@@ -17,14 +17,14 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { openMessagePlace } from '../messages/message-place.ts';
 import { readingPosition } from '../messages/reading-sequence.ts';
 import { messageKey } from '../model/message-keys.ts';
-import { isCollecting } from '../model/selection.ts';
+import { areMessagesBusy } from '../model/selection.ts';
 import { reminderFor } from '../reminders/remind-later.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const { workspace, state, view } = useWorkspace();
-  const busy = state.busy || isCollecting(state.selection);
+  const busy = areMessagesBusy(state);
   const place = openMessagePlace(message, state, view);
   const key = messageKey(message);
   const reminder = workspace.hasModal('mailReminder') && reminderFor(message, state, view);

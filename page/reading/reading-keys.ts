@@ -1,7 +1,7 @@
 import { isCommand, isIn, KEY_OWNERS, take } from '../kit/key-events.ts';
 import { readingPosition } from '../messages/reading-sequence.ts';
 import { selectedMessages } from '../messages/selection-actions.ts';
-import { isCollecting } from '../model/selection.ts';
+import { areMessagesBusy } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
 /** Where the arrow keys already have a meaning. */
@@ -22,9 +22,9 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
 
 /** Selects everything by the sender of the one selected message, else of the open one. */
 function senderSelection(workspace: Workspace): (() => void) | undefined {
-  const { selection, openMessage, busy } = workspace.get();
+  const { openMessage } = workspace.get();
   const { listInteractive, accountsInView } = workspace.view();
-  if (!listInteractive || busy || isCollecting(selection)) return undefined;
+  if (!listInteractive || areMessagesBusy(workspace.get())) return undefined;
   const selected = selectedMessages(workspace);
   const message = selected.length === 1 ? selected[0] : openMessage;
   if (!message?.from.address || !accountsInView.some(({ id }) => id === message.accountId)) return undefined;
