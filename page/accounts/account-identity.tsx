@@ -24,6 +24,7 @@ export function useIdentity(account: PublicMailAccount) {
     fields: { name, setName, mark, setMark },
   };
 }
+
 type Props = {
   name: string;
   setName: (name: string) => void;

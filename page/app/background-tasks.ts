@@ -29,6 +29,7 @@ const TASKS: Task[] = [
   toastEnd,
 ];
 
+/** Runs each task while it has a reason, and anew when that is another one. */
 export function runTasks(workspace: Workspace, ended: AbortSignal): void {
   const running = TASKS.map((task) => ({
     task,
@@ -43,6 +44,7 @@ export function runTasks(workspace: Workspace, ended: AbortSignal): void {
       entry.reason = reason;
       entry.stop = () => {};
       stop();
+      // What ends a task may change the state, and then this has already run once more.
       if (!reason || entry.reason !== reason) continue;
       const run = new AbortController();
       entry.stop = () => run.abort();

@@ -70,22 +70,22 @@ function Block<Item>({ items, isFirst, row }: BlockProps<Item>) {
 
 /** Up and down lead to the same control in the next row, Home and End to the first and the last row. */
 export function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const { key, currentTarget: list } = event;
   const control = event.target as HTMLElement;
   const row = control.closest('li');
-  if (!row?.parentElement) return;
-  const isEnd = event.key === 'End';
-  if (
-    (isEnd || event.key === 'Home') &&
-    !control.matches('input:not([type=checkbox], [type=radio]), textarea')
-  ) {
-    event.preventDefault();
-    focusOutermostRow(event.currentTarget, isEnd);
-  }
-  if (!step) return;
+  if (!row) return;
+  const isTyping = control.matches('input:not([type=checkbox], [type=radio]), textarea');
+  if (key === 'ArrowDown') focusInRow(list, row, control, 1);
+  else if (key === 'ArrowUp') focusInRow(list, row, control, -1);
+  else if ((key === 'Home' || key === 'End') && !isTyping) focusOutermostRow(list, key === 'End');
+  else return;
   event.preventDefault();
-  const columns = getComputedStyle(row.parentElement).gridTemplateColumns.split(' ').length;
-  const rows = [...event.currentTarget.querySelectorAll('li')];
+}
+
+/** Goes on to the same control some rows further, however many of them stand side by side. */
+function focusInRow(list: HTMLElement, row: HTMLLIElement, control: HTMLElement, step: 1 | -1): void {
+  const columns = getComputedStyle(row.parentElement ?? list).gridTemplateColumns.split(' ').length;
+  const rows = [...list.querySelectorAll('li')];
   const next = rows[rows.indexOf(row) + step * columns];
   if (next) controlsOf(next)[controlsOf(row).indexOf(control)]?.focus();
 }

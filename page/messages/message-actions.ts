@@ -16,7 +16,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { ContextMenuAction } from '../kit/context-menu.tsx';
 import { isInStandardFolder } from '../model/standard-folders.ts';
 
-/** What the user can do to messages. `rule` and `backup` open a dialog, the others change the mailbox. */
+/** What the user can do to messages in their mailbox. */
 export type BulkActionId =
   'read' | 'unread' | 'archive' | 'move' | 'spam' | 'notSpam' | 'trash' | 'restore' | 'star' | 'unstar';
 

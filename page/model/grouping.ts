@@ -58,10 +58,8 @@ function buildMessageGroups(
     if (group) group.messages.push(message);
     else groups.set(head.key, { ...head, messages: [message] });
   }
-  const [inbox, others] = [true, false].map((first) =>
-    [...groups.values()].filter((group) => Boolean(group.inbox) === first),
-  );
-  return [...(inbox ?? []), ...(others ?? [])];
+  const inOrder = [...groups.values()];
+  return [...inOrder.filter(({ inbox }) => inbox), ...inOrder.filter(({ inbox }) => !inbox)];
 }
 
 const groupsFor = memoizeLast(

@@ -74,6 +74,12 @@ export class MessageFeed {
     void this.#load('refresh');
   }
 
+  /** The same at the user's request. */
+  refreshForUser(): void {
+    this.#isAskedFor = true;
+    this.refresh();
+  }
+
   /** Asks for one account only, whose mail has changed. */
   refreshAccount(accountId: string): void {
     const accounts = this.#listing?.accountIds;
@@ -90,12 +96,6 @@ export class MessageFeed {
     delete listing.gmailHistory[accountId];
     listing.generation += 1;
     this.refreshAccount(accountId);
-  }
-
-  /** The same at the user's request. */
-  refreshForUser(): void {
-    this.#isAskedFor = true;
-    this.refresh();
   }
 
   loadMore(): Promise<LoadOutcome> {
