@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { createQuestions } from './newest-answer.ts';
 
 /** What a screen asks for once when it opens. An answer that something newer has overtaken is dropped. */
 export type Loaded<Value> = {
@@ -12,29 +13,26 @@ export type Loaded<Value> = {
 export function useLoaded<Value>(load: () => Promise<Value>): Loaded<Value> {
   const [value, setValue] = useState<Value>();
   const [failure, setFailure] = useState<unknown>();
-  const turn = useRef(0);
+  const [questions] = useState(createQuestions);
 
   async function reload() {
-    turn.current += 1;
-    const own = turn.current;
+    const isNewest = questions.ask();
     setFailure(undefined);
     try {
       const answer = await load();
-      if (own === turn.current) setValue(answer);
+      if (isNewest()) setValue(answer);
     } catch (error) {
-      if (own === turn.current) setFailure(error);
+      if (isNewest()) setFailure(error);
     }
   }
   const loadFirst = useEffectEvent(reload);
   useEffect(() => {
     void loadFirst();
-    return () => {
-      turn.current += 1;
-    };
-  }, []);
+    return questions.outdate;
+  }, [questions]);
 
   function set(newer: Value) {
-    turn.current += 1;
+    questions.outdate();
     setFailure(undefined);
     setValue(newer);
   }

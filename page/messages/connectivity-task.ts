@@ -1,4 +1,5 @@
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { createQuestions } from '../kit/newest-answer.ts';
 import type { Task } from '../workspace/task.ts';
 
 const CONNECTIVITY_POLL_MS = 30_000;
@@ -7,11 +8,10 @@ const CONNECTIVITY_POLL_MS = 30_000;
 export const connectivity: Task = {
   reason: ({ get }) => (get().feed.offlineAccounts.length > 0 ? [] : undefined),
   run({ get, set }, signal) {
-    let newest = 0;
+    const questions = createQuestions();
     let timer: ReturnType<typeof setTimeout> | undefined;
     async function check() {
-      newest += 1;
-      const run = newest;
+      const isNewest = questions.ask();
       clearTimeout(timer);
       if (!navigator.onLine) return set({ connectivityProblem: 'network' });
       if (get().connectivityProblem === 'network') set({ connectivityProblem: undefined });
@@ -19,7 +19,7 @@ export const connectivity: Task = {
       const reachable = await requireDesktopBridge()
         .checkSyncConnectivity()
         .catch(() => false);
-      if (signal.aborted || run !== newest) return;
+      if (signal.aborted || !isNewest()) return;
       set({ connectivityProblem: reachable ? undefined : 'server' });
       timer = setTimeout(check, CONNECTIVITY_POLL_MS);
     }

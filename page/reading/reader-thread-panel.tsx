@@ -5,6 +5,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { formatDay } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { createQuestions } from '../kit/newest-answer.ts';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
@@ -29,7 +30,7 @@ type PanelState = {
 
 export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) {
   const [state, setState] = useState<PanelState>();
-  const request = useRef(0);
+  const [questions] = useState(createQuestions);
   const id = useId();
   const key = messageKey(message);
   const isInside = state?.known?.result.messages.some((other) => messageKey(other) === key);
@@ -43,8 +44,7 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) 
   if (!panel && !hasRelatives && !label) return null;
 
   async function toggle() {
-    request.current += 1;
-    const own = request.current;
+    const isNewest = questions.ask();
     const known = panel?.known;
     if (panel?.expanded) return setState({ key, expanded: false, known });
     setState({ key, expanded: true, known, loading: true });
@@ -55,7 +55,7 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) 
     } catch (failure) {
       answer = { error: errorMessage(failure) };
     }
-    if (request.current === own) setState({ key, expanded: true, known, ...answer });
+    if (isNewest()) setState({ key, expanded: true, known, ...answer });
   }
 
   return (

@@ -1,6 +1,7 @@
 import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
 import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { createQuestions } from '../kit/newest-answer.ts';
 import { createStore } from '../kit/store.ts';
 import { reminderErrorText } from './reminder-failure.ts';
 
@@ -31,12 +32,11 @@ export function createReminderList(owners: readonly string[]) {
     actionError: undefined,
     moved: undefined,
   });
-  let generation = 0;
+  const questions = createQuestions();
 
   /** One keeper that fails doesn't hide the reminders of the other. */
   async function load(): Promise<void> {
-    generation += 1;
-    const number = generation;
+    const isNewest = questions.ask();
     store.set({ loadError: '', actionError: undefined });
     const bridge = requireDesktopBridge();
     const answers = await Promise.allSettled(
@@ -44,7 +44,7 @@ export function createReminderList(owners: readonly string[]) {
         (await bridge.listMailReminders({ syncOwner })).map((reminder) => ({ ...reminder, syncOwner })),
       ),
     );
-    if (number !== generation) return;
+    if (!isNewest()) return;
     const failed = answers.find((answer) => answer.status === 'rejected');
     store.set({
       reminders: answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : [])),
@@ -56,7 +56,7 @@ export function createReminderList(owners: readonly string[]) {
   /** A list that is still on its way would bring back what the action changes. */
   async function run(reminder: ListedReminder, action: () => Promise<unknown>): Promise<void> {
     if (store.get().isBusy) return;
-    generation += 1;
+    questions.outdate();
     store.set({ isBusy: true, actionError: undefined });
     try {
       await action();
@@ -82,7 +82,7 @@ export function createReminderList(owners: readonly string[]) {
       const timer = setInterval(() => store.set({ now: Date.now() }), CLOCK_MS);
       return () => {
         clearInterval(timer);
-        generation += 1;
+        questions.outdate();
       };
     },
 
@@ -104,7 +104,7 @@ export function createReminderList(owners: readonly string[]) {
     async move(reminder: ListedReminder, dueAt: string): Promise<void> {
       const { syncOwner, id, revision } = reminder;
       const changed = await requireDesktopBridge().updateMailReminder({ syncOwner, id, revision, dueAt });
-      generation += 1;
+      questions.outdate();
       replace(reminder, [{ ...changed, syncOwner }]);
       store.set({ moved: undefined });
     },

@@ -1,6 +1,7 @@
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { createQuestions } from '../kit/newest-answer.ts';
 import { createStore } from '../kit/store.ts';
 import { orderRulesForDisplay } from './edited-rule.ts';
 
@@ -9,19 +10,18 @@ type State = { rules: MailRule[] | undefined; isBusy: boolean; error: string };
 /** The rules as they are stored. Every change saves the whole list, and shows what came of it. */
 export function createRuleList() {
   const store = createStore<State>({ rules: undefined, isBusy: false, error: '' });
-  let newest = 0;
+  const questions = createQuestions();
 
   /** The answer of an earlier request would bring back an older list. */
   async function show(answer: Promise<MailRule[]>): Promise<boolean> {
-    newest += 1;
-    const number = newest;
+    const isNewest = questions.ask();
     store.set({ error: '' });
     try {
       const rules = orderRulesForDisplay(await answer);
-      if (number === newest) store.set({ rules });
+      if (isNewest()) store.set({ rules });
       return true;
     } catch (error) {
-      if (number === newest) store.set({ error: errorMessage(error, 'Не удалось сохранить правила.') });
+      if (isNewest()) store.set({ error: errorMessage(error, 'Не удалось сохранить правила.') });
       return false;
     }
   }

@@ -3,6 +3,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../../kit/local-date-time.ts';
+import { createQuestions } from '../../kit/newest-answer.ts';
 import { createStore } from '../../kit/store.ts';
 
 const POLL_MS = 5_000;
@@ -28,16 +29,15 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
     loadError: '',
     form: undefined,
   });
-  let newestLoad = 0;
+  const questions = createQuestions();
 
   async function load(): Promise<void> {
-    newestLoad += 1;
-    const number = newestLoad;
+    const isNewest = questions.ask();
     try {
       const rows = await requireDesktopBridge().listScheduledMail();
-      if (number === newestLoad) store.set({ rows, loadError: '' });
+      if (isNewest()) store.set({ rows, loadError: '' });
     } catch (error) {
-      if (number === newestLoad) store.set({ loadError: errorMessage(error) });
+      if (isNewest()) store.set({ loadError: errorMessage(error) });
     }
   }
 
@@ -68,7 +68,7 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
       const timer = setInterval(load, POLL_MS);
       return () => {
         clearInterval(timer);
-        newestLoad += 1;
+        questions.outdate();
       };
     },
 

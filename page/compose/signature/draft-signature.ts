@@ -2,6 +2,7 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import type { MessageSignature, RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
 import { errorMessage } from '../../kit/error-message.ts';
+import { createQuestions } from '../../kit/newest-answer.ts';
 import { createStore } from '../../kit/store.ts';
 import type { ComposeSession } from '../compose-session.ts';
 import {
@@ -22,18 +23,17 @@ const NO_SIGNATURE: MessageSignature = { choice: null, blocks: [] };
 export function createDraftSignature(session: ComposeSession, { load, accounts, groups }: Dependencies) {
   type State = { settings: RevisedSignatureSettings | undefined; error: string };
   const { get, set, subscribe } = createStore<State>({ settings: undefined, error: '' });
-  let lastLoad = 0;
+  const questions = createQuestions();
 
   async function loadSettings(): Promise<void> {
-    lastLoad += 1;
-    const request = lastLoad;
+    const isNewest = questions.ask();
     set({ settings: undefined, error: '' });
     try {
       const settings = await load();
-      if (request === lastLoad) set({ settings });
+      if (isNewest()) set({ settings });
       addDefault();
     } catch (failure) {
-      if (request === lastLoad) set({ error: errorMessage(failure) });
+      if (isNewest()) set({ error: errorMessage(failure) });
     }
   }
 
@@ -80,7 +80,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
     /** Takes over what the settings editor saved. A template from another computer keeps the draft's signature. */
     settingsSaved(settings: RevisedSignatureSettings): void {
       const before = get();
-      lastLoad += 1;
+      questions.outdate();
       set({ settings, error: '' });
       const { accountId, mailSignature } = session.get().draft;
       const choice = mailSignature?.choice;
