@@ -1,4 +1,4 @@
-import { focusField } from '../kit/kept-focus.ts';
+import { focusField } from '../kit/focus.ts';
 import { TextField } from '../kit/text-field.tsx';
 import type { CloudProvider } from './cloud-provider.ts';
 import type { ConnectionForm, ReconnectFields } from './cloud-reconnect.ts';

@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { successorOf } from '../kit/entry-successor.ts';
-import { focusHome, useKeptFocus } from '../kit/kept-focus.ts';
+import { focusHome } from '../kit/focus.ts';
+import { useKeptFocus } from '../kit/kept-focus.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { FIELDS } from '../kit/kept-focus.ts';
+import { FIELDS } from '../kit/focus.ts';
 
 /** For a panel that takes the place of the letter: whoever opened it goes on with the keys there. */
 export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {

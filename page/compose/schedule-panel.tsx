@@ -1,5 +1,5 @@
 import { DateField } from '../kit/date-field.tsx';
-import { focusField } from '../kit/kept-focus.ts';
+import { focusField } from '../kit/focus.ts';
 
 type Props = {
   /** What the date-and-time field holds. */

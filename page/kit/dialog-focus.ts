@@ -1,4 +1,4 @@
-import { FIELDS, firstControl, isFocusLost } from './kept-focus.ts';
+import { FIELDS, firstControl, isFocusLost } from './focus.ts';
 
 const TYPED_INTO = 'textarea, select, input:not([type=checkbox], [type=radio], [type=file])';
 

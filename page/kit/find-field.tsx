@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { focusField } from './kept-focus.ts';
+import { focusField } from './focus.ts';
 
 type Props = {
   label: string;

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useMemo, useRef } from 'react';
+import { FIELDS } from './focus.ts';
 import { inParts } from './in-parts.ts';
-import { FIELDS } from './kept-focus.ts';
 import { useNearness, watchNearness } from './nearness.ts';
 
 /** Even, for lists in two columns. */

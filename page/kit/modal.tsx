@@ -3,8 +3,8 @@ import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { createPortal } from 'react-dom';
 import { focusAgain, keepFocusNear } from './dialog-focus.ts';
 import { successorOf } from './entry-successor.ts';
+import { FIELDS, firstControl, focusHome } from './focus.ts';
 import { IconButton } from './icon-button.tsx';
-import { FIELDS, firstControl, focusHome } from './kept-focus.ts';
 import './modal.css';
 import './second-click.ts';
 

@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { focusHome } from '../kit/kept-focus.ts';
+import { focusHome } from '../kit/focus.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { LANDMARKS } from '../workspace/landmarks.ts';
 

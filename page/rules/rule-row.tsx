@@ -3,9 +3,9 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { EntryRow } from '../kit/entry-row.tsx';
+import { focusField } from '../kit/focus.ts';
 import { formatCount } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
-import { focusField } from '../kit/kept-focus.ts';
 import { RULE_ACTION_LABELS } from './edited-rule.ts';
 
 type Props = {

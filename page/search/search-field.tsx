@@ -1,7 +1,7 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { type ReactNode, useLayoutEffect } from 'react';
+import { focusHome } from '../kit/focus.ts';
 import { IconButton } from '../kit/icon-button.tsx';
-import { focusHome } from '../kit/kept-focus.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import { searchScopeLine, showsWholeInbox } from '../model/list-texts.ts';
 import { defaultSavedSearchName, hasSearchCriteria } from '../model/search-criteria.ts';

@@ -1,9 +1,9 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { normalizeSenderDisplayName } from '../../shared/compose/sender-display-name.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { focusField } from '../kit/focus.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { focusField } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';

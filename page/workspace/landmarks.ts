@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { focusHome } from '../kit/kept-focus.ts';
+import { focusHome } from '../kit/focus.ts';
 
 /** The few places that actions scroll or focus. */
 export const LANDMARKS = {

@@ -4,8 +4,8 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import { DateField } from '../../kit/date-field.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { EntryRow } from '../../kit/entry-row.tsx';
+import { focusField } from '../../kit/focus.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
-import { focusField } from '../../kit/kept-focus.ts';
 import { Modal } from '../../kit/modal.tsx';
 import { ProgressLine } from '../../kit/progress-line.tsx';
 import type { DialogProps } from '../../workspace/dialog-requests.ts';
