@@ -9,7 +9,6 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
-import { NO_TEXT } from './row-texts.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
@@ -67,8 +66,8 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       patchListedMessage(summary ?? answer, {
         read: message.read,
         ...(answer.attachments.length > 0 && { hasAttachments: true }),
-        // A row without a preview asks to open the letter.
-        ...(!summary?.preview && { preview: answer.preview || NO_TEXT }),
+        // Without either, its row would go on asking to open the letter.
+        ...(!summary?.preview && (answer.preview ? { preview: answer.preview } : { text: '' })),
       });
       return true;
     } catch (failure) {
@@ -82,7 +81,7 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
   /** Shows a confirmed change in the list, in every listed copy of the e-mail when they stand side by side. */
   function patchListedMessage(
     message: MessageSummary,
-    changes: FlagChanges & { hasAttachments?: true; preview?: string },
+    changes: FlagChanges & Partial<Pick<OpenMessage, 'hasAttachments' | 'preview' | 'text'>>,
   ): void {
     const key = messageKey(message);
     const copies = workspace.view().listMode === 'folder' && message.emailId !== undefined;
@@ -179,10 +178,8 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
   };
 }
 
-function differs(message: MessageSummary, changes: Partial<MessageSummary>): boolean {
-  return (Object.keys(changes) as (keyof MessageSummary)[]).some(
-    (field) => message[field] !== changes[field],
-  );
+function differs(message: OpenMessage, changes: Partial<OpenMessage>): boolean {
+  return (Object.keys(changes) as (keyof OpenMessage)[]).some((field) => message[field] !== changes[field]);
 }
 
 /** What was marked while the letter was on its way, here or elsewhere: its answer may not know of it yet. */

@@ -25,7 +25,8 @@ export function shownPreview(
   const hit = query && (hitInText(message, query) || hitInRecipients(message, query));
   if (hit) return { text: hit, isHit: true };
   if (compact) return undefined;
-  return { text: message.preview || 'Откройте письмо, чтобы прочитать', isHit: false };
+  const text = message.preview || (message.text === '' ? NO_TEXT : 'Откройте письмо, чтобы прочитать');
+  return { text, isHit: false };
 }
 
 function hitInText(

@@ -40,20 +40,25 @@ export function mergeMessageSummaries<Message extends MessageSummary>(
   return sortMessageSummaries([...byKey.values()]);
 }
 
+/** A listed message. The empty text of one that was read says why it has no preview. */
+type Listed = MessageSummary & { text?: string };
+
+const hasKnownText = ({ preview, text }: Listed) => Boolean(preview) || text === '';
+
 /** Fills empty previews from `sources`. Answers the same list when there was nothing to fill. */
-export function fillMissingPreviews<Message extends MessageSummary>(
+export function fillMissingPreviews<Message extends Listed>(
   messages: Message[],
-  sources: readonly MessageSummary[],
+  sources: readonly Listed[],
 ): Message[] {
-  if (messages.every((message) => message.preview)) return messages;
-  const previews = new Map<string, string>();
-  for (const source of sources) if (source.preview) previews.set(messageKey(source), source.preview);
+  if (messages.every(hasKnownText)) return messages;
+  const known = new Map<string, Listed>();
+  for (const source of sources) if (hasKnownText(source)) known.set(messageKey(source), source);
   let filled = false;
   const result = messages.map((message) => {
-    const preview = message.preview ? undefined : previews.get(messageKey(message));
-    if (!preview) return message;
+    const source = hasKnownText(message) ? undefined : known.get(messageKey(message));
+    if (!source) return message;
     filled = true;
-    return { ...message, preview };
+    return source.preview ? { ...message, preview: source.preview } : { ...message, text: '' };
   });
   return filled ? result : messages;
 }

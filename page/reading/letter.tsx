@@ -28,8 +28,7 @@ export function Letter({ message }: { message: OpenMessage }) {
   const account = accounts.find(({ id }) => id === message.accountId);
   const loading = state.reading === 'loading';
   const failed = state.reading === 'summary';
-  // A row says so when a letter has no text; that isn't the beginning of one.
-  const text = message.text || (message.preview === NO_TEXT ? '' : message.preview);
+  const text = message.text || message.preview;
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
