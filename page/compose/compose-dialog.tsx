@@ -12,10 +12,11 @@ import { ComposeHeader } from './compose-header.tsx';
 import { handleEnter } from './compose-keys.ts';
 import { ComposeOptions } from './compose-options.tsx';
 import { useComposePreferences } from './compose-preferences.ts';
+import type { ComposeSession } from './compose-session.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
 import { useKeptPlace } from './kept-place.ts';
-import { SchedulePanel } from './schedule-panel.tsx';
+import { SchedulePanel, useSendingPlan } from './schedule-panel.tsx';
 import { SignatureSettingsEditor } from './signature/signature-settings-editor.tsx';
 import './compose.css';
 
@@ -58,24 +59,12 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [openPanel, setPanel] = useState<Panel>();
   /** The address book stands before any other panel, which is there again afterwards. */
   const [isBookOpen, setBookOpen] = useState(false);
-  const [isScheduling, setScheduling] = useState(false);
-  const [sendingTime, setSendingTime] = useState('');
-  const [hasConsent, setConsent] = useState(false);
+  const plan = useSendingPlan();
   const [showsCopies, setShowsCopies] = useState(() => hasCopies(session.get().draft));
   const showFilledCopies = useCallback(() => {
     if (hasCopies(session.get().draft)) setShowsCopies(true);
   }, [session]);
-  useEffect(() => {
-    async function catchUp() {
-      if (!(await session.catchUp())) return;
-      showFilledCopies();
-      // The browser puts the caret behind a text that takes the place of another.
-      flushSync(() => {});
-      const field = document.activeElement;
-      if (field instanceof HTMLTextAreaElement) field.setSelectionRange(0, 0);
-    }
-    void catchUp();
-  }, [session, showFilledCopies]);
+  useEffect(() => void catchUp(session, showFilledCopies), [session, showFilledCopies]);
   const [isAddressed] = useState(() => session.get().draft.to.trim() !== '');
   const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);
@@ -118,14 +107,9 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     [composer],
   );
 
-  function toggleSchedule(): void {
-    setScheduling(!isScheduling);
-    setConsent(false);
-  }
-
   function changeAccount(accountId: string): void {
     signature.changeAccount(accountId);
-    setConsent(false);
+    plan.setConsent(false);
     if (isSigning) setPanel(undefined);
   }
 
@@ -198,16 +182,13 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           onSignatureSettings={() => setPanel('signatures')}
           onReloaded={showFilledCopies}
         >
-          {isScheduling && offersSchedule && !sharedState && !isPicking && (
+          {plan.isOpen && offersSchedule && !sharedState && !isPicking && (
             <SchedulePanel
-              time={sendingTime}
-              hasConsent={hasConsent}
+              plan={plan}
               isShared={session.isScheduledThere(account)}
               isBusy={running !== undefined}
               canSchedule={canLeave}
-              onTime={setSendingTime}
-              onConsent={setConsent}
-              onSchedule={() => actions.schedule(sendingTime, hasConsent)}
+              onSchedule={() => actions.schedule(plan.time, plan.hasConsent)}
             />
           )}
         </ComposeAdditions>
@@ -224,9 +205,19 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
             isOpen: panel === 'options',
             toggle: () => setPanel(panel === 'options' ? undefined : 'options'),
           }}
-          schedule={offersSchedule ? { isOpen: isScheduling, toggle: toggleSchedule } : undefined}
+          schedule={offersSchedule ? plan : undefined}
         />
       </form>
     </Modal>
   );
+}
+
+/** Shows what another device has saved since the drafts were listed. */
+async function catchUp(session: ComposeSession, onCaughtUp: () => void): Promise<void> {
+  if (!(await session.catchUp())) return;
+  onCaughtUp();
+  // The browser puts the caret behind a text that takes the place of another.
+  flushSync(() => {});
+  const field = document.activeElement;
+  if (field instanceof HTMLTextAreaElement) field.setSelectionRange(0, 0);
 }

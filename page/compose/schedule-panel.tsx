@@ -1,20 +1,36 @@
+import { useState } from 'react';
 import { DateField } from '../kit/date-field.tsx';
 import { focusField } from '../kit/focus.ts';
 
-type Props = {
+/** When the letter is to leave, as far as the user has said so. The time stays while the panel is closed. */
+export function useSendingPlan() {
+  const [isOpen, setOpen] = useState(false);
   /** What the date-and-time field holds. */
-  time: string;
-  hasConsent: boolean;
+  const [time, setTime] = useState('');
+  const [hasConsent, setConsent] = useState(false);
+  return {
+    isOpen,
+    time,
+    hasConsent,
+    setTime,
+    setConsent,
+    toggle(): void {
+      setOpen(!isOpen);
+      setConsent(false);
+    },
+  };
+}
+
+type Props = {
+  plan: ReturnType<typeof useSendingPlan>;
   isShared: boolean;
   isBusy: boolean;
   canSchedule: boolean;
-  onTime: (time: string) => void;
-  onConsent: (hasConsent: boolean) => void;
   onSchedule: () => void;
 };
 
-export function SchedulePanel(props: Props) {
-  const { time, hasConsent, isShared, isBusy, canSchedule, onTime, onConsent, onSchedule } = props;
+export function SchedulePanel({ plan, isShared, isBusy, canSchedule, onSchedule }: Props) {
+  const { time, hasConsent, setTime, setConsent } = plan;
   return (
     <div className="panel schedule-panel">
       <div>
@@ -24,7 +40,7 @@ export function SchedulePanel(props: Props) {
           type="datetime-local"
           value={time}
           disabled={isBusy}
-          onChange={onTime}
+          onChange={setTime}
         />
         <button
           type="button"
@@ -46,7 +62,7 @@ export function SchedulePanel(props: Props) {
               type="checkbox"
               checked={hasConsent}
               disabled={isBusy}
-              onChange={() => onConsent(!hasConsent)}
+              onChange={() => setConsent(!hasConsent)}
             />
             Разрешить отправку через Velmora Sync
           </label>
