@@ -22,6 +22,20 @@ export function withoutStaleArchive(
   };
 }
 
+/** The unread counts with those of an answer. A local copy counts only until the server has been heard. */
+export function newerCounts(
+  known: MailFeed['inboxUnread'],
+  { inboxUnread, offlineAccounts }: FeedReply,
+  liveAccounts: ReadonlySet<string>,
+): MailFeed['inboxUnread'] {
+  const counts = { ...known };
+  for (const [accountId, count] of Object.entries(inboxUnread)) {
+    const isOutdated = offlineAccounts.includes(accountId) && liveAccounts.has(accountId);
+    if (count !== null && !isOutdated) counts[accountId] = count;
+  }
+  return counts;
+}
+
 /** The answer of one account, with what was last known to be wrong with the others. */
 export function withOthers(reply: FeedReply, feed: MailFeed, accountId: string): FeedReply {
   const errors = feed.errors.flatMap(({ accountId: id, message }) =>

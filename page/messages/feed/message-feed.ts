@@ -26,7 +26,14 @@ import {
   verificationWindow,
   withStoredCounts,
 } from './feed-merge.ts';
-import { loadFacts, mergeNextPage, withOpenEnds, withOthers, withoutStaleArchive } from './feed-reply.ts';
+import {
+  loadFacts,
+  mergeNextPage,
+  newerCounts,
+  withOpenEnds,
+  withOthers,
+  withoutStaleArchive,
+} from './feed-reply.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
 const FOCUS_REFRESH_MIN_MS = 5_000;
@@ -194,7 +201,8 @@ export class MessageFeed {
     listing.cancelPoll();
     if (accountId === undefined) listing.lastStart = this.#deps.now();
     const { generation, ended } = listing;
-    const request = accountId ? this.#accountRequest(listing, accountId) : this.#request(listing, kind);
+    const request =
+      kind === 'more' ? this.#nextPageRequest(listing) : this.#firstPageRequest(listing, kind, accountId);
     this.#publish({
       ...this.#feed,
       loading: kind === 'initial',
@@ -220,38 +228,34 @@ export class MessageFeed {
     return outcome;
   }
 
-  #accountRequest(listing: Listing, accountId: string): MailListQuery {
+  #nextPageRequest({ query }: Listing): MailListQuery {
+    const { cursor, nextOffset } = this.#feed;
+    const request = { ...query, preferLive: true };
+    return cursor ? { ...request, cursor } : { ...request, cursor: {}, offset: nextOffset };
+  }
+
+  /** Asks all accounts, or only the one whose mail has changed. */
+  #firstPageRequest(listing: Listing, kind: LoadKind, accountId: string | undefined): MailListQuery {
     const { groupId, ...query } = listing.query;
-    const shown = this.#feed.messages.filter((message) => message.accountId === accountId);
     return {
-      ...query,
-      accountId,
+      ...(accountId ? { ...query, accountId } : listing.query),
       cursor: {},
       preferLive: true,
       inboxStatus: true,
       ...(listing.cacheFirst && { headersOnly: true }),
       ...(listing.historyInbox && { gmailHistory: listing.gmailHistory }),
-      ...(shown.length > 0 && { verifyMessages: verificationWindow(shown, 0).references }),
+      ...(kind === 'refresh' && this.#verification(listing, accountId)),
     };
   }
 
-  #request(listing: Listing, kind: LoadKind): MailListQuery {
-    const more = kind === 'more';
-    const request: MailListQuery = {
-      ...listing.query,
-      cursor: (more && this.#feed.cursor) || {},
-      preferLive: true,
-    };
-    if (more) return this.#feed.cursor ? request : { ...request, offset: this.#feed.nextOffset };
-    request.inboxStatus = true;
-    if (listing.cacheFirst) request.headersOnly = true;
-    if (listing.historyInbox) request.gmailHistory = listing.gmailHistory;
-    if (kind === 'refresh' && this.#feed.messages.length > 0) {
-      const { references, nextOffset } = verificationWindow(this.#feed.messages, listing.verifyOffset);
-      request.verifyMessages = references;
-      listing.verifyOffset = nextOffset;
-    }
-    return request;
+  /** Which of the shown messages a refresh asks after. */
+  #verification(listing: Listing, accountId: string | undefined): Pick<MailListQuery, 'verifyMessages'> {
+    const { messages } = this.#feed;
+    const shown = accountId ? messages.filter((message) => message.accountId === accountId) : messages;
+    if (shown.length === 0) return {};
+    const { references, nextOffset } = verificationWindow(shown, accountId ? 0 : listing.verifyOffset);
+    if (!accountId) listing.verifyOffset = nextOffset;
+    return { verifyMessages: references };
   }
 
   #accept(listing: Listing, kind: LoadKind, answer: FeedReply): LoadOutcome {
@@ -263,11 +267,7 @@ export class MessageFeed {
 
     const current = more ? answer : withoutStaleArchive(answer, listing.liveScopes, allFolders);
     const reply = withOpenEnds(current, feed.cursor, answer.offlineAccounts, allFolders);
-    const inboxUnread = { ...feed.inboxUnread };
-    for (const [accountId, count] of Object.entries(reply.inboxUnread)) {
-      const known = reply.offlineAccounts.includes(accountId) && listing.liveAccounts.has(accountId);
-      if (count !== null && !known) inboxUnread[accountId] = count;
-    }
+    const inboxUnread = newerCounts(feed.inboxUnread, reply, listing.liveAccounts);
     for (const scope of reply.checkedScopes) listing.liveScopes.add(scope);
     for (const account of (allFolders ? reply.checkedAccounts : reply.checkedScopes) ?? []) {
       listing.liveAccounts.add(account);
