@@ -1,8 +1,8 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { CloudProvider } from './cloud-provider.ts';
+import { accountManagedServers } from './mail-servers.ts';
 import {
-  accountManagedServers,
   browserSignInProvider,
   findProviderPreset,
   isApprovedImapDomain,

@@ -20,7 +20,7 @@ import { ReconnectForm } from './cloud-reconnect-form.tsx';
 import { connectMailbox } from './connect-call.ts';
 import { CLOUD_STATUS_LABELS } from './connection-status.ts';
 import { useEditedAppearance } from './edited-appearance.ts';
-import { accountManagedServers } from './provider-presets.ts';
+import { accountManagedServers } from './mail-servers.ts';
 
 type Props = AccountDialogProps & {
   provider: CloudProvider;

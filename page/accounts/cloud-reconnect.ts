@@ -2,7 +2,8 @@ import type { PersonalImapServers, PublicMailAccount } from '../../shared/accoun
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { CloudProvider } from './cloud-provider.ts';
 import type { ConnectCall } from './connect-call.ts';
-import { cleanLoginOptions, findProviderPreset, type LoginOptions } from './provider-presets.ts';
+import { cleanLoginOptions, type LoginOptions } from './mail-servers.ts';
+import { findProviderPreset } from './provider-presets.ts';
 
 /** What is typed to hand a stored mailbox over to the sync service. */
 export type ReconnectFields = {

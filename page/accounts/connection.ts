@@ -8,18 +8,20 @@ import type { CloudMailCapabilities } from '../../shared/connected/capabilities.
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import type { ConnectCall } from './connect-call.ts';
 import {
-  browserSignInProvider,
   cleanLoginOptions,
   DEFAULT_SERVERS,
-  findProviderPreset,
-  isApprovedImapDomain,
   type LoginOptions,
   type MailServers,
+  trimServerHosts,
+} from './mail-servers.ts';
+import {
+  browserSignInProvider,
+  findProviderPreset,
+  isApprovedImapDomain,
   MICROSOFT_DEFAULTS,
   type ProviderPreset,
   providerOfAddress,
   signInPageName,
-  trimServerHosts,
   yandexShortLogin,
 } from './provider-presets.ts';
 

@@ -9,7 +9,8 @@ import { TextField } from '../kit/text-field.tsx';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
 import type { LocalAccountDialogProps } from './account-settings-dialog.tsx';
 import { AllDevicesButton } from './all-devices-button.tsx';
-import { DEFAULT_SERVERS, type MailServers, signInPageName, trimServerHosts } from './provider-presets.ts';
+import { DEFAULT_SERVERS, type MailServers, trimServerHosts } from './mail-servers.ts';
+import { signInPageName } from './provider-presets.ts';
 import { ImapSmtpServerFields } from './server-fields.tsx';
 
 type Props = LocalAccountDialogProps & {

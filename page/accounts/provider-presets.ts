@@ -4,10 +4,9 @@ import type {
   MicrosoftConfiguration,
   PersonalImapServers,
   PresetProvider,
-  PublicMailAccount,
-  ServerConfig,
 } from '../../shared/accounts/account.ts';
 import { PRESETS } from '../../shared/accounts/presets.ts';
+import type { LoginOptions } from './mail-servers.ts';
 
 /** The tiles to choose a provider from. */
 export const PROVIDER_GRID: readonly { id: MailProviderKey; name: string; mark: string; color: string }[] = [
@@ -60,21 +59,6 @@ export function matchProviderPreset(servers: PersonalImapServers): ProviderPrese
   });
 }
 
-/** The servers of a stored mailbox as the sync service would use them. */
-export function accountManagedServers({
-  cloudConnection,
-  imap,
-  smtp,
-}: PublicMailAccount): PersonalImapServers {
-  return (
-    cloudConnection?.imapServers ?? {
-      imapHost: imap?.host ?? '',
-      smtpHost: smtp?.host ?? '',
-      smtpPort: smtp?.port === 587 ? 587 : 465,
-    }
-  );
-}
-
 export function browserSignInProvider(provider: MailProviderKey): BrowserSignInProvider | undefined {
   return provider === 'gmail' || provider === 'yandex' ? provider : undefined;
 }
@@ -101,8 +85,6 @@ export function providerOfAddress(email: string): PresetProvider | undefined {
   );
 }
 
-export type LoginOptions = { imapUsername?: string; smtpUsername?: string };
-
 /** Some servers of Yandex take only the short login of a personal address. */
 export function yandexShortLogin(preset: ProviderPreset | undefined, email: string): LoginOptions {
   const at = email.lastIndexOf('@');
@@ -116,27 +98,4 @@ export function isApprovedImapDomain(email: string, domains: readonly string[]):
   return domains.some((domain) => address.endsWith(`@${domain}`));
 }
 
-/** Only the user names that were filled in; undefined without any. */
-export function cleanLoginOptions({ imapUsername = '', smtpUsername = '' }: LoginOptions) {
-  const login: LoginOptions = {
-    ...(imapUsername.trim() && { imapUsername: imapUsername.trim() }),
-    ...(smtpUsername.trim() && { smtpUsername: smtpUsername.trim() }),
-  };
-  return login.imapUsername || login.smtpUsername ? login : undefined;
-}
-
-export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
-
-export const DEFAULT_SERVERS: MailServers = {
-  imap: { host: '', port: 993, secure: true },
-  smtp: { host: '', port: 465, secure: true },
-};
-
 export const MICROSOFT_DEFAULTS: MicrosoftConfiguration = { clientId: '', tenant: '', mailbox: 'personal' };
-
-export function trimServerHosts({ imap, smtp }: MailServers): MailServers {
-  return {
-    imap: { ...imap, host: imap.host.trim() },
-    smtp: { ...smtp, host: smtp.host.trim() },
-  };
-}

@@ -1,0 +1,43 @@
+import type { PersonalImapServers, PublicMailAccount, ServerConfig } from '../../shared/accounts/account.ts';
+
+/** What this computer opens a mailbox with. */
+export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
+
+export const DEFAULT_SERVERS: MailServers = {
+  imap: { host: '', port: 993, secure: true },
+  smtp: { host: '', port: 465, secure: true },
+};
+
+export function trimServerHosts({ imap, smtp }: MailServers): MailServers {
+  return {
+    imap: { ...imap, host: imap.host.trim() },
+    smtp: { ...smtp, host: smtp.host.trim() },
+  };
+}
+
+/** The servers of a stored mailbox as the sync service would use them. */
+export function accountManagedServers({
+  cloudConnection,
+  imap,
+  smtp,
+}: PublicMailAccount): PersonalImapServers {
+  return (
+    cloudConnection?.imapServers ?? {
+      imapHost: imap?.host ?? '',
+      smtpHost: smtp?.host ?? '',
+      smtpPort: smtp?.port === 587 ? 587 : 465,
+    }
+  );
+}
+
+/** User names for a mailbox at the sync service, where they are others than its address. */
+export type LoginOptions = { imapUsername?: string; smtpUsername?: string };
+
+/** Only the user names that were filled in; undefined without any. */
+export function cleanLoginOptions({ imapUsername = '', smtpUsername = '' }: LoginOptions) {
+  const login: LoginOptions = {
+    ...(imapUsername.trim() && { imapUsername: imapUsername.trim() }),
+    ...(smtpUsername.trim() && { smtpUsername: smtpUsername.trim() }),
+  };
+  return login.imapUsername || login.smtpUsername ? login : undefined;
+}
