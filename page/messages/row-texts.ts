@@ -1,11 +1,13 @@
 import type { MailAddress, MessageSummary } from '../../shared/mail/message.ts';
 import { buildSearchSnippet, searchHitRanges } from '../kit/search-hits.ts';
+import { senderNameOf } from '../model/sender-name.ts';
 
 type ShownSender = { text: string; tooltip?: string };
 
 /** The sender's name, or the address when that is what the search found. */
-export function shownSender({ name, address }: MailAddress, ...queries: string[]): ShownSender {
-  const text = name || address || 'Неизвестный отправитель';
+export function shownSender(from: MailAddress, ...queries: string[]): ShownSender {
+  const { name, address } = from;
+  const text = senderNameOf(from);
   const isFoundBy = (query: string) =>
     searchHitRanges(address, query).length > 0 && searchHitRanges(text, query).length === 0;
   return queries.some(isFoundBy) ? { text: address, tooltip: `${name} <${address}>` } : { text };

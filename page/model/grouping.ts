@@ -3,6 +3,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import { foldersOf } from './known-folders.ts';
+import { senderNameOf } from './sender-name.ts';
 import { folderLabelOf, standardFolderOf } from './standard-folders.ts';
 
 export type GroupingMode = 'list' | 'sender' | 'folder';
@@ -18,7 +19,7 @@ export type MessageGroup = GroupHead & { messages: MessageSummary[] };
 
 function senderGroupOf({ from }: MessageSummary): GroupHead {
   const address = from.address.trim().toLowerCase();
-  const label = from.name || from.address || 'Неизвестный отправитель';
+  const label = senderNameOf(from);
   if (!address) return { key: `name:${from.name.toLowerCase()}`, label };
   const isNamed = from.name !== '' && from.name.toLowerCase() !== address;
   return { key: `address:${address}`, label, ...(isNamed && { detail: from.address }) };

@@ -13,6 +13,7 @@ import { NO_TEXT } from '../messages/row-texts.ts';
 import { foldersOf } from '../model/known-folders.ts';
 import { viewFolderLabel } from '../model/list-texts.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
+import { senderNameOf } from '../model/sender-name.ts';
 import { folderLabelOf } from '../model/standard-folders.ts';
 import { TranslationPanel } from '../translation/translation-panel.tsx';
 import { useMailTranslation } from '../translation/use-mail-translation.ts';
@@ -123,7 +124,7 @@ type SenderProps = { message: OpenMessage; account: PublicMailAccount | undefine
 function LetterSender({ message, account }: SenderProps) {
   const { highlightQuery, search } = useWorkspace().view;
   const { from, to, date, uid } = message;
-  const sender = from.name || from.address || 'Неизвестный отправитель';
+  const sender = senderNameOf(from);
   const senderQuery = search.options.from ?? '';
   const recipients = to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
   return (
