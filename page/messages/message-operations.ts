@@ -48,9 +48,10 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       errorText: '',
     });
     if (get().demo) {
-      if (summary) patchListedMessage(summary, { read: true });
-      if (summary) set({ openMessage: { ...summary, read: true } });
-      return summary !== undefined;
+      if (!summary) return false;
+      patchListedMessage(summary, { read: true });
+      set({ openMessage: { ...summary, read: true } });
+      return true;
     }
     try {
       const known = summary && { listedRead: summary.read };
@@ -148,16 +149,21 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
         workspace.showError(errorMessage(failure));
         return;
       }
-      const toInbox = kind === 'restore';
-      const change = message.read || isInbox(message.folder) === toInbox ? 0 : toInbox ? 1 : -1;
-      feed.update(
-        (messages) => messages.filter((candidate) => messageKey(candidate) !== key),
-        change ? { accountId: message.accountId, change } : undefined,
-      );
-      if (message.accountId === get().scope.accountId) workspace.reloadFolders();
+      takeOffList(message, kind === 'restore');
     }
     leaveScreen(message);
     workspace.showToast(done);
+  }
+
+  /** Takes a message that was moved off the list. The inbox may have one unread message more or less now. */
+  function takeOffList(message: MessageSummary, toInbox: boolean): void {
+    const key = messageKey(message);
+    const change = Number(toInbox) - Number(isInbox(message.folder));
+    feed.update(
+      (messages) => messages.filter((candidate) => messageKey(candidate) !== key),
+      message.read || change === 0 ? undefined : { accountId: message.accountId, change },
+    );
+    if (message.accountId === get().scope.accountId) workspace.reloadFolders();
   }
 
   /** Nothing on the screen refers any longer to a message that has left its place. */
