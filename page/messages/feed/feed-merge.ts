@@ -59,25 +59,37 @@ export function mergeFeedPage(
     return isPositionCursor(next) || (Boolean(next) && isOlder(message, pageEnds.get(scope)));
   });
 
-  const cursor: ListCursor = { ...feed.cursor, ...nextCursor };
-  for (const scope of Object.keys(cursor)) if (isGone(scope)) delete cursor[scope];
-  const shownByScope = Map.groupBy(feed.messages, (message) => feedScopeKey(message, allFolders));
-  for (const [scope, end] of pageEnds) {
-    const next = nextCursor[scope];
-    const before = feed.cursor?.[scope];
-    if (!refreshing || !next || before === undefined || isPositionCursor(next)) continue;
-    if (historyRestarted.has(scope) || deltaScopes.has(scope)) continue;
-    if (before && before.uidValidity === next.uidValidity && before.beforeUid > next.beforeUid) continue;
-    const overlaps = shownByScope
-      .get(scope)
-      ?.some((message) => message.uidValidity === end.uidValidity && message.uid >= end.uid);
-    if (overlaps) cursor[scope] = before;
-  }
+  const positions = Object.entries({ ...feed.cursor, ...nextCursor }).filter(([scope]) => !isGone(scope));
+  const deeper = refreshing ? deeperPositions(feed, nextCursor, pageEnds, facts) : {};
+  const cursor: ListCursor = { ...Object.fromEntries(positions), ...deeper };
   return {
     messages: mergeMessageSummaries(kept, reply.messages),
     cursor,
     hasMore: reply.errors.length > 0 || hasNextPage(cursor),
   };
+}
+
+/** Where the list goes on in the scopes of which it shows more pages than the one that has just been read again. */
+function deeperPositions(
+  feed: MailFeed,
+  nextCursor: ListCursor,
+  pageEnds: ReadonlyMap<string, PageEnd>,
+  { allFolders, historyRestarted, deltaScopes }: LoadFacts,
+): ListCursor {
+  const deeper: ListCursor = {};
+  const shownByScope = Map.groupBy(feed.messages, (message) => feedScopeKey(message, allFolders));
+  for (const [scope, end] of pageEnds) {
+    const next = nextCursor[scope];
+    const before = feed.cursor?.[scope];
+    if (!next || before === undefined || isPositionCursor(next)) continue;
+    if (historyRestarted.has(scope) || deltaScopes.has(scope)) continue;
+    if (before && before.uidValidity === next.uidValidity && before.beforeUid > next.beforeUid) continue;
+    const overlaps = shownByScope
+      .get(scope)
+      ?.some((message) => message.uidValidity === end.uidValidity && message.uid >= end.uid);
+    if (overlaps) deeper[scope] = before;
+  }
+  return deeper;
 }
 
 export function hasNextPage(cursor: ListCursor): boolean {
