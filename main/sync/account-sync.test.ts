@@ -295,6 +295,21 @@ test('what another computer changed still arrives after the answer to our own ch
   expect(await first.names()).toEqual(['home@mail.ru Новое имя', 'work@mail.ru work']);
 });
 
+test('another computer may go on from our copy before we know that it has arrived', async () => {
+  const { first, second } = await twoComputers();
+  await first.rename('home', 'Новое имя');
+  service.next('PUT /v1/vault', lost);
+  await first.sync();
+  await second.sync();
+  await second.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
+  await second.sync();
+  await first.rename('home', 'Ещё новее');
+  await first.sync();
+  await second.sync();
+  const names = ['home@mail.ru Ещё новее', 'work@mail.ru work'];
+  expect([await first.names(), await second.names()]).toEqual([names, names]);
+});
+
 test.each([
   { what: 'the present service', options: {} },
   { what: 'an older service', options: { dataGenerations: false, managedDataKeys: false } },

@@ -119,9 +119,10 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     }
     const profile = await load();
     requireUnchanged(profile, started);
-    const written = profile.syncCopiesWritten?.find(({ seal }) => seal === sealOf(read.payload));
-    const isOlder =
-      read.revision < (session.revision ?? 0) || isSetBack(profile.syncCopiesSeen, lineageOf(remote, read));
+    const lineage = lineageOf(remote, read);
+    // Another computer may have gone on from our copy before we learnt that it had arrived.
+    const written = profile.syncCopiesWritten?.findLast(({ seal }) => lineage.includes(seal));
+    const isOlder = read.revision < (session.revision ?? 0) || isSetBack(profile.syncCopiesSeen, lineage);
     const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
     const isFirst = !known.base;
     const isPublished = Boolean(written ?? auto.published);
