@@ -124,7 +124,7 @@ export function fieldsOf<Entry extends object>(
  */
 export function unlessNew<Entry>(merge: Merge<Entry | undefined>): Merge<Entry | undefined> {
   return (versions, terms) => {
-    const isNew = !versions.base && versions.own && versions.web && !terms.preferred && !terms.isSetBack;
+    const isNew = !versions.base && versions.own && versions.web && !terms.isFirst && !terms.isSetBack;
     return merge(versions, isNew ? { ...terms, choose: createChoice('browser') } : terms);
   };
 }
