@@ -112,6 +112,27 @@ test('both change the same mailbox: nothing is lost, and the user chooses', asyn
   expect((await second.publicState()).auto).toMatchObject({ status: 'ready' });
 });
 
+test('the choice between two names of a mailbox costs neither computer its first saved search', async () => {
+  const { first, second } = await twoComputers();
+  for (const [index, device] of [first, second].entries()) {
+    await device.store.mutate((profile) => {
+      Object.assign(profile.accounts[0] ?? {}, { displayName: `Имя ${index}` });
+      const id = `00000000-0000-4000-8000-00000000000${index}`;
+      profile.savedSearches = [{ id, name: `Поиск ${index}`, criteria: { folder: 'INBOX', query: 'счёт' } }];
+    });
+    await device.sync();
+  }
+  const { id, settings } = await second.syncPull();
+  expect(settings).toBeUndefined();
+  await second.applyTransfer({ id, replaceEmails: ['home@mail.ru'] });
+  for (const device of [second, first]) await device.sync();
+  for (const { store } of [first, second]) {
+    const { accounts, savedSearches = [] } = await store.load();
+    expect(accounts[0]?.displayName).toBe('Имя 0');
+    expect(savedSearches.map(({ name }) => name).sort()).toEqual(['Поиск 0', 'Поиск 1']);
+  }
+});
+
 test('a change made while the copy is being written is no conflict with this computer itself, even after a restart', async () => {
   const { first, second } = await twoComputers();
   await first.rename('home', 'Раз');

@@ -27,7 +27,7 @@ export type PendingTransfer = {
   entries: TransferEntry[];
   remote: PulledCopy | undefined;
   localSettings: SyncSettings | undefined;
-  /** Sections that automatic sync still has to publish from here. */
+  /** Sections that automatic sync still has to publish from here, alone or joined with the server's. */
   pendingLocalSettings: string[];
   incomingSettings: SyncSettings;
 };
@@ -84,16 +84,15 @@ function compareSettings(profile: ProfileDocument, copied: SyncSettings | undefi
   const localSettings = captureSyncSettings(profile);
   const { auto, dataGeneration } = profile.sync ?? {};
   const travelling = travellingSettings(profile);
-  const pendingLocalSettings =
+  const { push = {}, joined = {} } =
     auto?.status === 'conflict'
-      ? Object.keys(
-          travelling.plan(localSettings, copied, auto.settingsBase, {
-            isFirst: false,
-            keepsUnchanged: dataGeneration !== undefined && Boolean(auto.published),
-            accounts: profile.accounts,
-          }).push,
-        )
-      : [];
+      ? travelling.plan(localSettings, copied, auto.settingsBase, {
+          isFirst: false,
+          keepsUnchanged: dataGeneration !== undefined && Boolean(auto.published),
+          accounts: profile.accounts,
+        })
+      : {};
+  const pendingLocalSettings = Object.keys({ ...push, ...joined });
   const local: Record<string, unknown> = travelling.select(localSettings);
   const incomingSettings: SyncSettings = Object.fromEntries(
     Object.entries(travelling.select(copied)).filter(

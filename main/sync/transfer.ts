@@ -256,10 +256,12 @@ function settlePull(
   const settingsBase = remote.settings
     ? travelling.baseline(captureSyncSettings(profile), remote.settings)
     : previous;
-  for (const name of settingsBase ? transfer.pendingLocalSettings.map(travelling.nameOf) : []) {
-    const hash = previous?.local[name];
-    if (hash === undefined) delete settingsBase?.local[name];
-    else if (settingsBase) settingsBase.local[name] = hash;
+  for (const name of transfer.pendingLocalSettings.map(travelling.nameOf)) {
+    for (const side of ['local', 'remote'] as const) {
+      const hash = previous?.[side][name];
+      if (hash === undefined) delete settingsBase?.[side][name];
+      else if (settingsBase) settingsBase[side][name] = hash;
+    }
   }
   const { published, keptApart = [] } = sync.auto;
   const reviewed = Object.keys(transfer.incomingSettings).map(travelling.nameOf);
