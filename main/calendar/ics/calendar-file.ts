@@ -30,12 +30,8 @@ export async function readBoundedFile(path: string): Promise<Buffer> {
 /** The text of a file that looks like a calendar with a bearable number of events. */
 export function decodeFile(content: unknown): string {
   if (!(content instanceof Uint8Array) || content.length > MAX_ICS_BYTES) throw tooLarge();
-  let text: string;
-  try {
-    text = new TextDecoder('utf-8', { fatal: true }).decode(content);
-  } catch {
-    throw new UserError('Файл календаря должен быть в UTF-8.');
-  }
+  const text = decodeText(content) ?? decodeText(unfolded(content));
+  if (text === undefined) throw new UserError('Файл календаря должен быть в UTF-8.');
   const isCalendar =
     /^[ \t]*BEGIN:VCALENDAR[ \t]*\r?$/im.test(text) && /^[ \t]*END:VCALENDAR[ \t]*\r?$/im.test(text);
   if (text.includes('\0') || !isCalendar) throw notCalendar();
@@ -43,4 +39,18 @@ export function decodeFile(content: unknown): string {
   if (count === 0) throw new UserError('В файле .ics нет событий.');
   if (count > MAX_EVENT_COUNT) throw new UserError('В одном файле .ics может быть до 500 событий.');
   return text;
+}
+
+function decodeText(content: Uint8Array): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(content);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Some programs break a long line between the bytes of one letter. */
+function unfolded(content: Uint8Array): Uint8Array {
+  const bytes = Buffer.from(content).toString('latin1');
+  return Buffer.from(bytes.replace(/\r?\n[ \t]/g, ''), 'latin1');
 }

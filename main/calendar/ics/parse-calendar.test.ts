@@ -174,6 +174,13 @@ test('what other programs write loosely is understood', async () => {
   ]);
 });
 
+test('a long line may be broken within a letter', async () => {
+  const whole = calendar(...event('UID:1', 'DTSTART;VALUE=DATE:20270101', 'SUMMARY:Ёлка'));
+  const within = whole.indexOf('Ё') + 1;
+  const broken = Buffer.concat([whole.subarray(0, within), Buffer.from('\r\n '), whole.subarray(within)]);
+  expect((await parseCalendar(broken, NOW)).events).toMatchObject([{ title: 'Ёлка' }]);
+});
+
 test('days that were moved or taken out of an all-day series are named by their midnight, too', async () => {
   const moved = (id: string, day: string) =>
     event(
