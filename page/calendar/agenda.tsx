@@ -11,6 +11,8 @@ const BLOCK_SIZE = 60;
 type Props = {
   month: string;
   events: readonly AgendaEvent[];
+  /** No calendar is still to answer. */
+  isComplete: boolean;
   disabled: boolean;
   onOpen: (event: AgendaEvent) => void;
   /** The colour of a calendar of Google. */
@@ -38,21 +40,27 @@ export const Agenda = memo(function Agenda(props: Props) {
 function useGoal(
   place: RefObject<HTMLElement | null>,
   days: readonly AgendaDay[],
-  { events, goal, onGoalReached }: Props,
+  { events, isComplete, goal, onGoalReached }: Props,
 ): void {
+  const shown = useRef<{ goal: AgendaGoal; scrolledTo: number }>(undefined);
   useLayoutEffect(() => {
     const { day, id } = goal ?? {};
-    if (!day || (id !== undefined && !events.some((event) => event.id === id))) return;
+    const body = place.current?.closest('.modal-body');
+    if (!goal || !day || !body || (id !== undefined && !events.some((event) => event.id === id))) return;
+    const isShown = shown.current?.goal === goal;
+    // Events that come later push the day away. Whoever has scrolled since stays where they are.
+    if (isShown && body.scrollTop !== shown.current?.scrolledTo) return onGoalReached();
     const index = days.findIndex((known) => known.day >= day);
     const target = [...(place.current?.children ?? [])].at(index);
     target?.scrollIntoView({ block: 'center' });
-    if (id !== undefined && target instanceof HTMLElement) {
+    if (id !== undefined && !isShown && target instanceof HTMLElement) {
       // In a day of hundreds its row may not be drawn yet.
       const row = target.querySelector<HTMLElement>(`[data-event="${CSS.escape(id)}"]`);
       (row ?? target).focus();
     }
-    onGoalReached();
-  }, [place, days, events, goal, onGoalReached]);
+    shown.current = { goal, scrolledTo: body.scrollTop };
+    if (isComplete) onGoalReached();
+  }, [place, days, events, isComplete, goal, onGoalReached]);
 }
 
 type DayProps = Pick<Props, 'disabled' | 'onOpen' | 'colorOf'> & { day: AgendaDay; now: Date };

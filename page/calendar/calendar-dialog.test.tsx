@@ -3,7 +3,10 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
-import type { GoogleCalendarState } from '../../shared/calendar/google-calendar.ts';
+import type {
+  GoogleCalendarMonthResult,
+  GoogleCalendarState,
+} from '../../shared/calendar/google-calendar.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
 import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
@@ -153,5 +156,35 @@ test('End and Home reach the outermost events of a long month, and what an impor
   await userEvent.keyboard('{Escape}');
   await userEvent.keyboard('{Home}');
   await expect.element(button('2026-03-01 №1.')).toHaveFocus();
+  end();
+});
+
+test('the calendar stays at its day when Google adds a full month above it, but not against who has scrolled', async () => {
+  const own = { source: 'google', calendarId: 'c', calendarName: 'Работа' } as const;
+  const lessons = Array.from({ length: 40 }, (_, index) => ({
+    ...event(`Урок ${index}.`, '2026-03-01'),
+    ...own,
+  }));
+  const answers: (() => void)[] = [];
+  const month = (events: typeof lessons) =>
+    new Promise<GoogleCalendarMonthResult>((resolve) => {
+      answers.push(() => resolve({ state: googleState, events, stale: false }));
+    });
+  const { end } = await open({
+    listCalendarEvents: async () => [event('Сегодня', '2026-03-05'), event('Потом', '2026-03-20')],
+    getGoogleCalendarMonth: () => month(lessons),
+    refreshGoogleCalendar: () => month(lessons.slice(0, 30)),
+  });
+  const today = button(/Сегодня.*Весь день/);
+  await expect.element(today).toBeInViewport();
+  answers.shift()?.();
+  await expect.element(button(/Урок 39/)).toBeInTheDocument();
+  await expect.element(today).toBeInViewport({ ratio: 1 });
+
+  const body = document.querySelector('.modal-body');
+  body?.scrollTo(0, 0);
+  answers.shift()?.();
+  await expect.element(button(/Урок 39/)).not.toBeInTheDocument();
+  expect(body?.scrollTop).toBe(0);
   end();
 });

@@ -126,6 +126,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
             key={month}
             month={month}
             events={all}
+            isComplete={!isLoading && !google.isLoading}
             disabled={isBusy}
             onOpen={openRow}
             colorOf={google.colorOf}
