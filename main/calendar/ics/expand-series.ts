@@ -53,23 +53,23 @@ export function expandSeries(
     begin.instant <= window.to && (begin.instant >= window.from || (end ?? begin).instant > window.from);
 
   const patterns = [original, ...changed.filter(({ description }) => description.changesLaterDates())]
-    .map((pattern) => patternOf(pattern, start))
+    .map((one) => patternOf(one, start, window))
     .sort((one, other) => one.first - other.first);
-  // A day more on either side covers every zone.
   const days = {
-    from: Math.min(...patterns.map(({ moved, lasts }) => dayOf(window.from) - moved - lasts)) - 1,
-    to: Math.max(...patterns.map(({ moved }) => dayOf(window.to) - moved)) + 1,
+    from: Math.min(...patterns.map(({ from }) => from)),
+    to: Math.max(...patterns.map(({ to }) => to)),
   };
   const occurrences: Occurrence[] = changed.filter(touches);
   const first = dayOf(start.wall);
   for (const day of recurrenceDays(rule, first, days)) {
+    const pattern = patterns.findLast((one) => one.first <= day);
+    if (!pattern || day < pattern.from || day > pattern.to) continue;
     const planned = atClock(start, start.wall + (day - first) * DAY_MS);
     if (isAfterLast(planned)) break;
     // A whole day may be taken out of a series of hours, too.
     if (taken.has(nameOf(planned)) || taken.has(nameOf({ ...planned, allDay: true }))) continue;
-    const pattern = patterns.findLast((one) => one.first <= day);
-    const occurrence = pattern?.dateOf(planned, day);
-    if (occurrence && touches(occurrence)) occurrences.push(occurrence);
+    const occurrence = pattern.dateOf(planned, day);
+    if (touches(occurrence)) occurrences.push(occurrence);
   }
   return occurrences.sort((one, other) => one.start.instant - other.start.instant);
 }
@@ -78,14 +78,17 @@ export function expandSeries(
 function patternOf(
   { start, length, description, planned }: ReturnType<typeof singleOccurrence>,
   seriesStart: Moment,
+  window: { from: number; to: number },
 ) {
   const first = dayOf(onClockOf(seriesStart, planned).wall);
   const begin = onClockOf(seriesStart, start);
+  const moved = dayOf(begin.wall) - first;
+  const lasts = length ? length.days + Math.ceil(length.time / DAY_MS) : 0;
   return {
     first,
-    /** How many days each happens after its planned day, and how many it goes on. */
-    moved: dayOf(begin.wall) - first,
-    lasts: length ? length.days + Math.ceil(length.time / DAY_MS) : 0,
+    /** The planned days of what can touch the window. A day more on either side covers every zone. */
+    from: dayOf(window.from) - moved - lasts - 1,
+    to: dayOf(window.to) - moved + 1,
     dateOf(planned: Moment, day: number): Occurrence {
       const itsStart = atClock(begin, begin.wall + (day - first) * DAY_MS);
       return { start: itsStart, end: length && later(itsStart, length), description, planned };
