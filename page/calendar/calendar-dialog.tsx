@@ -112,7 +112,8 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
         />
         <PendingCreations creations={creations} state={google.state} disabled={isBusy} onOpen={forgetNews} />
         {(error || notice) && (
-          <div className="calendar-news">
+          // Told anew with every text: it may have more lines.
+          <div className="calendar-news" ref={(news) => tellHeight(news)}>
             {error && <InlineError>{error}</InlineError>}
             {notice && (
               <p className="status-line" role="status">
@@ -144,6 +145,11 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
       {copy && <CopyToSharedDialog screen={screen} copy={copy} />}
     </>
   );
+}
+
+/** The days of the agenda stay in sight below what sticks above them. */
+function tellHeight(news: HTMLElement | null): void {
+  news?.parentElement?.style.setProperty('--news-height', `${news.offsetHeight}px`);
 }
 
 type MonthBarProps = { screen: CalendarScreen; month: string; busy: boolean; onNew: () => void };
