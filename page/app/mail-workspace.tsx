@@ -72,7 +72,6 @@ function Screen() {
             <Rail screens={RAIL_SCREENS} />
           </GuardedPart>
         }
-        scale={appearance.scale}
         focusEnabled={appearance.focus && !modalOpen}
       >
         <GuardedPart>

@@ -38,7 +38,7 @@ test('stored widths come back within their range, unreadable ones not at all', (
 test('a pane is resized with the mouse and with keys, and keeps its width', async () => {
   await page.viewport(1440, 700);
   await render(
-    <WorkspaceShell rail={null} scale={100} focusEnabled={false}>
+    <WorkspaceShell rail={null} focusEnabled={false}>
       <aside id="folders" className="folder-sidebar">
         <PaneResizeHandle pane="folders" controls="folders" />
       </aside>

@@ -7,8 +7,6 @@ type Props = {
   rail: ReactNode;
   /** The folder sidebar and the main area. */
   children: ReactNode;
-  /** The interface scale; a change measures the panes anew. */
-  scale: number;
   /** Dims every pane but the one that is worked in. */
   focusEnabled: boolean;
 };
@@ -16,8 +14,8 @@ type Props = {
 const RAIL_ID = 'account-rail';
 
 /** The frame of the panes. It sets their widths as style variables. */
-export function WorkspaceShell({ rail, children, scale, focusEnabled }: Props) {
-  const resizing = usePaneResizing(scale);
+export function WorkspaceShell({ rail, children, focusEnabled }: Props) {
+  const resizing = usePaneResizing();
   const [activePane, setActivePane] = useState('messages');
 
   function activate({ target }: SyntheticEvent) {

@@ -40,24 +40,24 @@ type PaneResizing = {
 export const PaneResizingContext = createContext<PaneResizing | undefined>(undefined);
 
 /** The widths of the panes, and how handles change them by pointer and keys. */
-export function usePaneResizing(scale: number): PaneResizing {
+export function usePaneResizing(): PaneResizing {
   const [workspaceWidth, setWorkspaceWidth] = useState(measureWorkspaceWidth);
   const [saved, setSaved] = useState(readSavedWidths);
   const [preview, setPreview] = useState<{ pane: PaneName; width: number }>();
   // Events of one drag come faster than renders, so the drag itself lives outside of them.
   const drag = useRef<PaneDrag>(undefined);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another scale makes another width of the same window
+  // biome-ignore lint/correctness/useExhaustiveDependencies: ending a drag reads nothing that changes
   useEffect(() => {
-    function measure() {
+    // It tells the width after each layout. Whoever asks for it earlier has the whole page laid out once more.
+    const observer = new ResizeObserver(() => {
       const width = measureWorkspaceWidth();
       setWorkspaceWidth(width);
       if (drag.current && !computePaneLayout(width, {})[drag.current.pane].visible) endDrag();
-    }
-    measure();
-    window.addEventListener('resize', measure);
-    return () => window.removeEventListener('resize', measure);
-  }, [scale]);
+    });
+    observer.observe(document.body);
+    return () => observer.disconnect();
+  }, []);
 
   function endDrag() {
     drag.current = undefined;
