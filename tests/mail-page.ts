@@ -12,7 +12,10 @@ const connectedMailboxes = { cloudMail: {} as CloudMail, gatewayMail: {}, gmailM
 export function openMailPage(
   store: ProfileInMemory,
   mail: MailProvider,
-  others: Partial<Parameters<typeof createMailbox>[0]> = {},
+  {
+    folderCountsAskedAt = () => Date.now(),
+    ...others
+  }: Partial<Parameters<typeof createMailbox>[0]> & { folderCountsAskedAt?: () => number } = {},
 ) {
   const signIn = { accessToken: async () => '' };
   const routes = createMailboxRoutes({
@@ -30,11 +33,12 @@ export function openMailPage(
       mail: {
         ...routes.remoteMail,
         withLocalAttachment: async () => null,
+        folderCountsAskedAt,
         reflectQueuedMutation: async () => {},
       },
       folders: async () => [],
       summary: async () => null,
-      sync: { invalidateFolderCatalog() {}, hasFreshFolderCatalog: () => true },
+      sync: { invalidateFolderCatalog() {} },
     },
     offlineMail: { save: async () => {} },
     calendar: { importBuffer: async () => Promise.reject(new Error('There is no calendar.')) },

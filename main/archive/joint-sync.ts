@@ -45,6 +45,7 @@ export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dep
     isFolderCatalogInvalidated: (accountId) =>
       hasStandIn(accountId) || ownOf(accountId).isFolderCatalogInvalidated(accountId),
     hasFreshFolderCatalog: (accountId) => ownOf(accountId).hasFreshFolderCatalog(accountId),
+    folderCatalogAskedAt: (accountId) => ownOf(accountId).folderCatalogAskedAt?.(accountId),
     downloadAgain(ref) {
       // The mail server has another letter under this number.
       if (!hasStandIn(ref.accountId)) ownOf(ref.accountId).downloadAgain?.(ref);

@@ -81,7 +81,13 @@ export function createLocalArchive(dependencies: Dependencies) {
         await Promise.all([imapArchive, gmailArchive].map((archive) => archive.removeUnreadable()));
       },
     },
-    mail: createMailArchiveView({ archive, sync, remoteMail: userFirst.askedMail, onChange: archiveChanged }),
+    mail: createMailArchiveView({
+      archive,
+      sync,
+      remoteMail: userFirst.askedMail,
+      loadPaused: shared.loadPaused,
+      onChange: archiveChanged,
+    }),
 
     /** The stored folders of the account's mailbox; empty when there are none. */
     async folders(account: MailAccount): Promise<MailFolder[]> {

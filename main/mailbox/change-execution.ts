@@ -8,6 +8,9 @@ import type {
 } from '../changes/mail-mutation.ts';
 import type { MailboxRoute } from './mailbox-route.ts';
 
+/** More changes than are still shown on top of the server's lists. */
+const KEPT_TIMES = 1_000;
+
 type Dependencies = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
   archiveSync: { invalidateFolderCatalog(accountId: string): void };
@@ -24,9 +27,14 @@ type Dependencies = {
 /** Brings the user's changes to whatever serves the mailbox, and then into the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
   const { mailboxRoute, archiveSync, reflectQueuedMutation } = dependencies;
+  /** When the server had the latest changes, by their jobs. */
+  const carriedOutAt = new Map<string, number>();
 
   const execute: ExecuteMutation = async (account, job, signal) => {
     const result = await mailboxRoute(account).execute(account, job, signal);
+    carriedOutAt.set(job.id, Date.now());
+    const [oldest] = carriedOutAt.keys();
+    if (oldest !== undefined && carriedOutAt.size > KEPT_TIMES) carriedOutAt.delete(oldest);
     if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
     await reflectQueuedMutation(account, job.operation, job.input, result, signal);
     return result;
@@ -34,6 +42,8 @@ export function createChangeExecution(dependencies: Dependencies) {
 
   return {
     execute,
+    /** By `Date.now()`; undefined while the server has yet to carry the change out. */
+    carriedOutAt: ({ id, appliedAt }: MailMutationJob) => carriedOutAt.get(id) ?? appliedAt,
 
     /** Marks the message of a due reminder unread at once, past the queue: the reminder waits for it. */
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {

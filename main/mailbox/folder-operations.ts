@@ -1,39 +1,38 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { mailRules } from '../../shared/rules/mail-rule.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import { folderDeltas } from '../changes/folder-deltas.ts';
 import type {
   FolderChangePlan,
   FolderInputs,
   FolderOperation,
+  MailMutationJob,
   MailMutationQueue,
 } from '../changes/mail-mutation.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  mail: Pick<MailProvider, 'listFolders' | 'getInboxUnreadCount'>;
+  mail: Pick<MailArchiveView, 'listFolders' | 'folderCountsAskedAt' | 'getInboxUnreadCount'>;
   queue: MailMutationQueue;
   /** The folders of the account's mailbox as the local archive knows them; empty when it knows none. */
   archivedFolders: (account: MailAccount) => Promise<MailFolder[]>;
-  /** Whether the local archive has counted the folders since they were changed last. */
-  hasFreshCounts: (accountId: string) => boolean;
+  /** When the server had carried out a change, by `Date.now()`. */
+  carriedOutAt: (job: MailMutationJob) => number | undefined;
   /** The folders that the sync service files new letters of an account into. */
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
 };
 
 const RULES_PATIENCE_MS = 3_000;
-/** How long the local archive may take to count the folders anew after a change. */
-const RECOUNT_MS = 2_500;
 
 /** The folders of a mailbox, with every queued change of them and of their unread mail. */
 export function createFolderOperations(dependencies: Dependencies) {
-  const { load, mail, queue, archivedFolders, hasFreshCounts, sharedRuleDestinations } = dependencies;
+  const { load, mail, queue, archivedFolders, carriedOutAt, sharedRuleDestinations } = dependencies;
 
   /** Lets changes be planned before the server has been asked for its folders. */
   async function seedFolderCatalog(account: MailAccount): Promise<void> {
@@ -60,11 +59,11 @@ export function createFolderOperations(dependencies: Dependencies) {
   }
 
   async function shownFolders(account: MailAccount): Promise<MailFolder[]> {
+    const countedAt = mail.folderCountsAskedAt(account.id);
     const profile = await load();
-    const isRecounted = isManagedGmail(account) || hasFreshCounts(account.id);
     const deltaOf = folderDeltas(
       queue.jobsFor(profile, account),
-      ({ appliedAt }) => appliedAt !== undefined && (isRecounted || Date.now() > appliedAt + RECOUNT_MS),
+      (job) => (carriedOutAt(job) ?? Number.POSITIVE_INFINITY) <= countedAt,
     );
     return queue.foldersFor(profile, account).map((folder) => {
       const { path, total, unread, specialUse } = folder;

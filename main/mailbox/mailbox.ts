@@ -27,7 +27,7 @@ type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Answers in place of the servers where it can. */
   localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary'> & {
-    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog' | 'hasFreshFolderCatalog'>;
+    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
   /** Takes in the invitations of letters. */
@@ -57,7 +57,7 @@ export function createMailbox(dependencies: Dependencies) {
   const { dialogs, accountsChanged, archiveChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
   const { load, mutate } = store;
   const { mail } = localArchive;
-  const { execute, markUnread } = createChangeExecution({
+  const { execute, carriedOutAt, markUnread } = createChangeExecution({
     mailboxRoute,
     archiveSync: localArchive.sync,
     reflectQueuedMutation: mail.reflectQueuedMutation,
@@ -79,7 +79,7 @@ export function createMailbox(dependencies: Dependencies) {
     mail,
     queue,
     archivedFolders: localArchive.folders,
-    hasFreshCounts: localArchive.sync.hasFreshFolderCatalog,
+    carriedOutAt,
     sharedRuleDestinations: dependencies.sharedRuleDestinations,
   });
   const changes = createChangeSubmission({

@@ -12,11 +12,11 @@ const user = { email: 'anna@velmora.test', password: 'secret' };
 const account = { ...testAccount(user, { host: 'localhost', port: 993 }), id: 'a' };
 
 /** The page over one mailbox, whose server takes changes only after `goOnline`. */
-function openMailbox() {
+function openMailbox(others: Parameters<typeof openMailPage>[2] = {}) {
   const mailbox = new SimulatedMailbox(account);
   mailbox.takesChanges = false;
   const store = createProfileInMemory({ accounts: [account] });
-  const page = openMailPage(store, mailbox as unknown as MailProvider);
+  const page = openMailPage(store, mailbox as unknown as MailProvider, others);
   async function goOnline() {
     mailbox.takesChanges = true;
     page.queue.serverAnswered(account);
@@ -131,6 +131,37 @@ test('the counts of every folder agree with its list while changes wait, and aft
   expect(await counts()).toEqual(shown);
   await goOnline();
   expect(await counts()).toEqual(shown);
+});
+
+test('the counts stay right whether the folders were counted before a change or after it', async () => {
+  let countedAt = Date.now();
+  const { mailbox, page, list, goOnline } = openMailbox({ folderCountsAskedAt: () => countedAt });
+  mailbox.add('INBOX', ['один', 'два']);
+  mailbox.add('Дела');
+  const countFolders = mailbox.listFolders.bind(mailbox);
+  let counted = await countFolders();
+  mailbox.listFolders = async () => counted;
+  async function countAnew() {
+    countedAt = Date.now();
+    counted = await countFolders();
+  }
+  const totals = async () => (await page.listFolders('a')).map(({ total }) => total);
+  async function move(folder: string, destination: string) {
+    await vi.advanceTimersByTimeAsync(10);
+    const [message] = await list(folder);
+    if (!message) throw new Error(`${folder} is empty.`);
+    await page.moveMessage({ ...message, destination, summary: message });
+    await goOnline();
+  }
+
+  await move('INBOX', 'Дела');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await totals()).toEqual([1, 1]);
+  await countAnew();
+  expect(await totals()).toEqual([1, 1]);
+  await move('Дела', 'INBOX');
+  await countAnew();
+  expect(await totals()).toEqual([2, 0]);
 });
 
 test('a bulk action over a thousand messages is one write', async () => {

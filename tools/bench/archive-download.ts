@@ -59,7 +59,13 @@ export async function archiveDownload(): Promise<Measurement[]> {
     await delay(50);
   await sync.stop();
 
-  const view = createMailArchiveView({ archive, sync, remoteMail: {} as MailProvider, onChange() {} });
+  const view = createMailArchiveView({
+    archive,
+    sync,
+    remoteMail: {} as MailProvider,
+    loadPaused: async () => false,
+    onChange() {},
+  });
   const list = (query = '') =>
     view.listAcrossFolders(account, { stable: true, cacheOnly: true, positionFor: () => undefined, query });
   await list();

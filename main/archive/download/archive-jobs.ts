@@ -14,6 +14,8 @@ export type ArchiveJob = DownloadJob & {
   wasTouched?: boolean;
   /** Since the start of the program it has been compared with the server to its end. */
   isWhole?: boolean;
+  /** When the server was asked for the folder list that is stored, by `Date.now()`. */
+  listedAt?: number;
 };
 
 /** All that there is to do, in memory only. */
@@ -45,7 +47,9 @@ export class ArchiveJobs {
   }
 
   /** Folders that have changed since the last list are due at once; the others need not be opened. */
-  noteListed(accountId: string, folders: readonly ListedFolder[]): void {
+  noteListed(accountId: string, folders: readonly ListedFolder[], listedAt: number): void {
+    const catalog = this.#catalogs.get(accountId);
+    if (catalog) catalog.listedAt = listedAt;
     for (const { path, version } of folders) {
       const job = this.#folders.get(accountId)?.get(path);
       if (!job) continue;

@@ -38,6 +38,7 @@ export async function refreshCatalog(
     }
   }
 
+  const listedAt = Date.now();
   const listed = await current(mail.listFolders(account, signal));
   // Every mailbox has an inbox. Taken at its word, this answer would delete the whole copy.
   if (listed.length === 0) throw new UserError('Почтовый сервер не прислал список папок.');
@@ -57,6 +58,6 @@ export async function refreshCatalog(
   }
   await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
-  jobs.noteListed(id, listed);
+  jobs.noteListed(id, listed, listedAt);
   if (!isDeepStrictEqual(stored, live)) onChange();
 }

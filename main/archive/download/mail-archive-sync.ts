@@ -151,6 +151,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       return catalog !== undefined && catalog.dueAt > 0 && scheduler.isFresh(accountId, catalog);
     },
 
+    folderCatalogAskedAt: (accountId) => jobs.catalog(accountId)?.listedAt,
+
     downloadAgain({ accountId, folder, uid }) {
       // Without the server there is no folder list yet, and the message must not be forgotten until there is one.
       if (jobs.catalog(accountId)) jobs.addFolders(accountId, [folder]);

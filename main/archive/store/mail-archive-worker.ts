@@ -22,6 +22,8 @@ export type MailArchiveWorker = {
   isFolderCatalogInvalidated(accountId: string): boolean;
   /** Whether the stored folder list and folder states are recent enough for counts and whole conversations. */
   hasFreshFolderCatalog(accountId: string): boolean;
+  /** When the server was asked for the stored folder list; undefined when the last run of the program did it. */
+  folderCatalogAskedAt?(accountId: string): number | undefined;
   /** The copy of a message was damaged and is gone. Where this is missing, an audit finds out later. */
   downloadAgain?(ref: Pick<MessageRef, 'accountId' | 'folder' | 'uid'>): void;
 };

@@ -1,5 +1,4 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
-import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { authRejected } from '../../mail/imap/imap-values.ts';
 import type {
@@ -10,7 +9,7 @@ import type {
   MailProvider,
 } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
-import { archivedFolder, archivedInboxUnread } from './archived-folders.ts';
+import { archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages, isSearch } from './archived-pages.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { createLivePages } from './live-pages.ts';
@@ -28,15 +27,12 @@ const TOLD_FAILURES = [
 ];
 
 type Dependencies = LocalMail & {
-  remoteMail: Pick<
-    MailProvider,
-    'listMessages' | 'listAcrossFolders' | 'listFolders' | 'getInboxUnreadCount'
-  >;
+  remoteMail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders' | 'getInboxUnreadCount'>;
   revisions: FolderRevisions;
   onChange: () => void;
 };
 
-/** Lists folders and messages from the archive or from the server, whichever the caller asked for and can answer. */
+/** Lists messages from the archive or from the server, whichever the caller asked for and can answer. */
 export function createArchiveListing({ archive, sync, remoteMail, revisions, onChange }: Dependencies) {
   const local = { archive, sync };
   const archived = createArchivedPages(local, createTextSearch(local), onChange);
@@ -90,11 +86,6 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
     return { ...answer, pages: withPage, offline: true };
   }
 
-  async function storedFolders(account: MailAccount, isFallback = false): Promise<MailFolder[] | undefined> {
-    const catalog = await localCatalog(local, account, isFallback).catch(() => null);
-    return catalog?.map(archivedFolder);
-  }
-
   /**
    * What the server answers, or else what is stored. A search of a mailbox that is known not to answer doesn't wait for
    * it, except where nothing is stored.
@@ -119,20 +110,6 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
   }
 
   return {
-    async listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
-      const known = isManagedGmail(account) ? undefined : await storedFolders(account);
-      if (known) return known;
-      try {
-        const folders = await remoteMail.listFolders(account, signal);
-        // The version is for the downloader alone.
-        return folders.map(({ version: _, ...folder }) => folder);
-      } catch (error) {
-        const stored = await storedFolders(account, true);
-        if (stored) return stored;
-        throw error;
-      }
-    },
-
     async getInboxUnreadCount(account: MailAccount): Promise<number | null> {
       const catalog = sync.hasFreshFolderCatalog(account.id)
         ? await localCatalog(local, account).catch(() => null)

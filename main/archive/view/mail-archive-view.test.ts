@@ -43,11 +43,13 @@ let server: Partial<MailProvider>;
 let sync: MailArchiveWorker;
 let view: MailArchiveView;
 let isFresh: boolean;
+let isPaused: boolean;
 
 beforeEach(async () => {
   stored = await openTestArchive();
   server = {};
   isFresh = true;
+  isPaused = false;
   sync = {
     start: vi.fn(),
     stop: vi.fn(),
@@ -66,7 +68,13 @@ beforeEach(async () => {
   const mail = new Proxy({} as MailProvider, {
     get: (_, name: keyof MailProvider) => server[name] ?? away,
   });
-  view = createMailArchiveView({ archive: stored.archive, sync, remoteMail: mail, onChange() {} });
+  view = createMailArchiveView({
+    archive: stored.archive,
+    sync,
+    remoteMail: mail,
+    loadPaused: async () => isPaused,
+    onChange() {},
+  });
 
   const { archive } = stored;
   const mailboxId = mailboxIdentity(account);
@@ -118,6 +126,21 @@ test('without the server everything that is stored can be listed, read and saved
   );
   expect(saved).toEqual({ saved: ['plan.txt', 'Зал 3'] });
   await expect(view.readAttachment(account, { ...ref(2), index: 5 })).rejects.toThrow('Вложение не найдено');
+});
+
+test('while the download is paused the folders have the counts of the server, unless that takes its time', async () => {
+  const counts = async () => (await view.listFolders(account)).map(({ total }) => total);
+  const listFolders = async () => [
+    { path: 'INBOX', name: 'INBOX', specialUse: '\\Inbox', total: 5, unread: 2 },
+  ];
+  server = { listFolders };
+  expect(await counts()).toEqual([3, undefined]);
+  isPaused = true;
+  expect(await counts()).toEqual([5]);
+  server = { listFolders: () => new Promise(() => {}) };
+  expect(await counts()).toEqual([3, undefined]);
+  server = {};
+  expect(await counts()).toEqual([3, undefined]);
 });
 
 test('right after a folder was changed, what is stored still stands in for a server that is away', async () => {

@@ -3,22 +3,26 @@ import { createArchiveChanges } from './archive-changes.ts';
 import { createArchiveListing } from './archive-listing.ts';
 import { createArchiveReading } from './archive-reading.ts';
 import type { LocalMail } from './archive-trust.ts';
+import { createFolderListing } from './folder-listing.ts';
 import { FolderRevisions } from './folder-revisions.ts';
 
 type Dependencies = LocalMail & {
   /** The mail servers of all accounts. */
   remoteMail: MailProvider;
+  /** Whether the download is paused, so that what is stored of folders grows old. */
+  loadPaused: () => Promise<boolean>;
   onChange: () => void;
 };
 
 export type MailArchiveView = ReturnType<typeof createMailArchiveView>;
 
 /** The mail of all accounts, from this computer where it is stored and from the servers otherwise. */
-export function createMailArchiveView({ archive, sync, remoteMail, onChange }: Dependencies) {
-  const shared = { archive, sync, remoteMail, revisions: new FolderRevisions(), onChange };
+export function createMailArchiveView({ archive, sync, remoteMail, loadPaused, onChange }: Dependencies) {
+  const shared = { archive, sync, remoteMail, loadPaused, revisions: new FolderRevisions(), onChange };
   const changes = createArchiveChanges(shared);
   return {
     ...remoteMail,
+    ...createFolderListing(shared),
     ...createArchiveListing(shared),
     ...createArchiveReading({ ...shared, updateFlags: changes.updateFlags }),
     ...changes,

@@ -1,0 +1,52 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailFolder } from '../../../shared/mail/folder.ts';
+import type { MailProvider } from '../../mail/mail-provider.ts';
+import { type LocalMail, localCatalog } from './archive-trust.ts';
+import { archivedFolder } from './archived-folders.ts';
+
+/** How long the present counts are waited for where older ones are stored. */
+const PATIENCE_MS = 1_000;
+
+type Dependencies = LocalMail & {
+  remoteMail: Pick<MailProvider, 'listFolders'>;
+  /** Whether the download is paused, so that nothing counts the stored folders anew. */
+  loadPaused: () => Promise<boolean>;
+};
+
+/** Lists folders from the archive as long as that is kept up to date, and else from the server. */
+export function createFolderListing({ archive, sync, remoteMail, loadPaused }: Dependencies) {
+  const startedAt = Date.now();
+  const countedAt = new Map<string, number>();
+
+  async function storedFolders(account: MailAccount, isFallback = false): Promise<MailFolder[] | undefined> {
+    const catalog = await localCatalog({ archive, sync }, account, isFallback).catch(() => null);
+    if (!catalog) return undefined;
+    countedAt.set(account.id, sync.folderCatalogAskedAt?.(account.id) ?? startedAt);
+    return catalog.map(archivedFolder);
+  }
+
+  async function liveFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
+    const askedAt = Date.now();
+    const folders = await remoteMail.listFolders(account, signal);
+    countedAt.set(account.id, askedAt);
+    // The version is for the downloader alone.
+    return folders.map(({ version: _, ...folder }) => folder);
+  }
+
+  return {
+    async listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
+      const isGmail = isManagedGmail(account);
+      const isPaused = !isGmail && (await loadPaused());
+      const known = isGmail || isPaused ? undefined : await storedFolders(account);
+      if (known) return known;
+      const live = liveFolders(account, signal);
+      const inTime = isPaused ? Promise.race([live, delay(PATIENCE_MS, undefined, { ref: false })]) : live;
+      const listed = await inTime.catch(() => undefined);
+      return listed ?? (await storedFolders(account, true)) ?? live;
+    },
+
+    /** When the counts of the folders that were listed last were asked for, by `Date.now()`. */
+    folderCountsAskedAt: (accountId: string): number => countedAt.get(accountId) ?? startedAt,
+  };
+}
