@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { createComposeDraft } from './compose-draft.ts';
@@ -91,6 +92,13 @@ test.each([
   ['forward', 'я'.repeat(998), `Fwd: ${'я'.repeat(993)}`],
 ] as const)('%s of "%s" has its subject marked once', (mode, subject, expected) => {
   expect(answer(mode, { subject }).subject).toBe(expected);
+});
+
+test('an answer can be written above a letter of any length', () => {
+  const text = 'длинная строка\n'.repeat(60_000);
+  for (const mode of ['reply', 'forward'] as const) {
+    expect(COMPOSE_TEXT_MAX - (answer(mode, { text }).text?.length ?? 0)).toBeGreaterThanOrEqual(100_000);
+  }
 });
 
 test('a long conversation keeps its last hundred letters', () => {

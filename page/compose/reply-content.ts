@@ -6,6 +6,8 @@ import type { MailAddress } from '../../shared/mail/message.ts';
 import { breakLongLines } from '../kit/long-lines.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
 
+/** Of a letter that would fill the whole text, the answer needs room of its own. */
+const QUOTE_MAX = COMPOSE_TEXT_MAX - 100_000;
 const LONG_QUOTE = 20_000;
 const LONGEST_LINE_OF_LONG_QUOTE = 500;
 
@@ -80,7 +82,7 @@ function quotedText(message: FormattedMessage): string {
     .map((line) => `> ${line}`)
     .join('\n');
   const source = [dateOf(message), senderOf(message)].filter(Boolean).join(', ');
-  return `\n\n${source && `${source}:\n`}${quote}`.slice(0, COMPOSE_TEXT_MAX);
+  return `\n\n${source && `${source}:\n`}${quote}`.slice(0, QUOTE_MAX);
 }
 
 function forwardedText(message: FormattedMessage): string {
@@ -96,12 +98,12 @@ function forwardedText(message: FormattedMessage): string {
     ...quotedLines(message),
   ]
     .join('\n')
-    .slice(0, COMPOSE_TEXT_MAX);
+    .slice(0, QUOTE_MAX);
 }
 
 /** A text field lays out all of a long text at once, which takes seconds unless its lines are shorter. */
 function quotedLines(message: FormattedMessage): string[] {
-  const body = bodyOf(message).slice(0, COMPOSE_TEXT_MAX);
+  const body = bodyOf(message).slice(0, QUOTE_MAX);
   return body.length > LONG_QUOTE ? breakLongLines(body, LONGEST_LINE_OF_LONG_QUOTE) : breakLongLines(body);
 }
 
