@@ -105,11 +105,11 @@ export function MessageRow(props: Props) {
           <ThreadCountBadge count={threadCount} partial={threadCountPartial} />
           <time>{time}</time>
         </span>
-        <span className="message-row-subject ellipsis" title={compact ? subject : undefined}>
+        <span className="message-row-subject ellipsis" dir="auto" title={compact ? subject : undefined}>
           <HighlightedText text={subject} query={searchQuery} />
         </span>
         {preview && (
-          <span className="message-row-preview ellipsis">
+          <span className="message-row-preview ellipsis" dir="auto">
             {preview.isHit ? <HighlightedText text={preview.text} query={searchQuery} /> : preview.text}
           </span>
         )}

@@ -49,7 +49,7 @@ export function Letter({ message }: { message: OpenMessage }) {
           {translated.subject || 'Без темы'}
         </h2>
       ) : (
-        <h2>
+        <h2 dir="auto">
           <HighlightedText text={message.subject || 'Без темы'} query={highlightQuery} />
         </h2>
       )}

@@ -29,7 +29,7 @@ export const readerDocumentTemplate = `<!doctype html>
   /* Words that could break anywhere would let a table squeeze its columns to single letters. */
   td, th { overflow-wrap: break-word; }
   a { color: var(--mail-accent, #2563eb); }
-  blockquote { margin: 12px 0; padding-left: 12px; border-left: 2px solid color-mix(in srgb, currentColor 25%, transparent); }
+  blockquote { margin: 12px 0; padding-inline-start: 12px; border-inline-start: 2px solid color-mix(in srgb, currentColor 25%, transparent); }
   pre { white-space: pre-wrap; }
 }
 ::highlight(mail-search-hit) { background: var(--search-hit-bg, #ffe58a); color: var(--search-hit-fg, #2b2100); }
