@@ -315,6 +315,29 @@ test('a list that was scrolled away from the open letter stays there when a dial
   }
 });
 
+test('a list that becomes compact and back keeps the letter at its top', async () => {
+  await page.viewport(1440, 900);
+  await open(
+    {},
+    Array.from({ length: 60 }, (_, index) => listedMessage(60 - index)),
+  );
+  await expect.element(row(60)).toBeVisible();
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  const list = document.querySelector('.message-list') as HTMLElement;
+  const edge = list.getBoundingClientRect().top;
+  const top = () =>
+    [...list.querySelectorAll('.message-row')]
+      .find((shown) => shown.getBoundingClientRect().top >= edge - 1)
+      ?.querySelector('.message-row-subject')?.textContent;
+  list.scrollTop = 1_800;
+  await expect.poll(top).toBe('Письмо 39');
+  for (let change = 1; change <= 2; change++) {
+    await button('Компактный вид списка писем').click();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(top()).toBe('Письмо 39');
+  }
+});
+
 test('in a narrow window the keyboard stays with the letter when a notice goes away', async () => {
   await page.viewport(640, 800);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });

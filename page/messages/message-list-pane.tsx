@@ -13,12 +13,14 @@ import { handleListKey } from './list-keys.ts';
 import { listNotices } from './list-notices.ts';
 import { ListStatus } from './list-status.tsx';
 import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
+import { useSteadyTop } from './steady-top.ts';
 import './message-list.css';
 
 export function MessageListPane() {
   const { workspace, state, view } = useWorkspace();
   const { feed } = state;
   const tabbed = useRef(false);
+  useSteadyTop(state.appearance.messageListView);
   const connection = connectionText(state, view);
   const notices = listNotices(state, view);
   const failed = notices.some(({ remedy }) => remedy === 'retry');
