@@ -4,6 +4,7 @@ import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
+import { bulkActionsFor } from '../messages/bulk-actions.ts';
 import { listNotices } from '../messages/list-notices.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
 import { connectionText } from '../model/list-texts.ts';
@@ -284,6 +285,25 @@ test('archiving several messages shows what was done, lets the user undo it and 
   expect(actions.slice(3)).toMatchObject([{ uid: 103, destination: 'INBOX' }, { uid: 102 }]);
   expect(workspace.get()).toMatchObject({ toast: 'Возвращено писем: 2 из 2', undo: undefined });
 });
+
+test.each([
+  { specialUse: '\\Trash', missing: 'trash', offered: 'restore' },
+  { specialUse: '\\Archive', missing: 'archive', offered: 'restore' },
+])(
+  'what lies in $specialUse is not moved there again, whatever the folder is called',
+  async ({ specialUse, missing, offered }) => {
+    const listed = { ...third, folder: 'Прочее' };
+    const workspace = await open({
+      listMessages: scriptedBridge([listed]).listMessages,
+      listFolders: async () => [{ path: 'Прочее', name: 'Прочее', specialUse, delimiter: '/' }],
+    });
+    workspace.openAccount(testAccount.id);
+    await until(() => workspace.get().folderList !== undefined);
+    const actions = bulkActionsFor(workspace, [listed]);
+    const isOffered = (id: string) => !actions.find((action) => action.id === id)?.disabled;
+    expect([isOffered(missing), isOffered(offered)]).toEqual([false, true]);
+  },
+);
 
 test('a letter that is archived by itself leaves the selection of all letters of its sender', async () => {
   const workspace = await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });

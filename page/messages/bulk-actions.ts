@@ -7,17 +7,17 @@ import { proposeRuleFromMessages } from '../model/rule-proposal.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
-import { junkTest } from './message-place.ts';
+import { placeTest } from './message-place.ts';
 
 /** What can be done to the selected messages, for their toolbar and their menu. */
 export function bulkActionsFor(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction[] {
   const state = workspace.get();
   const view = workspace.view();
-  const place = { isJunk: junkTest(state, view) };
+  const liesIn = placeTest(state, view);
   const ids = Object.keys(MESSAGE_ACTIONS) as BulkActionId[];
   const actions = ids.map((id): BulkAction => {
     const { label, icon, applies, primary, destructive } = MESSAGE_ACTIONS[id];
-    const concerned = (message: MessageSummary) => applies(message, place);
+    const concerned = (message: MessageSummary) => applies(message, liesIn);
     return {
       id,
       label,
@@ -31,7 +31,7 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
         if (id === 'move') workspace.openModal('move', { messages });
         else return workspace.messages.runBulkAction(messages, id);
       },
-      ...(primary(selected, place) && { placement: 'primary' }),
+      ...(primary(selected, liesIn) && { placement: 'primary' }),
       ...(destructive && { destructive }),
     };
   });

@@ -1,8 +1,8 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isCommand, isIn, isLetter, KEY_OWNERS, take } from '../kit/key-events.ts';
 import { areMessagesBusy, isSelecting } from '../model/selection.ts';
-import { isInStandardFolder } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { placeTest } from './message-place.ts';
 import { rowPositions } from './reading-sequence.ts';
 import { focusEdge, focusRow, rowByKey, tabPastRows } from './row-focus.ts';
 import { selectedMessages } from './selection-actions.ts';
@@ -44,6 +44,7 @@ function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean
     return take(event, isSelecting(selection, signature) && workspace.selection.clearSelection);
   }
   if (event.key !== 'Delete' || event.shiftKey || event.repeat) return false;
-  const movable = selectedMessages(workspace).filter((message) => !isInStandardFolder(message, 'Trash'));
+  const liesIn = placeTest(workspace.get(), workspace.view());
+  const movable = selectedMessages(workspace).filter((message) => !liesIn(message, 'Trash'));
   return take(event, movable.length > 0 && (() => workspace.messages.runBulkAction(movable, 'trash')));
 }

@@ -14,20 +14,18 @@ import {
 import type { MailActionKind } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { ContextMenuAction } from '../kit/context-menu.tsx';
-import { isInStandardFolder } from '../model/standard-folders.ts';
+import type { PlaceTest } from './message-place.ts';
 
 /** What the user can do to messages in their mailbox. */
 export type BulkActionId =
   'read' | 'unread' | 'archive' | 'move' | 'spam' | 'notSpam' | 'trash' | 'restore' | 'star' | 'unstar';
 
-type Place = { isJunk(message: MessageSummary): boolean };
-
 type Definition = {
   label: string;
   icon: LucideIcon;
-  applies(message: MessageSummary, place: Place): boolean;
+  applies(message: MessageSummary, liesIn: PlaceTest): boolean;
   /** Whether it stands in the toolbar itself instead of the menu behind it. */
-  primary(selected: readonly MessageSummary[], place: Place): boolean;
+  primary(selected: readonly MessageSummary[], liesIn: PlaceTest): boolean;
   /** What is sent to the main process. */
   sent: { action: MailActionKind; destination?: string };
   /** The beginning of the toast when it is done. */
@@ -39,7 +37,6 @@ const always = () => true;
 const never = () => false;
 const all = (selected: readonly MessageSummary[], test: (message: MessageSummary) => boolean) =>
   selected.length > 0 && selected.every(test);
-const inTrash = (message: MessageSummary) => isInStandardFolder(message, 'Trash');
 
 /** One definition for toolbar, menu, keys and drag. */
 export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
@@ -62,7 +59,7 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
   archive: {
     label: 'Архивировать выбранные письма',
     icon: Archive,
-    applies: (message) => !isInStandardFolder(message, 'Archive'),
+    applies: (message, liesIn) => !liesIn(message, 'Archive'),
     primary: always,
     sent: { action: 'archive' },
     done: 'Перемещено',
@@ -78,24 +75,24 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
   spam: {
     label: 'В спам',
     icon: OctagonAlert,
-    applies: (message, { isJunk }) => !isJunk(message),
-    primary: (selected, { isJunk }) => !all(selected, isJunk),
+    applies: (message, liesIn) => !liesIn(message, 'Junk'),
+    primary: (selected, liesIn) => !all(selected, (message) => liesIn(message, 'Junk')),
     sent: { action: 'spam' },
     done: 'Перемещено в спам',
   },
   notSpam: {
     label: 'Не спам',
     icon: ShieldCheck,
-    applies: (message, { isJunk }) => isJunk(message),
-    primary: (selected, { isJunk }) => all(selected, isJunk),
+    applies: (message, liesIn) => liesIn(message, 'Junk'),
+    primary: (selected, liesIn) => all(selected, (message) => liesIn(message, 'Junk')),
     sent: { action: 'move', destination: 'INBOX' },
     done: 'Возвращено во входящие',
   },
   trash: {
     label: 'В корзину',
     icon: Trash2,
-    applies: (message) => !inTrash(message),
-    primary: (selected) => !all(selected, inTrash),
+    applies: (message, liesIn) => !liesIn(message, 'Trash'),
+    primary: (selected, liesIn) => !all(selected, (message) => liesIn(message, 'Trash')),
     sent: { action: 'trash' },
     done: 'Перемещено в корзину',
     destructive: true,
@@ -103,8 +100,8 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
   restore: {
     label: 'Вернуть во входящие',
     icon: ArchiveRestore,
-    applies: (message) => inTrash(message) || isInStandardFolder(message, 'Archive'),
-    primary: (selected) => all(selected, inTrash),
+    applies: (message, liesIn) => liesIn(message, 'Trash') || liesIn(message, 'Archive'),
+    primary: (selected, liesIn) => all(selected, (message) => liesIn(message, 'Trash')),
     sent: { action: 'move', destination: 'INBOX' },
     done: 'Возвращено во входящие',
   },

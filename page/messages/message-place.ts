@@ -17,15 +17,18 @@ export function isListed(message: MessageSummary, { messages }: WorkspaceView): 
   return listedKeys(messages).has(messageKey(message));
 }
 
-/** Tells spam, as far as a message, its account's folders and the open folder show it. */
-export function junkTest(state: WorkspaceState, view: WorkspaceView): (message: MessageSummary) => boolean {
-  const { scope, folder, exactFolder } = state;
-  const junk = resolveDefaultFolders(selectedAccountFolders(state)).get('Junk')?.path;
-  const inJunkView = folder === 'Junk' && !exactFolder && !view.allFolders;
-  return (message) =>
-    isInStandardFolder(message, 'Junk') ||
-    (message.accountId === scope.accountId && message.folder === junk) ||
-    (inJunkView && isListed(message, view));
+type MovedTo = 'Archive' | 'Trash' | 'Junk';
+export type PlaceTest = (message: MessageSummary, folder: MovedTo) => boolean;
+
+/** Tells what lies in spam, say, as far as a message, its account's folders and the open folder show it. */
+export function placeTest(state: WorkspaceState, view: WorkspaceView): PlaceTest {
+  const { scope, exactFolder } = state;
+  const own = resolveDefaultFolders(selectedAccountFolders(state));
+  const shown = exactFolder || view.allFolders ? undefined : state.folder;
+  return (message, folder) =>
+    isInStandardFolder(message, folder) ||
+    (message.accountId === scope.accountId && message.folder === own.get(folder)?.path) ||
+    (folder === shown && isListed(message, view));
 }
 
 /** Where the open message lies, for the buttons that move it. */
@@ -34,5 +37,5 @@ export function openMessagePlace(message: MessageSummary, state: WorkspaceState,
     !state.exactFolder && !view.spansFolders && !view.starredView && isListed(message, view);
   const own = standardFolderOf(message, foldersOf(message, state))?.id;
   const isIn = (id: StandardFolderId) => own === id || (standardView && state.folder === id);
-  return { archive: isIn('Archive'), trash: isIn('Trash'), junk: junkTest(state, view)(message) };
+  return { archive: isIn('Archive'), trash: isIn('Trash'), junk: placeTest(state, view)(message, 'Junk') };
 }
