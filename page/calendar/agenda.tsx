@@ -18,54 +18,63 @@ type Props = {
   /** The colour of a calendar of Google. */
   colorOf: (calendarId: string) => string;
   goal: AgendaGoal | undefined;
-  onGoalReached: () => void;
 };
 
 /** The events of a month, day by day. There may be thousands: only those near the visible part have their rows. */
 export const Agenda = memo(function Agenda(props: Props) {
-  const { month, events, disabled, onOpen, colorOf } = props;
+  const { month, events, disabled, onOpen, colorOf, goal } = props;
   const place = useRef<HTMLElement>(null);
   const days = useMemo(() => agendaDays(events, month), [events, month]);
-  useGoal(place, days, props);
+  const goalDay = goal && (days.find(({ day }) => day >= goal.day) ?? days.at(-1));
+  useGoal(place, goalDay ? days.indexOf(goalDay) : -1, props);
   const now = new Date();
   return (
     <section ref={place} className="agenda" aria-label="События месяца" onKeyDown={handleRowKeys}>
       {days.map((day) => (
-        <Day key={day.day} {...{ day, now, disabled, onOpen, colorOf }} />
+        <Day
+          key={day.day}
+          {...{ day, now, disabled, onOpen, colorOf }}
+          isInSight={day.isFirst || day === goalDay}
+        />
       ))}
     </section>
   );
 });
 
+/** Shows the day, and gives the keyboard its event, once for each goal. */
 function useGoal(
   place: RefObject<HTMLElement | null>,
-  days: readonly AgendaDay[],
-  { events, isComplete, goal, onGoalReached }: Props,
+  dayIndex: number,
+  { events, isComplete, disabled, goal }: Props,
 ): void {
-  const shown = useRef<{ goal: AgendaGoal; scrolledTo: number }>(undefined);
+  const shown = useRef<{ goal: AgendaGoal; scrolledTo: number; isSettled: boolean }>(undefined);
   useLayoutEffect(() => {
-    const { day, id } = goal ?? {};
-    const body = place.current?.closest('.modal-body');
-    if (!goal || !day || !body || (id !== undefined && !events.some((event) => event.id === id))) return;
-    const isShown = shown.current?.goal === goal;
+    const day = place.current?.children[dayIndex];
+    const body = day?.closest('.modal-body');
+    const isThere = goal?.id === undefined || events.some(({ id }) => id === goal.id);
+    if (!goal || !day || !body || !isThere || disabled) return;
+    const before = shown.current?.goal === goal ? shown.current : undefined;
     // Events that come later push the day away. Whoever has scrolled since stays where they are.
-    if (isShown && body.scrollTop !== shown.current?.scrolledTo) return onGoalReached();
-    const index = days.findIndex((known) => known.day >= day);
-    const target = [...(place.current?.children ?? [])].at(index);
-    target?.scrollIntoView({ block: 'center' });
-    if (id !== undefined && !isShown && target instanceof HTMLElement) {
+    const isSettled = before !== undefined && (before.isSettled || body.scrollTop !== before.scrolledTo);
+    if (!isSettled) {
       // In a day of hundreds its row may not be drawn yet.
-      const row = target.querySelector<HTMLElement>(`[data-event="${CSS.escape(id)}"]`);
-      (row ?? target).focus();
+      const row = goal.id !== undefined && day.querySelector(`[data-event="${CSS.escape(goal.id)}"]`);
+      const target = row || day;
+      const isTall = target.clientHeight > body.clientHeight;
+      target.scrollIntoView({ block: isTall ? 'start' : 'center' });
+      if (goal.id !== undefined && !before && target instanceof HTMLElement) target.focus();
     }
-    shown.current = { goal, scrolledTo: body.scrollTop };
-    if (isComplete) onGoalReached();
-  }, [place, days, events, isComplete, goal, onGoalReached]);
+    shown.current = { goal, scrolledTo: body.scrollTop, isSettled: isSettled || isComplete };
+  }, [place, dayIndex, events, isComplete, disabled, goal]);
 }
 
-type DayProps = Pick<Props, 'disabled' | 'onOpen' | 'colorOf'> & { day: AgendaDay; now: Date };
+type DayProps = Pick<Props, 'disabled' | 'onOpen' | 'colorOf'> & {
+  day: AgendaDay;
+  now: Date;
+  isInSight: boolean;
+};
 
-function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen, colorOf }: DayProps) {
+function Day({ day: { day, goesOn, events }, now, isInSight, disabled, onOpen, colorOf }: DayProps) {
   const label = goesOn ? 'Продолжается' : formatAgendaDay(day);
   const isPast = events.every((event) => isOver(event, now));
   const name = !goesOn && day === localDay(now) ? 'agenda-day today' : 'agenda-day';
@@ -75,7 +84,7 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen, col
         <b>{label}</b>
       </p>
       <div role="list" className="agenda-events">
-        <LongListBlocks items={events} drawFirst={isFirst} blockSize={BLOCK_SIZE}>
+        <LongListBlocks items={events} drawFirst={isInSight} blockSize={BLOCK_SIZE}>
           {(event) => (
             <li key={event.id}>
               <button

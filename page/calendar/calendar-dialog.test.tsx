@@ -133,15 +133,21 @@ test('a new event knows nothing of an earlier failure, and what was typed outliv
   end();
 });
 
-test('End and Home reach the outermost events of a long month, and what an import did is read from there', async () => {
+test('End and Home reach the outermost events of a long month; news are read from there, and a moved event is followed', async () => {
   const days = Array.from({ length: 27 }, (_, index) => `2026-03-${String(index + 1).padStart(2, '0')}`);
-  const events = days.flatMap((day) =>
+  let events = days.flatMap((day) =>
     Array.from({ length: 70 }, (_, index) => event(`${day} №${index + 1}.`, day)),
   );
   const { end } = await open({
     listCalendarEvents: async () => events,
+    async saveCalendarEvent(input) {
+      const saved = { ...input, id: String(input.id) };
+      events = [...events.filter(({ id }) => id !== saved.id), saved];
+      return saved;
+    },
     importCalendarFile: async () => ({ added: 3, duplicates: 0, skipped: 0, series: 0, limited: false }),
   });
+  await expect.element(button('2026-03-05 №1.')).toBeInViewport({ ratio: 1 });
   await button('2026-03-05 №35.').click();
   await userEvent.keyboard('{Escape}');
   await expect.element(button('2026-03-05 №35.')).toHaveFocus();
@@ -156,6 +162,11 @@ test('End and Home reach the outermost events of a long month, and what an impor
   await userEvent.keyboard('{Escape}');
   await userEvent.keyboard('{Home}');
   await expect.element(button('2026-03-01 №1.')).toHaveFocus();
+
+  await userEvent.keyboard('{Enter}');
+  await page.getByLabelText('Начало').fill('2026-03-24');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button(/24 марта.*2026-03-01 №1\./)).toHaveFocus();
   end();
 });
 

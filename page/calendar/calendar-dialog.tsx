@@ -131,8 +131,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
             disabled={isBusy}
             onOpen={openRow}
             colorOf={google.colorOf}
-            goal={isBusy ? undefined : goal}
-            onGoalReached={screen.reachedGoal}
+            goal={goal}
           />
         )}
         {all.length === 0 && !progress && !error && !google.isLoading && (

@@ -102,7 +102,6 @@ export function createCalendarScreen({
       set({ notice, error: '', goal: { day: dayOf(start) } });
       showMonth(monthOf(start));
     },
-    reachedGoal: () => set({ goal: undefined }),
 
     open: (edited: ListedCalendarEvent) => set({ editor: { form: toEventForm(edited), edited }, error: '' }),
     /** Back to the month. Nothing leads there while an action runs. */

@@ -63,7 +63,7 @@ function Block<Item>({ items, isFirst, row }: BlockProps<Item>) {
   const isNear = useNearness(place, watchBlocks, isFirst);
   return (
     <div ref={place} role="presentation" data-block="" style={{ '--rows': items.length }}>
-      {isNear && items.map(row)}
+      {(isNear || isFirst) && items.map(row)}
     </div>
   );
 }
