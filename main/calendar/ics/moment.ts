@@ -27,7 +27,13 @@ export function readMoment(value: unknown, allDay: boolean, zoneName: unknown, z
   return { allDay, wall, instant: zone(wall), zone };
 }
 
-const knownZone = (name: string, zones: Zones) => namedZone(name) ?? zones.get(name);
+/** The system knows some of them, too, but it takes "BST" for Bangladesh. */
+const ABBREVIATION = /^[A-Z]{3,4}$/;
+
+function knownZone(name: string, zones: Zones): TimeZone | undefined {
+  const described = zones.get(name);
+  return described && ABBREVIATION.test(name) ? described : (namedZone(name) ?? described);
+}
 
 export const atClock = ({ allDay, zone }: Moment, wall: number): Moment => ({
   allDay,

@@ -30,6 +30,15 @@ test.each([
     tzid: 'America/New_York',
     expected: '2027-01-15T15:00:00.000Z',
   },
+  {
+    name: 'an abbreviation that the file explains',
+    lines: [
+      ...['BEGIN:VTIMEZONE', 'TZID:BST', 'BEGIN:STANDARD', 'DTSTART:19961027T020000'],
+      ...['TZOFFSETFROM:+0100', 'TZOFFSETTO:+0000', 'END:STANDARD', 'END:VTIMEZONE'],
+    ],
+    tzid: 'BST',
+    expected: '2027-01-15T10:00:00.000Z',
+  },
   { name: 'no zone', lines: [], tzid: undefined, expected: '2027-01-15T07:00:00.000Z' },
   {
     name: 'a zone that only the file knows',
