@@ -1,25 +1,16 @@
-import { isUtf8 } from 'node:buffer';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { MimeNode, type Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
+import type { MimeNode, Splitter, SplitterChunk } from '@zone-eu/mailsplit';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
 import { Base64Text } from './base64-text.ts';
-import { wordDecoder } from './encoded-words.ts';
-import { decoderFor } from './letter-charset.ts';
-import {
-  fieldAddresses,
-  fieldDate,
-  fieldText,
-  fieldValue,
-  type LetterHeader,
-  readHeader,
-} from './letter-header.ts';
+import { fieldAddresses, fieldValue, readHeader } from './letter-header.ts';
 import { LetterSplitter } from './letter-splitter.ts';
 import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
 import { OpenBody } from './open-body.ts';
+import { attachmentHeaders, forwardedHeaders, partHeader } from './part-headers.ts';
 import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
 import { isUuencoded, UuDecoder } from './uuencoded.ts';
@@ -62,7 +53,7 @@ export async function parseMail(
   onAttachment: TakeAttachment = async () => {},
 ): Promise<ParsedLetter> {
   const { texts, root, charset } = await readParts(source, onAttachment);
-  const header = root ? letterHeader(root, charset) : readHeader(undefined);
+  const header = root ? partHeader(root, charset) : readHeader(undefined);
   return {
     text: await plainText(texts),
     html: joinedHtml(texts),
@@ -82,13 +73,6 @@ export async function readArchivedText(source: LetterSource): Promise<string> {
   return plainText((await readParts(source)).texts);
 }
 
-type LetterParts = {
-  texts: LetterText[];
-  root: MimeNode | undefined;
-  /** Of the first text, for what isn't encoded elsewhere. */
-  charset: string | undefined;
-};
-
 /**
  * Without a taker of attachments it leaves out whatever the plain text of the letter doesn't need.
  *
@@ -96,78 +80,108 @@ type LetterParts = {
  * text of 30 MiB.
  */
 async function readParts(source: LetterSource, onAttachment?: TakeAttachment): Promise<LetterParts> {
-  const texts: LetterText[] = [];
-  let root: MimeNode | undefined;
-  let attachmentCount = 0;
-  let bodies: (OpenBody | Base64Text)[] = [];
-  const endBodies = () => Promise.all(bodies.map((body) => body.end()));
-  let charset: string | undefined;
-  let textRoom = MAX_TEXT_BYTES;
-  const depths = new WeakMap<MimeNode, number>();
-  /** The last part that should have parts of its own, while none of them was found. */
-  let undivided: UndividedPart | undefined;
-
-  async function addText(node: MimeNode, content: Readable, isFooter = false): Promise<void> {
-    charset ??= node.charset || undefined;
-    const bytes = await readStart(content, textRoom);
-    for (const { length } of bytes) textRoom -= length;
-    const text = await letterText(node, bytes);
-    texts.push(isFooter ? { kind: 'plain', text: text.text, saying: content } : text);
-  }
-
-  function openText(node: MimeNode): OpenBody | Base64Text {
-    const read = (content: Readable) => addText(node, content);
-    if (node.encoding !== 'base64') return new OpenBody(decoderOf(node), read);
-    return new Base64Text(node, read, (content) => addText(node, content, true));
-  }
-
-  /** A text that has a name is shown, and can be saved under it. */
-  function openBodies(node: MimeNode): (OpenBody | Base64Text)[] {
-    // The third form of an interactive newsletter says nothing new.
-    if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return [];
-    const opened: (OpenBody | Base64Text)[] = [];
-    if (isText(node)) {
-      const isNeeded = onAttachment || typeOf(node) !== 'text/html' || !isSaidPlainly(texts, sayingOf(node));
-      if (isNeeded) opened.push(openText(node));
-      if (!node.filename) return opened;
-    }
-    if (!onAttachment) return opened;
-    const attachment = { index: attachmentCount, ...attachmentHeaders(node, charset) };
-    attachmentCount += 1;
-    return [...opened, new OpenBody(decoderOf(node), (content) => onAttachment({ ...attachment, content }))];
-  }
-
+  const parts = new LetterParts(onAttachment);
   const splitter = new (onAttachment ? LetterSplitter : TextSplitter)(LIMITS);
   await split(source, splitter, async (chunks) => {
     try {
-      for await (const chunk of chunks) {
-        if (chunk.type === 'body') await Promise.all(bodies.map((body) => body.write(chunk.value)));
-        undivided?.add(chunk);
-        if (chunk.type !== 'node') continue;
-        if (undivided && !undivided.isParentOf(chunk)) texts.push(await undivided.text(parseMail));
-        undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
-        await endBodies();
-        root ??= chunk;
-        const container = chunk.parentNode || undefined;
-        const depth = container ? (depths.get(container) ?? 0) + 1 : 0;
-        if (depth > MAX_DEPTH) throw tooManyParts();
-        depths.set(chunk, depth);
-        if (container?.messageNode) texts.push(forwardedHeaders(chunk, letterHeader(chunk, charset)));
-        bodies = openBodies(chunk);
-      }
-      await endBodies();
-      if (undivided) texts.push(await undivided.text(parseMail));
+      for await (const chunk of chunks) await parts.take(chunk);
+      await parts.end();
     } catch (error) {
-      // Whoever reads the attachment would wait for its end for ever.
-      for (const body of bodies) body.abort(error);
+      parts.abort(error);
       throw error;
     }
   }).catch((cause: unknown) => {
     if (errorCode(cause) !== 'EMAXLEN') throw cause;
     throw tooManyParts(cause);
   });
+  return parts;
+}
 
-  return { texts, root, charset };
+/** What a letter consists of, as the splitter hands it over: each part, then its content. */
+class LetterParts {
+  readonly texts: LetterText[] = [];
+  root: MimeNode | undefined;
+  /** Of the first text, for what isn't encoded elsewhere. */
+  charset: string | undefined;
+  readonly #onAttachment: TakeAttachment | undefined;
+  #attachmentCount = 0;
+  #textRoom = MAX_TEXT_BYTES;
+  readonly #depths = new WeakMap<MimeNode, number>();
+  /** Those who read the part whose content comes now. */
+  #bodies: (OpenBody | Base64Text)[] = [];
+  /** The last part that should have parts of its own, while none of them was found. */
+  #undivided: UndividedPart | undefined;
+
+  constructor(onAttachment: TakeAttachment | undefined) {
+    this.#onAttachment = onAttachment;
+  }
+
+  async take(chunk: SplitterChunk): Promise<void> {
+    if (chunk.type === 'body') await Promise.all(this.#bodies.map((body) => body.write(chunk.value)));
+    this.#undivided?.add(chunk);
+    if (chunk.type === 'node') await this.#begin(chunk);
+  }
+
+  async end(): Promise<void> {
+    await this.#endBodies();
+    if (this.#undivided) this.texts.push(await this.#undivided.text(parseMail));
+  }
+
+  /** Whoever reads an attachment would wait for its end for ever. */
+  abort(error: unknown): void {
+    for (const body of this.#bodies) body.abort(error);
+  }
+
+  async #begin(node: MimeNode): Promise<void> {
+    if (this.#undivided && !this.#undivided.isParentOf(node)) {
+      this.texts.push(await this.#undivided.text(parseMail));
+    }
+    this.#undivided = node.multipart ? new UndividedPart(node) : undefined;
+    await this.#endBodies();
+    this.root ??= node;
+    const container = node.parentNode || undefined;
+    const depth = container ? (this.#depths.get(container) ?? 0) + 1 : 0;
+    if (depth > MAX_DEPTH) throw tooManyParts();
+    this.#depths.set(node, depth);
+    if (container?.messageNode) this.texts.push(forwardedHeaders(node, this.charset));
+    this.#bodies = this.#openBodies(node);
+  }
+
+  async #endBodies(): Promise<void> {
+    await Promise.all(this.#bodies.map((body) => body.end()));
+  }
+
+  /** A text that has a name is shown, and can be saved under it. */
+  #openBodies(node: MimeNode): (OpenBody | Base64Text)[] {
+    // The third form of an interactive newsletter says nothing new.
+    if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return [];
+    const onAttachment = this.#onAttachment;
+    const opened: (OpenBody | Base64Text)[] = [];
+    if (isText(node)) {
+      const isNeeded =
+        onAttachment || typeOf(node) !== 'text/html' || !isSaidPlainly(this.texts, sayingOf(node));
+      if (isNeeded) opened.push(this.#openText(node));
+      if (!node.filename) return opened;
+    }
+    if (!onAttachment) return opened;
+    const attachment = { index: this.#attachmentCount, ...attachmentHeaders(node, this.charset) };
+    this.#attachmentCount += 1;
+    return [...opened, new OpenBody(decoderOf(node), (content) => onAttachment({ ...attachment, content }))];
+  }
+
+  #openText(node: MimeNode): OpenBody | Base64Text {
+    const read = (content: Readable) => this.#addText(node, content);
+    if (node.encoding !== 'base64') return new OpenBody(decoderOf(node), read);
+    return new Base64Text(node, read, (content) => this.#addText(node, content, true));
+  }
+
+  async #addText(node: MimeNode, content: Readable, isFooter = false): Promise<void> {
+    this.charset ??= node.charset || undefined;
+    const bytes = await readStart(content, this.#textRoom);
+    for (const { length } of bytes) this.#textRoom -= length;
+    const text = await letterText(node, bytes);
+    this.texts.push(isFooter ? { kind: 'plain', text: text.text, saying: content } : text);
+  }
 }
 
 const tooManyParts = (cause?: unknown) =>
@@ -213,45 +227,4 @@ function sayingOf(node: MimeNode): MimeNode {
     if (parent.multipart === 'alternative') found = parent;
   }
   return found;
-}
-
-function attachmentHeaders(
-  node: MimeNode,
-  charset: string | undefined,
-): Omit<LetterAttachment, 'index' | 'content'> {
-  const filename = readable(node, charset).filename || undefined;
-  const named = typeOf(node) || 'application/octet-stream';
-  const contentType =
-    named === 'application/octet-stream' && filename ? libmime.detectMimeType(filename) : named;
-  return { filename, contentType, contentId: fieldValue(letterHeader(node, charset), 'content-id') };
-}
-
-/** The same part with a file name that can be read, whatever charset its sender wrote it in. */
-function readable(node: MimeNode, charset: string | undefined): MimeNode {
-  const raw = node.headers ? node.headers.build() : Buffer.alloc(0);
-  if (isUtf8(raw) && !String(node.filename).includes('\ufffd')) return node;
-  const decoded = Object.assign(new MimeNode(false), { libmime: wordDecoder });
-  decoded.addHeaderChunk(Buffer.from(decoderFor([raw], charset).decode(raw)));
-  decoded.parseHeaders();
-  return decoded;
-}
-
-/** What stands above a letter that is shown inside this one. */
-function forwardedHeaders(node: MimeNode, header: LetterHeader): LetterText {
-  const date = fieldDate(header);
-  const people = (name: string) =>
-    fieldAddresses(header, name)
-      .map(({ name, address }) => (name && address ? `${name} <${address}>` : name || address))
-      .join(', ');
-  const lines = [
-    ['От', people('from')],
-    ['Дата', Number.isNaN(date.getTime()) ? '' : date.toLocaleString('ru-RU')],
-    ['Тема', fieldText(header, 'subject')],
-    ['Кому', people('to')],
-  ].filter(([, value]) => value);
-  return { kind: 'plain', text: `\n${lines.map((line) => line.join(': ')).join('\n')}\n`, saying: node };
-}
-
-function letterHeader(node: MimeNode, charset: string | undefined): LetterHeader {
-  return readHeader(node.headers ? node.headers.build() : undefined, charset);
 }
