@@ -8,12 +8,13 @@ import { createBatchWrites } from './batch-writes.ts';
 import { createDiskSpace, type MeasureSpace } from './disk-space.ts';
 import { createGarbageCollection } from './garbage-collection.ts';
 import type { AskIndex } from './index/index-client.ts';
+import { createLastingArchive } from './lasting-archive.ts';
 import type { ArchiveStorageUsage, MailArchive } from './mail-archive.ts';
 import { createMessageFiles } from './message-files.ts';
 import { gatherPage } from './message-listing.ts';
 import { createMessageStreams } from './message-streams.ts';
 import { createMessageWrites } from './message-writes.ts';
-import { type OpenArchive, openArchive, putAside, removeAside } from './open-archive.ts';
+import { type OpenArchive, removeAside } from './open-archive.ts';
 import { createRunningWrites } from './running-writes.ts';
 import { createStagedFiles } from './staged-files.ts';
 import { createStoredMessageChanges } from './stored-message-changes.ts';
@@ -33,13 +34,7 @@ type Dependencies = {
 export function createMailArchive(dependencies: Dependencies): MailArchive {
   const { directory, secrets, orderByDate = false, measureSpace, wordsAfterMs } = dependencies;
   if (!isAbsolute(directory)) throw new UserError('Нужен абсолютный путь для локального архива.');
-  let opening: ReturnType<typeof openArchive> | undefined;
   let closing: Promise<void> | undefined;
-  /** What is to be done before an archive whose index is damaged can be opened anew. */
-  let renewal: (() => Promise<void>) | undefined;
-  /** The index was damaged when it was read. It may be the memory or a network drive that has failed for a moment. */
-  let isDoubtful = false;
-
   const blobs = join(directory, 'blobs');
   const files = createMessageFiles(blobs);
   const space = createDiskSpace(directory, measureSpace);
@@ -54,65 +49,30 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   const collectGarbage = createGarbageCollection({ files, isRead: streams.isRead });
   const running = createRunningWrites();
   const writing = { ready, running, staged: createStagedFiles(files), files, space, collectGarbage };
+  const lasting = createLastingArchive({
+    directory,
+    blobs,
+    secrets,
+    isDateOrdered: orderByDate,
+    running,
+    onOpened(archive) {
+      collectGarbage(archive).catch(() => {});
+      words.plan(archive);
+    },
+  });
 
   async function ready(): Promise<OpenArchive> {
     assertOpen();
-    if (opening) return opening;
-    const started = open(() => {
-      if (opening === started) opening = undefined;
-    });
-    opening = started;
-    return started;
-  }
-
-  async function open(forget: () => void) {
-    try {
-      await renewal?.();
-      const renew = (prepare = async () => {}) => {
-        // What is under way fails, as if the thread had ended.
-        renewal ??= async () => {
-          running.cancel(() => true);
-          await archive.close().catch(() => {});
-          await running.settled();
-          await prepare();
-          renewal = undefined;
-        };
-        forget();
-      };
-      const archive = await openArchive({
-        directory,
-        blobs,
-        secrets,
-        isDateOrdered: orderByDate,
-        onLost: forget,
-        // Some damage shows only when a letter is looked for.
-        onDamage: () =>
-          renew(async () => {
-            if (isDoubtful) await putAside(directory);
-            isDoubtful = !isDoubtful;
-          }),
-        onWritable: renew,
-      });
-      collectGarbage(archive).catch(() => {});
-      words.plan(archive);
-      return archive;
-    } catch (error) {
-      forget();
-      throw error;
-    }
+    return lasting.ready();
   }
 
   async function close(): Promise<void> {
     running.cancel(() => true);
     const readers = streams.closeAll();
-    const archive = await opening?.catch(() => undefined);
-    if (!archive) return renewal?.();
-    await Promise.all([running.settled(), readers, upkeep.settled(), words.settled()]);
-    try {
+    await lasting.close(async (archive) => {
+      await Promise.all([running.settled(), readers, upkeep.settled(), words.settled()]);
       await collectGarbage(archive);
-    } finally {
-      await archive.close();
-    }
+    });
   }
 
   function assertOpen(): void {
@@ -124,7 +84,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   async function storageUsage(): Promise<ArchiveStorageUsage> {
     const database = join(directory, 'archive.sqlite');
     // An open archive takes memory, and most people have mail in one of the two only.
-    const isMissing = !opening && !(await fileSize(database));
+    const isMissing = !lasting.isOpen() && !(await fileSize(database));
     assertOpen();
     if (isMissing) return { byAccount: {}, freeBytes: await space.free(), totalBytes: 0 };
     const archive = await ready();
