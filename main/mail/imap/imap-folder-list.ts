@@ -11,7 +11,7 @@ import { folderCounts, isSelectableFolder } from './imap-values.ts';
 
 const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);
 const VERSION = ['UIDNEXT', 'UIDVALIDITY', 'HIGHESTMODSEQ'].map(atom);
-/** One question each, where a server doesn't tell them with the list. */
+/** One question each. */
 const MAX_ASKED_COUNTS = 1_000;
 type Counts = { total?: number; unread?: number; version?: ListedVersion };
 
@@ -31,7 +31,11 @@ export async function listFolders(session: ImapSession, counts: boolean | 'told'
   if (answer.counts.size > 0) {
     return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
   }
-  if (counts === 'told') return folders;
+  return counts === 'told' ? folders : askForCounts(session, folders);
+}
+
+/** Folder by folder, where a server doesn't tell the counts with the list. */
+async function askForCounts(session: ImapSession, folders: readonly ImapFolder[]): Promise<ImapFolder[]> {
   const counted: ImapFolder[] = [];
   let asked = countsOf(session);
   for (const [index, folder] of folders.entries()) {

@@ -12,7 +12,7 @@ import type { Delivery, OutgoingMessage, SentCopy } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
-import { smtpTransport } from './smtp-connection.ts';
+import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
 import { type HandedOver, smtpSendError } from './smtp-send-error.ts';
 
 /** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
@@ -52,19 +52,8 @@ async function deliver(
     // A token that was lent to this computer is handed back when the server refuses it.
     if (account.oauth) token = await context.getAccessToken(account);
     const transport = await smtpTransport(context, account, token, connecting.signal);
-    transport.use('stream', ({ message }, done) => {
-      const open = message.createReadStream.bind(message);
-      // The letter flows only after the server has asked for it.
-      message.createReadStream = () =>
-        open()
-          .once('resume', () => {
-            handedOver = 'a part';
-          })
-          // The mark that ends a letter is sent only after this.
-          .once('end', () => {
-            handedOver = 'all';
-          });
-      done();
+    followHandOver(transport, (state) => {
+      handedOver = state;
     });
     try {
       const envelope = { from: account.email, to: recipients };
@@ -88,6 +77,19 @@ async function deliver(
   } finally {
     signal?.removeEventListener('abort', giveUp);
   }
+}
+
+/** Tells what the server may have of the letter as soon as that changes. */
+function followHandOver(transport: SmtpTransport, onChange: (handedOver: HandedOver) => void): void {
+  transport.use('stream', ({ message }, done) => {
+    const open = message.createReadStream.bind(message);
+    // The letter flows only after the server has asked for it. The mark that ends it is sent only after its end.
+    message.createReadStream = () =>
+      open()
+        .once('resume', () => onChange('a part'))
+        .once('end', () => onChange('all'));
+    done();
+  });
 }
 
 function addressTexts(addresses: readonly (string | { address: string })[] = []): string[] {
