@@ -5,6 +5,10 @@ export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+export function hasOnly(record: object, members: readonly string[]): boolean {
+  return Object.keys(record).every((name) => members.includes(name));
+}
+
 /** A copy without the members that are undefined. */
 export function withoutAbsent<Value extends object>(record: Value): Partial<Value> {
   return Object.fromEntries(

@@ -4,7 +4,7 @@ import {
   applyAddressBookImport,
   readAddressBook,
 } from '../../shared/contacts/address-book.ts';
-import { addressBookError } from '../../shared/contacts/contact-fields.ts';
+import { addressBookError } from '../../shared/contacts/address-book-error.ts';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { sameJson } from '../kit/json-document.ts';

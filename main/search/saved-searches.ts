@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { accountsInGroup } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { isRecord } from '../../shared/records.ts';
+import { hasOnly, isRecord } from '../../shared/records.ts';
 import {
   MAX_SEARCHES,
   publicSavedSearches,
@@ -18,7 +18,7 @@ type Dependencies = { mutate: ProfileStore['mutate'] };
 export function createSavedSearches({ mutate }: Dependencies) {
   return {
     async saveMailSearch(input) {
-      if (!isRecord(input) || Object.keys(input).some((field) => field !== 'name' && field !== 'criteria')) {
+      if (!isRecord(input) || !hasOnly(input, ['name', 'criteria'])) {
         throw new UserError('Некорректный сохранённый поиск.');
       }
       const name = searchName(input.name);

@@ -1,4 +1,4 @@
-import { isRecord } from '../records.ts';
+import { hasOnly, isRecord } from '../records.ts';
 import { UserError } from '../user-error.ts';
 import { normalizeBadgeColor, normalizeEmoji } from './badge.ts';
 
@@ -15,7 +15,7 @@ export const MAILBOX_APPEARANCE_CHANGED =
 const FIELDS = ['name', 'emoji', 'color'];
 
 export function normalizeMailboxAppearance(value: unknown): MailboxAppearance {
-  if (!isRecord(value) || !Object.keys(value).every((field) => FIELDS.includes(field))) {
+  if (!isRecord(value) || !hasOnly(value, FIELDS)) {
     throw new UserError('Некорректное оформление почтового ящика.');
   }
   const { name, emoji, color } = value;

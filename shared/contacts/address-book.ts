@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../records.ts';
+import { hasOnly, isRecord, type JsonRecord } from '../records.ts';
 import type {
   AddressBook,
   AddressBookContact,
@@ -6,8 +6,8 @@ import type {
   AddressBookImportResult,
 } from '../sync/address-book.ts';
 import { isIdentifier, isLowerCaseUuid } from '../text.ts';
+import { addressBookError } from './address-book-error.ts';
 import {
-  addressBookError,
   cleanName,
   maxAddressBookImportContacts,
   normalizeAddressBookContactFields,
@@ -143,7 +143,7 @@ function readGroup(value: unknown): AddressBookGroup {
 }
 
 function requireMembers(record: JsonRecord, names: readonly string[]): void {
-  if (!Object.keys(record).every((name) => names.includes(name))) throw invalid();
+  if (!hasOnly(record, names)) throw invalid();
 }
 
 const sameField = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

@@ -1,18 +1,6 @@
 import { isRecord } from '../records.ts';
 import type { ContactFields } from '../sync/address-book.ts';
-import { UserError } from '../user-error.ts';
-
-const TEXTS = {
-  ADDRESS_BOOK_CONFLICT: 'Адресная книга изменилась на другом устройстве. Загрузите сохранённую версию.',
-  ADDRESS_BOOK_INVALID:
-    'Проверьте данные контакта или группы. Адреса контактов и названия групп должны быть уникальны.',
-  ADDRESS_BOOK_OWNER_CHANGED: 'Аккаунт Velmora Sync изменился. Откройте адресную книгу заново.',
-  ADDRESS_BOOK_LOCKED: 'Подтвердите пароль Velmora Sync, чтобы открыть адресную книгу.',
-  ADDRESS_BOOK_UNAVAILABLE:
-    'Адресная книга недоступна. Проверьте вход в Velmora Sync и подключение к интернету.',
-  ADDRESS_BOOK_LIMIT: 'Адресная книга превышает допустимый размер.',
-};
-type AddressBookErrorCode = keyof typeof TEXTS;
+import { addressBookError } from './address-book-error.ts';
 
 /** The most people that one import may bring. */
 export const maxAddressBookImportContacts = 3_000;
@@ -21,10 +9,6 @@ const MAX_NAME_LENGTH = 120;
 const MAX_ADDRESS_BYTES = 320;
 const CONTROL = /[\u0000-\u001f\u007f-\u009f]/;
 const ADDRESS = /^[^\s@<>,;:"\\]+@[^\s@<>,;:"\\]+\.[^\s@<>,;:"\\]+$/;
-
-export function addressBookError(code: AddressBookErrorCode): UserError {
-  return new UserError(TEXTS[code], { code });
-}
 
 /** Name and address as the book keeps them. */
 export function normalizeAddressBookContactFields(value: unknown): ContactFields {

@@ -1,7 +1,7 @@
 import { accountGroupId } from '../accounts/account-group.ts';
 import { isFolderPath } from '../mail/message.ts';
 import { searchDay } from '../mail/search-day.ts';
-import { isRecord, type JsonRecord } from '../records.ts';
+import { hasOnly, isRecord, type JsonRecord } from '../records.ts';
 import { isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
@@ -125,8 +125,4 @@ function readSavedSearch(entry: unknown): SavedSearch | undefined {
   } catch {
     return undefined;
   }
-}
-
-function hasOnly(value: JsonRecord, fields: readonly string[]): boolean {
-  return Object.keys(value).every((field) => fields.includes(field));
 }
