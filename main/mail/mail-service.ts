@@ -8,8 +8,9 @@ import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder }
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { MailProvider } from './mail-provider.ts';
 import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
+import { resolveMailReminder } from './mail-reminder.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
-import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
+import { inboxNotificationPage } from './new-mail.ts';
 import { fileSentCopy, sendMessage } from './smtp/mail-send.ts';
 
 /** The mail provider that speaks IMAP and SMTP itself. */

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { resolveMailReminder } from './mail-reminder.ts';
 import { mailServiceContext } from './mail-service-context.ts';
-import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
+import { inboxNotificationPage } from './new-mail.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const context = mailServiceContext();

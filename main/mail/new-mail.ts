@@ -1,12 +1,11 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isUidValidity } from '../../shared/mail/message.ts';
-import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import { fail } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
-import { assertMailboxEpoch, highestUid, mailboxEpoch } from './imap/imap-values.ts';
+import { highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { fieldValue, readHeader } from './letter/letter-header.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
-import type { InboxNotificationPage, InboxPosition, MailProvider } from './mail-provider.ts';
+import type { InboxNotificationPage, InboxPosition } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 
@@ -46,28 +45,6 @@ export function inboxNotificationPage(
       .filter(({ read }) => includeRead || !read);
     const examined = found.length > MESSAGES_PER_PAGE ? uids.at(-1) : undefined;
     return { position: { uid: examined ?? upper, uidValidity }, head, messages };
-  };
-  return withClient(context, account, look, { signal, onlyReads: true });
-}
-
-/** Makes sure that the message of a reminder still exists. */
-export async function resolveMailReminder(
-  context: MailServiceContext,
-  account: MailAccount,
-  ref: Parameters<MailProvider['resolveMailReminder']>[1],
-  signal?: AbortSignal,
-): ReturnType<MailProvider['resolveMailReminder']> {
-  const { uidValidity } = ref;
-  if (!isUidValidity(uidValidity)) fail('Некорректная версия папки.');
-  const folder = folderName(ref.folder);
-  const uid = messageUid(ref.uid);
-  const look = async (client: ImapClient, { id: accountId }: DirectAccount) => {
-    await client.openMailbox(folder, { readOnly: true });
-    assertMailboxEpoch(client, uidValidity);
-    const rows = await client.fetch([uid], { uid: true });
-    signal?.throwIfAborted();
-    if (!rows.some((row) => row.uid === uid)) fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
-    return { accountId, folder, uid, uidValidity };
   };
   return withClient(context, account, look, { signal, onlyReads: true });
 }

@@ -32,15 +32,15 @@ export function threadCountOperations(index: IndexDatabase) {
       if (!index.threads.ensure()) return { counts: [], isPending: false };
       const isPending =
         index.sql.get`SELECT 1 FROM messages WHERE thread_indexed IS NULL LIMIT 1` !== undefined;
-      const search = new ThreadSearch(index, accountId, scopes, isPending);
-      const counts = (JSON.parse(anchors) as ThreadAnchor[]).map((anchor) => search.count(anchor));
+      const counter = new ThreadCounter(index, accountId, scopes, isPending);
+      const counts = (JSON.parse(anchors) as ThreadAnchor[]).map((anchor) => counter.count(anchor));
       return { counts, isPending };
     },
   };
 }
 
 /** Counts for one page of messages, which share what was looked up. */
-class ThreadSearch {
+class ThreadCounter {
   readonly #index: IndexDatabase;
   readonly #account: string;
   readonly #scopes: Map<string, ThreadScope>;

@@ -1,0 +1,30 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isUidValidity } from '../../shared/mail/message.ts';
+import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { ImapClient } from './imap/imap-client.ts';
+import { assertMailboxEpoch } from './imap/imap-values.ts';
+import { type DirectAccount, withClient } from './mail-connection.ts';
+import type { MailProvider } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
+
+/** Makes sure that the message of a reminder still exists. */
+export async function resolveMailReminder(
+  context: MailServiceContext,
+  account: MailAccount,
+  ref: Parameters<MailProvider['resolveMailReminder']>[1],
+  signal?: AbortSignal,
+): ReturnType<MailProvider['resolveMailReminder']> {
+  const { uidValidity } = ref;
+  if (!isUidValidity(uidValidity)) fail('Некорректная версия папки.');
+  const folder = folderName(ref.folder);
+  const uid = messageUid(ref.uid);
+  const look = async (client: ImapClient, { id: accountId }: DirectAccount) => {
+    await client.openMailbox(folder, { readOnly: true });
+    assertMailboxEpoch(client, uidValidity);
+    const rows = await client.fetch([uid], { uid: true });
+    signal?.throwIfAborted();
+    if (!rows.some((row) => row.uid === uid)) fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
+    return { accountId, folder, uid, uidValidity };
+  };
+  return withClient(context, account, look, { signal, onlyReads: true });
+}
