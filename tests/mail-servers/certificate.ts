@@ -8,14 +8,10 @@ const NAMES = ['localhost', '*.example.test', '*.office365.com', '*.outlook.com'
 export type Certificate = { cert: string; key: string };
 
 export async function createCertificate(): Promise<Certificate> {
+  const names = NAMES.map((name) => `DNS:${name}`).join();
   const { stdout } = await promisify(execFile)('openssl', [
     ...['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-days', '30'],
-    ...[
-      '-subj',
-      '/CN=localhost',
-      '-addext',
-      `subjectAltName=${NAMES.map((name) => `DNS:${name}`).join()},IP:127.0.0.1`,
-    ],
+    ...['-subj', '/CN=localhost', '-addext', `subjectAltName=${names},IP:127.0.0.1`],
     ...['-keyout', '-', '-out', '-'],
   ]);
   const certificateStart = stdout.indexOf('-----BEGIN CERTIFICATE');

@@ -16,22 +16,18 @@ import type { MailSettings } from './mail-settings.ts';
 
 /** Codes of the mail operations that go on to the client. */
 const PASSED_ON = new Set([
-  ...[
-    'VALIDATION',
-    'NOT_FOUND',
-    'TOO_LARGE',
-    'STALE_MAILBOX',
-    'FOLDER_MISSING',
-    'FLAG_FAILED',
-    'MOVE_FAILED',
-  ],
-  ...[
-    'MOVE_UNSUPPORTED',
-    'ARCHIVE_FETCH_INCOMPLETE',
-    'ARCHIVE_UIDNEXT',
-    'ARCHIVE_UIDVALIDITY',
-    'MAIL_SMTP_SEND',
-  ],
+  'VALIDATION',
+  'NOT_FOUND',
+  'TOO_LARGE',
+  'STALE_MAILBOX',
+  'FOLDER_MISSING',
+  'FLAG_FAILED',
+  'MOVE_FAILED',
+  'MOVE_UNSUPPORTED',
+  'ARCHIVE_FETCH_INCOMPLETE',
+  'ARCHIVE_UIDNEXT',
+  'ARCHIVE_UIDVALIDITY',
+  'MAIL_SMTP_SEND',
 ]);
 
 type Operation = (mail: MailProvider, account: PasswordAccount, ...args: never[]) => Promise<unknown>;

@@ -22,14 +22,17 @@ const CHANGES = ['updateFlags', 'batchMessages', ...FOLDER_CHANGES] as const;
 const GMAIL_CHANGES = ['gmailModify', 'gmailTrash', ...FOLDER_CHANGES] as const;
 /** Answers of a mail server that another try would only get again. */
 const FINAL = new Set([
-  ...['VALIDATION', 'NOT_FOUND', 'STALE_MAILBOX', 'FOLDER_MISSING', 'FLAG_FAILED', 'MOVE_FAILED'],
-  ...[
-    'MOVE_UNSUPPORTED',
-    'FOLDER_CONFLICT',
-    'FOLDER_NOT_EMPTY',
-    'GMAIL_API_INVALID',
-    'mail_folder_used_by_rule',
-  ],
+  'VALIDATION',
+  'NOT_FOUND',
+  'STALE_MAILBOX',
+  'FOLDER_MISSING',
+  'FLAG_FAILED',
+  'MOVE_FAILED',
+  'MOVE_UNSUPPORTED',
+  'FOLDER_CONFLICT',
+  'FOLDER_NOT_EMPTY',
+  'GMAIL_API_INVALID',
+  'mail_folder_used_by_rule',
 ]);
 
 /** What was asked for and how it ended, by connection and job. */

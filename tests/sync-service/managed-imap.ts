@@ -13,7 +13,7 @@ import {
   textUpTo,
 } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
-import { connectionOf, connectMailbox, mayReplace } from './connections.ts';
+import { connectionOf, connectMailbox, type MailConnection, mayReplace } from './connections.ts';
 import { archiveMailboxId, type MailSettings, profileFingerprint, verifyLogin } from './mail-settings.ts';
 
 const PRIVATE_HOST = /\.(?:localhost|local|internal|lan|home\.arpa|onion)$/;
@@ -22,6 +22,19 @@ const MAX_PASSWORD_BYTES = 4096;
 const isSecret = (value: unknown): value is string =>
   isText(value) && value !== '' && Buffer.byteLength(value) <= MAX_PASSWORD_BYTES && !/\p{Cc}/u.test(value);
 const isLogin = (value: unknown): value is string => isSecret(value) && Buffer.byteLength(value) <= 320;
+
+/** Whether the mailbox may be connected in place of what the person has under its address. */
+function requireReplaceable(
+  before: MailConnection | undefined,
+  methodEpoch = 0,
+  imapServers?: PersonalImapServers,
+): void {
+  if ((before?.methodEpoch ?? 0) !== methodEpoch) throw new Refusal(409, 'mail_method_epoch_changed');
+  if (!before) return;
+  if (!mayReplace(before, 'custom')) throw new Refusal(409, 'mail_address_already_connected');
+  const isManaged = before.provider === 'custom' && before.status !== 'disconnected' && !before.imapServers;
+  if (isManaged && imapServers) throw new Refusal(409, 'mail_imap_managed_connection');
+}
 
 /** Mailboxes whose password a client hands over, so that every device of the person reaches them. */
 export function managedImapChapter(settings: MailSettings): Chapter {
@@ -65,20 +78,7 @@ export function managedImapChapter(settings: MailSettings): Chapter {
           throw new Refusal(409, 'mail_imap_profile_changed');
         }
 
-        const before = connectionOf(user, address);
-        if ((before?.methodEpoch ?? 0) !== (form.methodEpoch ?? 0)) {
-          throw new Refusal(409, 'mail_method_epoch_changed');
-        }
-        if (before && !mayReplace(before, 'custom')) throw new Refusal(409, 'mail_address_already_connected');
-        if (
-          before?.provider === 'custom' &&
-          before.status !== 'disconnected' &&
-          !before.imapServers &&
-          imapServers
-        ) {
-          throw new Refusal(409, 'mail_imap_managed_connection');
-        }
-
+        requireReplaceable(connectionOf(user, address), form.methodEpoch, imapServers);
         const username = login.imapUsername ?? address;
         const mailbox = settings.mailboxes.get(address);
         if (!mailbox) throw new Refusal(409, 'mail_account_verification_failed');
