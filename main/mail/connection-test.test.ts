@@ -7,6 +7,7 @@ import { createCertificate } from '../../tests/mail-servers/certificate.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { freePort } from '../../tests/mail-servers/free-port.ts';
 import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
+import { serveLocally } from '../../tests/serve-locally.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { testConnection } from './connection-test.ts';
 import { createImapClient } from './imap/imap-client.ts';
@@ -84,9 +85,8 @@ test('a certificate that nobody vouches for', async () => {
 });
 
 test('a server that accepts the connection and says nothing', async () => {
-  const silent = createServer().listen(0, '127.0.0.1');
-  await once(silent, 'listening');
-  const { port } = silent.address() as AddressInfo;
+  await using silent = await serveLocally(createServer());
+  const { port } = silent;
   // A silent server is given up on after 20 s; the test has less patience.
   const hasty = mailServiceContext({
     createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
@@ -94,7 +94,6 @@ test('a server that accepts the connection and says nothing', async () => {
   expect(await failure({ imap: at(port) }, hasty)).toBe(
     `IMAP localhost:${port} (TLS): сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.`,
   );
-  silent.close();
 });
 
 test('an SMTP server without STARTTLS is refused before it hears a password', async () => {
@@ -119,12 +118,8 @@ test('an SMTP server without STARTTLS is refused before it hears a password', as
 
 test('cancelling ends the check at once with the reason for it', async () => {
   const reason = new Error('Отменено');
-  const silent = createServer().listen(0, '127.0.0.1');
-  await once(silent, 'listening');
-  const { port } = silent.address() as AddressInfo;
   const cancelled = new AbortController();
-  const check = testConnection(context, account({ smtp: at(port) }), undefined, cancelled.signal);
-  silent.once('connection', () => cancelled.abort(reason));
+  await using silent = await serveLocally(createServer(() => cancelled.abort(reason)));
+  const check = testConnection(context, account({ smtp: at(silent.port) }), undefined, cancelled.signal);
   await expect(check).rejects.toBe(reason);
-  silent.close();
 });

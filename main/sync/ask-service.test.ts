@@ -1,7 +1,6 @@
-import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { serveLocally } from '../../tests/serve-locally.ts';
 import { askService } from './ask-service.ts';
 
 test.each([
@@ -23,11 +22,8 @@ test.each([
     asked.push(url);
     answer(response);
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => server.closeAllConnections());
-  onTestFinished(() => void server.close());
-  const { port } = server.address() as AddressInfo;
-  const address = `http://127.0.0.1:${port}/v1/vault`;
+  await using service = await serveLocally(server);
+  const address = `http://127.0.0.1:${service.port}/v1/vault`;
   const reply = await askService({ fetchImpl: fetch, address, timeoutMs, maxBytes: 100 });
   expect(reply).toMatchObject({ value: undefined, problem });
   expect(asked).toEqual(['/v1/vault']);

@@ -1,8 +1,7 @@
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { anna } from '../sample-mail/people.ts';
+import { serveLocally } from '../serve-locally.ts';
 import { type OpenProgram, openProgram } from './harness.ts';
 
 let app: OpenProgram;
@@ -41,10 +40,9 @@ test('a letter reaches no address while it is read, and runs nothing', async () 
   const server = createServer((request, response) => {
     reached.push(request.url);
     response.end();
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  const address = `http://127.0.0.1:${port}`;
+  });
+  await using service = await serveLocally(server);
+  const address = `http://127.0.0.1:${service.port}`;
   const refusals = new Set<string | undefined>();
   app.page.on('requestfailed', (request) => {
     if (request.url().startsWith(address)) refusals.add(request.failure()?.errorText);
@@ -72,7 +70,6 @@ test('a letter reaches no address while it is read, and runs nothing', async () 
   expect(await letter.locator('script, iframe, object, video, svg, link, meta[content^="0"]').count()).toBe(
     0,
   );
-  server.close();
 });
 
 test('an attached PDF is shown with the fonts that it only names', async () => {

@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { type AddressInfo, createServer as createSocketServer } from 'node:net';
+import { createServer as createSocketServer } from 'node:net';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { createServer, type TLSSocket } from 'node:tls';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
+import { serveLocally } from '../serve-locally.ts';
 import { trustedCertificate } from './certificate.ts';
 
 const installed = join(import.meta.dirname, '../../node_modules/.courier');
@@ -35,10 +36,8 @@ export async function startCourier() {
   for (const part of ['cur', 'new', 'tmp']) await mkdir(join(home, 'Maildir', part), { recursive: true });
   const fileWatch = await startFileWatch();
   const { cert, key } = await trustedCertificate();
-  const sockets = new Set<TLSSocket>();
 
   const server = createServer({ cert, key }, (socket) => {
-    sockets.add(socket);
     socket.on('error', () => {});
     socket.write('* OK Ready.\r\n');
     void signIn(socket);
@@ -62,17 +61,14 @@ export async function startCourier() {
     socket.pipe(session.stdin);
     session.stdout.pipe(socket);
   }
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const served = await serveLocally(server);
 
   async function close() {
-    for (const socket of sockets) socket.destroy();
-    server.close();
-    await once(server, 'close');
+    await served.close();
     fileWatch.close();
     await remove();
   }
-  const { port } = server.address() as AddressInfo;
-  return { host: 'localhost', port, [Symbol.asyncDispose]: close };
+  return { host: 'localhost', port: served.port, [Symbol.asyncDispose]: close };
 }
 
 /** Courier looks over a second for a service that tells of changed files. This one is there and never tells. */

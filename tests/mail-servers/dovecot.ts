@@ -85,7 +85,7 @@ export async function startDovecot(options: {
 
   async function close() {
     await stop();
-    signInCheck.close();
+    await signInCheck.close();
     await remove();
   }
 

@@ -1,7 +1,6 @@
-import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
 import { createInterface } from 'node:readline';
 import { createServer, type TLSSocket } from 'node:tls';
+import { serveLocally } from '../serve-locally.ts';
 import { trustedCertificate } from './certificate.ts';
 
 /**
@@ -26,7 +25,6 @@ const DEFAULTS: Script = {
  */
 export async function startScriptedImap(script: Script) {
   const { cert, key } = await trustedCertificate();
-  const sockets = new Set<TLSSocket>();
   const commands: string[] = [];
   const answers = Object.entries({ ...DEFAULTS, ...script }).sort(([a], [b]) => b.length - a.length);
 
@@ -36,7 +34,6 @@ export async function startScriptedImap(script: Script) {
   }
 
   const server = createServer({ cert, key }, (socket) => {
-    sockets.add(socket);
     socket.on('error', () => {});
     socket.write('* OK ready\r\n');
     createInterface(socket)
@@ -52,13 +49,5 @@ export async function startScriptedImap(script: Script) {
         else if (answer !== null) socket.write(`${answer.replaceAll('$', tag).replaceAll('\n', '\r\n')}\r\n`);
       });
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-
-  async function close() {
-    for (const socket of sockets) socket.destroy();
-    server.close();
-    await once(server, 'close');
-  }
-  const { port } = server.address() as AddressInfo;
-  return { host: 'localhost', port, commands, close, [Symbol.asyncDispose]: close };
+  return { host: 'localhost', commands, ...(await serveLocally(server)) };
 }

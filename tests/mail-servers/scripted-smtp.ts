@@ -1,6 +1,6 @@
-import { once } from 'node:events';
-import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { createServer, type Socket } from 'node:net';
 import { TLSSocket } from 'node:tls';
+import { serveLocally } from '../serve-locally.ts';
 import { trustedCertificate } from './certificate.ts';
 
 /** "hang" never answers, "flood" never ends its answer, "stop reading" answers as ever and then takes nothing more. */
@@ -20,12 +20,10 @@ const ENDLESS = '250-One moment\r\n'.repeat(1_000);
 /** An SMTP server that gets stuck at one moment of the sending. It begins without encryption and offers STARTTLS. */
 export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
   const { cert, key } = await trustedCertificate();
-  const sockets = new Set<Socket>();
 
   function serve(socket: Socket, isSecure: boolean) {
     let received = '';
     let isLetter = false;
-    sockets.add(socket);
     socket.on('error', () => {});
     socket.on('data', (chunk) => {
       received += chunk.toString('latin1');
@@ -57,18 +55,7 @@ export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
   }
 
   const server = createServer((socket) => serve(socket, false));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
-  return {
-    host: 'localhost',
-    port,
-    secure: false,
-    async [Symbol.asyncDispose]() {
-      for (const socket of sockets) socket.destroy();
-      server.close();
-      await once(server, 'close');
-    },
-  };
+  return { host: 'localhost', secure: false, ...(await serveLocally(server)) };
 }
 
 function flood(socket: Socket) {

@@ -1,7 +1,6 @@
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { serveLocally } from '../serve-locally.ts';
 import type { MailUser } from './dovecot.ts';
 
 /** Answers the mail server's question whether a user's password or access token is right. */
@@ -16,13 +15,6 @@ export async function startSignInCheck(users: ReadonlyMap<string, MailUser>) {
     const granted = { active: 'true', username: user?.email, access_token: 'x', expires_in: 3600 };
     response.end(JSON.stringify(right ? granted : { error: 'invalid_grant' }));
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
-  return {
-    address: `http://127.0.0.1:${port}/`,
-    close() {
-      server.close();
-      server.closeAllConnections();
-    },
-  };
+  const { port, close } = await serveLocally(server);
+  return { address: `http://127.0.0.1:${port}/`, close };
 }

@@ -1,8 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { serveLocally } from '../serve-locally.ts';
 
 type Reply = { status?: number; location?: string; body?: object };
 type IssuedCode = { challenge: string | null; redirectUri: string | null; clientId: string | null };
@@ -87,17 +86,11 @@ export async function startAuthorizationServer() {
     response.writeHead(reply.status ?? 200, reply.location ? { Location: reply.location } : {});
     response.end(JSON.stringify(reply.body ?? {}));
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await serveLocally(server);
   const here = (address: string | URL) => {
     const { pathname, search } = new URL(address);
     return `http://127.0.0.1:${port}${pathname}${search}`;
   };
-
-  async function close() {
-    server.closeAllConnections();
-    await new Promise((resolve) => server.close(resolve));
-  }
 
   return Object.assign(behaviour, {
     fetch: ((address: string, options?: RequestInit) => fetch(here(address), options)) as typeof fetch,

@@ -1,11 +1,10 @@
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { deserialize, serialize } from 'node:v8';
 import { createCertificate } from '../../tests/mail-servers/certificate.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { freePort } from '../../tests/mail-servers/free-port.ts';
+import { serveLocally } from '../../tests/serve-locally.ts';
 
 /** How one test went under Windows' Node. */
 export type TestOutcome = { name: string; state: 'passed' | 'failed' | 'skipped'; problems: string[] };
@@ -50,12 +49,11 @@ export async function doErrands(files: TestFiles) {
       response.writeHead(500).end(String(error));
     }
   });
-  await once(service.listen(0, '127.0.0.1'), 'listening');
+  const { port, close } = await serveLocally(service);
   return {
-    address: `http://127.0.0.1:${(service.address() as AddressInfo).port}/`,
+    address: `http://127.0.0.1:${port}/`,
     async close() {
-      service.close();
-      service.closeAllConnections();
+      await close();
       await Promise.all(servers.map((server) => server.close()));
     },
   };

@@ -1,7 +1,7 @@
 import { createServer, request } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { serveLocally } from '../../../tests/serve-locally.ts';
 import { type BrowserCodeSettings, browserCode } from './browser-code.ts';
 import { readResponse } from './token-endpoint.ts';
 
@@ -111,9 +111,8 @@ test('cancelling, waiting too long and a missing browser end the sign-in with th
 });
 
 test('a fixed port that another program holds is named', async () => {
-  const other = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => other.once('listening', resolve));
-  const { port } = other.address() as AddressInfo;
+  await using other = await serveLocally(createServer());
+  const { port } = other;
   const outcome = browserCode({
     settings: { ...settings, port },
     config: { clientId: 'client' },
@@ -127,7 +126,6 @@ test('a fixed port that another program holds is named', async () => {
   await expect(outcome).rejects.toThrow(
     `Для входа через Почта освободите локальный порт ${port} и попробуйте снова.`,
   );
-  other.close();
 });
 
 test('a reply is read up to 128,000 bytes', async () => {

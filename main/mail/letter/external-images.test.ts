@@ -1,9 +1,8 @@
-import { once } from 'node:events';
 import https, { type RequestOptions } from 'node:https';
-import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MAX_IMAGE_BYTES } from '../../../shared/mail/raster-image.ts';
 import { trustedCertificate } from '../../../tests/mail-servers/certificate.ts';
+import { serveLocally } from '../../../tests/serve-locally.ts';
 import { createExternalImageLoader, safeExternalImageUrl } from './external-images.ts';
 
 const PUBLIC = '93.184.215.14';
@@ -26,12 +25,15 @@ server.on('request', (_request, response) => {
   response.writeHead(answer.status, answer.headers).end(answer.body);
 });
 
+let port: number;
+
 beforeAll(async () => {
   const { cert, key } = await trustedCertificate();
   server.setSecureContext({ cert, key });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const service = await serveLocally(server);
+  ({ port } = service);
+  return service.close;
 });
-afterAll(() => server.close());
 beforeEach(() => {
   Object.assign(answer, { status: 200, headers: PNG, body: png(), requests: 0 });
 });
@@ -44,7 +46,6 @@ function loader({ addresses = [PUBLIC], certificateName = 'localhost', from = PU
     options.lookup?.(url.hostname, { all: true }, (_error, found) => {
       for (const { address } of found as { address: string }[]) destinations.add(address);
     });
-    const { port } = server.address() as AddressInfo;
     const local = { ...options, port, servername: certificateName, lookup: undefined, host: '127.0.0.1' };
     return https.request(local, (response) => {
       Object.defineProperty(response.socket, 'remoteAddress', { value: from });
