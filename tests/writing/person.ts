@@ -1,53 +1,12 @@
 import { publicDrafts } from '../../main/compose/drafts/stored-draft.ts';
 import { isOutOfReach } from '../../main/compose/shared/shared-draft-error.ts';
-import { createComposeActions } from '../../page/compose/compose-actions.ts';
-import { createComposeDraft } from '../../page/compose/compose-draft.ts';
-import { ComposeSession } from '../../page/compose/compose-session.ts';
 import { toLocalDateTimeInput } from '../../page/kit/local-date-time.ts';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
-import { errorCode } from '../../shared/user-error.ts';
+import { type Composer, createComposer } from './composer.ts';
+import { judgeLetters } from './judge-letters.ts';
+import { contentOf, type Letter, letterIn, namesOf, newLetter, textOf } from './letter.ts';
 import type { WritingComputer } from './writing-computer.ts';
-
-/** What the person wants of one letter, and what became of it. */
-type Letter = {
-  number: number;
-  version: number;
-  /** The texts of which one may leave now. None: the letter must stay. */
-  wished: Set<string>;
-  left: number;
-  /** The computers that it was written on. */
-  writers: Set<WritingComputer>;
-  /** The person has done with it: it left, was deleted, or they were told that it may have left. */
-  isSettled: boolean;
-  /** The program has said that it was sent or deleted: no draft of it may be left. */
-  isGone: boolean;
-  /** It was deleted on one computer, or went to another mailbox there: its files are gone for the others. */
-  isTaken: boolean;
-  /** The letter that it was copied from, with its files. */
-  original?: Letter;
-  isScheduled: boolean;
-  /** The person could not learn whether it was taken back, and leaves it alone. */
-  isUnclear: boolean;
-  /** The draft whose sending or scheduling was cut off: no other version of the letter is sent instead. */
-  draftId?: string;
-  /** The program has once said that it keeps it. */
-  isSaved: boolean;
-  /** The text that was saved last; several where the program has not said whether it is. */
-  saved: Set<string>;
-};
-
-/** How one press of a button ended, as far as the person can tell. */
-type End = 'done' | 'failed' | 'unknown' | 'perhaps' | 'killed';
-type Composer = {
-  letter: Letter;
-  session: ComposeSession;
-  actions: ReturnType<typeof createComposeActions>;
-  press(button: () => Promise<void>): Promise<End>;
-  /** What the program said when the composer closed. */
-  notice: string;
-};
 
 /** What the window of a computer shows. */
 type Screen = {
@@ -56,13 +15,6 @@ type Screen = {
   sharedIds: readonly string[];
   composer?: Composer;
 };
-
-/** What is in a file tells its name, so whoever gets it knows that it is the right one. Photos are large. */
-export const contentOf = (filename: string) =>
-  `Содержание: ${filename}`.padEnd(filename.startsWith('фото') ? 1_000_000 : 0, '.');
-const namesOf = (files: readonly { filename: string }[]) => files.map(({ filename }) => filename).join(', ');
-
-const textOf = ({ number, version }: Letter) => `Письмо ${number}, версия ${version}`;
 
 /**
  * A person who writes on several computers, remembers what they wished on any of them, and notes every letter that left
@@ -77,7 +29,7 @@ export function createPerson(scheduledThere: () => string[]) {
   const files = new Map<string, string>();
   const note = (text: string) => log.push(text);
 
-  const letterOf = (text: string) => letters[Number(/^Письмо (\d+)/.exec(text)?.[1] ?? -1)];
+  const letterOf = (text: string) => letterIn(letters, text);
   const screenOf = (computer: WritingComputer) => {
     const screen = screens.get(computer) ?? { drafts: [], schedule: [], sharedIds: [] };
     screens.set(computer, screen);
@@ -104,73 +56,16 @@ export function createPerson(scheduledThere: () => string[]) {
 
   function openComposer(computer: WritingComputer, accountId: string, letter: Letter, draft?: PublicDraft) {
     const screen = screenOf(computer);
-    let failure: unknown;
-    let isFinished = false;
-    const { operations } = computer.program();
-    const keepFailure =
-      <Args extends unknown[], Result>(call: (...args: Args) => Promise<Result>) =>
-      async (...args: Args) => {
-        try {
-          return await call(...args);
-        } catch (error) {
-          failure = error;
-          throw error;
-        }
-      };
-    const bridge = {
-      ...operations,
-      saveDraft: keepFailure(operations.saveDraft),
-      sendMessage: keepFailure(operations.sendMessage),
-      scheduleDraft: keepFailure(operations.scheduleDraft),
-      deleteDraft: keepFailure(operations.deleteDraft),
-    };
-    const session = new ComposeSession(
-      createComposeDraft([{ id: accountId } as PublicMailAccount], accountId, draft),
+    screen.composer = createComposer({
+      letter,
+      accountId,
       draft,
-      {
-        now: Date.now,
-        after: () => () => {},
-        bridge: () => bridge as never,
-        isSignedIn: () => true,
-        sharesDrafts: (id) => screen.sharedIds.includes(id),
-      },
-    );
-    const end = (notice = '') => {
-      isFinished = true;
-      composer.notice = notice;
-      delete screen.composer;
-    };
-    const actions = createComposeActions(session, {
-      bridge: () => bridge as never,
-      accounts: () => [],
-      // Whoever is told that a letter may have left doesn't send it again.
-      confirm: async (question) => !question.includes('ещё раз'),
-      now: Date.now,
-      sources: undefined,
-      onClose: end,
-      onSaved: end,
+      operations: computer.program().operations,
+      sharesDrafts: (id) => screen.sharedIds.includes(id),
+      use: (work) => use(computer, work),
+      note,
+      onClose: () => delete screen.composer,
     });
-    const press = async (button: () => Promise<void>): Promise<End> => {
-      failure = undefined;
-      const isAlive = await use(computer, async () => {
-        await button();
-        return true;
-      });
-      const { sharedState, error } = session.get();
-      const code = errorCode(failure);
-      if (!isAlive) return 'killed';
-      if (isFinished || !(failure || sharedState || error)) return 'done';
-      note(`  ${sharedState ?? ''} ${error} ${code ?? ''}`);
-      const isUnknown =
-        sharedState === 'deliveryUnknown' ||
-        sharedState === 'sending' ||
-        code === 'mail_delivery_unconfirmed';
-      if (sharedState) delete screen.composer;
-      if (isUnknown) return 'unknown';
-      return isOutOfReach(failure) ? 'perhaps' : 'failed';
-    };
-    const composer: Composer = { letter, session, actions, press, notice: '' };
-    screen.composer = composer;
   }
 
   /** One computer may still have its own copy to send, or have sent it, whatever becomes of the one that others see. */
@@ -186,20 +81,7 @@ export function createPerson(scheduledThere: () => string[]) {
   }
 
   function beginLetter(): Letter {
-    const letter: Letter = {
-      number: letters.length,
-      version: 0,
-      wished: new Set(),
-      left: 0,
-      writers: new Set(),
-      isSettled: false,
-      isGone: false,
-      isTaken: false,
-      saved: new Set(),
-      isScheduled: false,
-      isUnclear: false,
-      isSaved: false,
-    };
+    const letter = newLetter(letters.length);
     letters.push(letter);
     return letter;
   }
@@ -243,6 +125,84 @@ export function createPerson(scheduledThere: () => string[]) {
     if (choice % 4 === 2 && first) actions.removeAttachment(first.id);
     files.set(text, namesOf(session.get().draft.attachments));
     return text;
+  }
+
+  async function saveLetter(
+    computer: WritingComputer,
+    composer: Composer,
+    button: 'save' | 'close',
+    choice: number,
+  ): Promise<void> {
+    const { letter, session, actions, press } = composer;
+    if (session.get().sharedState || letter.isGone) return void delete screenOf(computer).composer;
+    const text = await type(composer, choice);
+    if (!text) return;
+    note(`${computer.name} ${button}s "${text}" with ${files.get(text)}`);
+    const save = () => session.run('save', async () => void (await session.save()));
+    const end = await press(button === 'save' ? save : actions.saveDraft);
+    note(`  ${end}`);
+    if (end === 'done') {
+      letter.isSaved = true;
+      letter.isScheduled &&= await staysScheduled(letter);
+      letter.saved.clear();
+    }
+    letter.saved.add(text);
+    if (session.get().sharedState === 'conflict') await saveCopy(computer, composer);
+  }
+
+  async function deleteLetter(
+    computer: WritingComputer,
+    { letter, actions, press }: Composer,
+  ): Promise<void> {
+    note(`${computer.name} deletes letter ${letter.number}`);
+    const end = await press(actions.deleteDraft);
+    note(`  ${end}`);
+    letter.isSaved = false;
+    if (end === 'failed') return;
+    letter.isTaken = true;
+    if (end !== 'done') letter.isUnclear = true;
+    else if (letter.isScheduled) letter.isScheduled = await staysScheduled(letter);
+    else {
+      letter.isSettled = true;
+      letter.isGone = true;
+      // Nobody knows whether a schedule whose answer was lost is there.
+      if (letter.draftId === undefined) letter.wished = new Set();
+    }
+  }
+
+  async function sendLetter(
+    computer: WritingComputer,
+    composer: Composer,
+    button: 'send' | 'schedule',
+    choice: number,
+  ): Promise<void> {
+    const { letter, session, actions, press } = composer;
+    const isElsewhere = letter.draftId !== undefined && letter.draftId !== session.id;
+    const isLeftAlone = letter.isSettled || letter.isScheduled || letter.isUnclear;
+    if (isElsewhere || isLeftAlone || session.get().sharedState) {
+      return void delete screenOf(computer).composer;
+    }
+    const text = await type(composer, choice);
+    if (!text) return;
+    const before = letter.wished;
+    letter.wished = new Set([...before, text]);
+    letter.saved.add(text);
+    const sendAt = toLocalDateTimeInput(new Date(Date.now() + (choice * 10 + 2) * 60_000));
+    const time = button === 'schedule' ? sendAt : '';
+    note(`${computer.name} ${button}s "${text}" with ${files.get(text)} ${time}`);
+    const end = await press(button === 'send' ? actions.send : () => actions.schedule(sendAt, true));
+    note(`  ${end}`);
+    if (end === 'failed') letter.wished = before;
+    if (end === 'killed' || end === 'perhaps') letter.draftId = session.id;
+    if (end === 'unknown') letter.isSettled = true;
+    if (end !== 'done') return;
+    if (button === 'schedule') {
+      letter.isScheduled = true;
+      return;
+    }
+    letter.isSettled = true;
+    letter.isGone = true;
+    if (letter.left === 0) faults.push(`"${text}" was called sent`);
   }
 
   return {
@@ -309,116 +269,19 @@ export function createPerson(scheduledThere: () => string[]) {
       computer: WritingComputer,
       button: 'save' | 'close' | 'send' | 'schedule' | 'delete',
       choice: number,
-    ) {
+    ): Promise<void> {
       const { composer } = screenOf(computer);
       if (!composer) return;
-      const { letter, session, actions, press } = composer;
-      const before = letter.wished;
-      letter.writers.add(computer);
-      if (button === 'save' || button === 'close') {
-        if (session.get().sharedState || letter.isGone) return void delete screenOf(computer).composer;
-        const text = await type(composer, choice);
-        if (!text) return;
-        note(`${computer.name} ${button}s "${text}" with ${files.get(text)}`);
-        const end = await press(() =>
-          button === 'save'
-            ? session.run('save', async () => void (await session.save()))
-            : actions.saveDraft(),
-        );
-        letter.isSaved ||= end === 'done';
-        if (end === 'done') letter.isScheduled &&= await staysScheduled(letter);
-        letter.saved = new Set([...(end === 'done' ? [] : letter.saved), text]);
-        note(`  ${end}`);
-        if (session.get().sharedState === 'conflict') await saveCopy(computer, composer);
-        return;
-      }
-      if (button === 'delete') {
-        note(`${computer.name} deletes letter ${letter.number}`);
-        const end = await press(actions.deleteDraft);
-        letter.isSaved = false;
-        letter.isTaken ||= end !== 'failed';
-        note(`  ${end}`);
-        if (end === 'done' && !letter.isScheduled) {
-          letter.isSettled = true;
-          // Nobody knows whether a schedule whose answer was lost is there.
-          if (letter.draftId === undefined) letter.wished = new Set();
-          letter.isGone = true;
-        }
-        if (end === 'done') letter.isScheduled &&= await staysScheduled(letter);
-        else letter.isUnclear ||= end !== 'failed';
-        return;
-      }
-      const isElsewhere = letter.draftId !== undefined && letter.draftId !== session.id;
-      if (
-        isElsewhere ||
-        letter.isSettled ||
-        letter.isScheduled ||
-        letter.isUnclear ||
-        session.get().sharedState
-      ) {
-        return void delete screenOf(computer).composer;
-      }
-      const text = await type(composer, choice);
-      if (!text) return;
-      letter.wished = new Set([...before, text]);
-      letter.saved.add(text);
-      const sendAt = toLocalDateTimeInput(new Date(Date.now() + (choice * 10 + 2) * 60_000));
-      note(
-        `${computer.name} ${button}s "${text}" with ${files.get(text)} ${button === 'schedule' ? sendAt : ''}`,
-      );
-      const end = await press(button === 'send' ? actions.send : () => actions.schedule(sendAt, true));
-      note(`  ${end}`);
-      if (end === 'failed') letter.wished = before;
-      if (end === 'killed' || end === 'perhaps') letter.draftId = session.id;
-      if (end === 'unknown') letter.isSettled = true;
-      if (end !== 'done') return;
-      if (button === 'schedule') letter.isScheduled = true;
-      else {
-        letter.isSettled = true;
-        letter.isGone = true;
-        if (letter.left === 0) faults.push(`"${text}" was called sent`);
-      }
+      composer.letter.writers.add(computer);
+      if (button === 'delete') await deleteLetter(computer, composer);
+      else if (button === 'save' || button === 'close') await saveLetter(computer, composer, button, choice);
+      else await sendLetter(computer, composer, button, choice);
     },
 
-    /** What must be true once every computer has reached everything again, and time has passed. */
+    /** Notes what isn't as it must be once every computer has reached everything again, and time has passed. */
     async judge(computers: readonly WritingComputer[]): Promise<void> {
-      const profiles = await Promise.all(computers.map(({ profile }) => profile.load()));
-      const recovered = profiles.flatMap(({ draftRecovery = [] }) => draftRecovery.map(({ text }) => text));
-      const shown = computers.flatMap((computer) => screenOf(computer).drafts.map(({ text }) => text));
-      const inTrouble = computers.flatMap((computer) =>
-        screenOf(computer).schedule.filter(({ status }) => status === 'attention' || status === 'rejected'),
-      );
-      for (const letter of letters) {
-        const { number, left, isScheduled, isGone, saved } = letter;
-        if (letter.isUnclear) continue;
-        const isMarked = inTrouble.some(({ subject }) => letterOf(subject) === letter);
-        const isShown = shown.some((text) => letterOf(text) === letter);
-        if (isScheduled && left === 0 && !isMarked)
-          faults.push(`letter ${number} was scheduled and never left`);
-        // What was written on elsewhere at the same time stays as a letter of its own.
-        if (isGone && isShown && letter.writers.size < 2) faults.push(`letter ${number} came back`);
-        if (isGone || left > 0 || isMarked || isScheduled || !letter.isSaved) continue;
-        if (!isShown) faults.push(`letter ${number} is lost`);
-        else if (![...shown, ...recovered].some((text) => saved.has(text)))
-          faults.push(`"${[...saved]}" is lost`);
-      }
-      for (const computer of computers) {
-        for (const { text, shared, attachments } of screenOf(computer).drafts) {
-          if (namesOf(attachments) !== files.get(text)) {
-            faults.push(`"${text}" has ${namesOf(attachments)} instead of ${files.get(text)}`);
-          }
-          const missing = attachments.filter(
-            ({ id, isLost }) => !(isLost || shared || computer.files.has(id)),
-          );
-          if (missing.length > 0) faults.push(`"${text}" has lost ${namesOf(missing)} without a word`);
-          const lost = attachments.filter(({ isLost }) => isLost);
-          const letter = letterOf(text);
-          const isTaken = [letter, letter?.original].some((one) => one && (one.isTaken || one.left > 0));
-          if (lost.length > 0 && !isTaken) {
-            faults.push(`"${text}" has lost ${namesOf(lost)}`);
-          }
-        }
-      }
+      const screens = computers.map((computer) => ({ computer, ...screenOf(computer) }));
+      faults.push(...(await judgeLetters({ letters, files, screens })));
     },
 
     async takeBack(computer: WritingComputer, choice: number): Promise<void> {

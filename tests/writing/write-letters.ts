@@ -8,7 +8,8 @@ import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { sharedDrafts } from '../sync-service/draft-records.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
-import { contentOf, createPerson } from './person.ts';
+import { contentOf } from './letter.ts';
+import { createPerson } from './person.ts';
 import { createWritingComputer, EMAIL, type Line, type WritingComputer } from './writing-computer.ts';
 
 const ACTS = {
