@@ -29,8 +29,13 @@ function isBesideFocus(element: Element): boolean {
   );
 }
 
-export function useNearness(place: RefObject<Element | null>, watch: Watch, isNearAtFirst: boolean): boolean {
-  const [isNear, setNear] = useState(isNearAtFirst);
+/** Whether the element is near. Unless it is `isNearAtFirst`, that is unknown until the page has had its next picture. */
+export function useNearness(
+  place: RefObject<Element | null>,
+  watch: Watch,
+  isNearAtFirst: boolean,
+): boolean | undefined {
+  const [isNear, setNear] = useState<boolean | undefined>(isNearAtFirst || undefined);
   useEffect(() => (place.current ? watch(place.current, setNear) : undefined), [place, watch]);
   return isNear;
 }

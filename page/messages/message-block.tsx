@@ -51,7 +51,8 @@ const watchBlocks = watchNearness('0px');
 export const MessageBlock = memo(function MessageBlock({ isFirst, ...present }: Stretch) {
   const place = useRef<HTMLDivElement>(null);
   const isInSight = useNearness(place, watchBlocks, isFirst);
-  const later = useDeferredValue<typeof present | undefined>(present, undefined);
+  // The first picture of a list waits for no rows that it doesn't show.
+  const later = useDeferredValue(isInSight === undefined ? undefined : present, undefined);
   const shown = isInSight ? present : later;
   return (
     <div ref={place} className="message-block">

@@ -10,8 +10,10 @@ import { type ListFacts, MessageBlock, sameStretch } from './message-block.tsx';
 
 const SECTION_SIZE = 200;
 const BLOCK_SIZE = 10;
-/** More than a screen is drawn at once. */
-const FIRST_BLOCKS = 2;
+/** About the height of a block in either view, and of what the window shows above and below the list. */
+const BLOCK_HEIGHT = 870;
+const COMPACT_BLOCK_HEIGHT = 470;
+const OTHER_HEIGHT = 220;
 
 const watchSections = watchNearness('3000px');
 
@@ -45,18 +47,24 @@ export function MessageList(props: { messages: readonly OpenMessage[] }) {
   ));
 }
 
+/** The rows of these blocks fill the window, and are drawn at once. */
+function countFirstBlocks(isCompact: boolean): number {
+  return Math.ceil((window.innerHeight - OTHER_HEIGHT) / (isCompact ? COMPACT_BLOCK_HEIGHT : BLOCK_HEIGHT));
+}
+
 type SectionProps = ListFacts & { messages: readonly OpenMessage[]; isFirst: boolean };
 
 const MessageSection = memo(function MessageSection({ messages, isFirst, ...facts }: SectionProps) {
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearness(place, watchSections, isFirst);
   const blocks = useMemo(() => inParts(messages, BLOCK_SIZE), [messages]);
+  const firstBlocks = isFirst ? countFirstBlocks(facts.compact) : 0;
   return (
     <div ref={place} className="message-section">
       {isNear &&
         blocks.map((block, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the section
-          <MessageBlock key={index} isFirst={isFirst && index < FIRST_BLOCKS} messages={block} {...facts} />
+          <MessageBlock key={index} isFirst={index < firstBlocks} messages={block} {...facts} />
         ))}
     </div>
   );
