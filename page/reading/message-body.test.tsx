@@ -187,6 +187,15 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
     height: 340,
   },
   {
+    name: 'with parts that take their height from its window',
+    nodes: ['height:100vh', 'max-height:100vh', 'height:100px'].map((style) => ({
+      tag: 'div',
+      attributes: { style },
+      children: [{ tag: 'div', children: [], attributes: { style: 'height:100px' } }],
+    })),
+    height: 300,
+  },
+  {
     name: 'of endless length',
     nodes: [{ tag: 'div', children: [], attributes: { style: 'height:30000px' } }],
     height: 12_000,

@@ -108,7 +108,7 @@ function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}
   for (const [name, value] of Object.entries(attributes)) {
     if (LETTER_ATTRIBUTES.has(name)) element.setAttribute(name, value);
   }
-  if ('style' in attributes && 'style' in element) dropCostlyEffects((element as HTMLElement).style);
+  if ('style' in attributes && 'style' in element) adaptStyle((element as HTMLElement).style);
 }
 
 /** Puts a letter into its frame. Answers how to take it out again without a trace. */
@@ -151,8 +151,20 @@ function dropCostlyRules(group: CSSStyleSheet | CSSGroupingRule): void {
       group.deleteRule(index);
       continue;
     }
-    if ('style' in rule) dropCostlyEffects(rule.style as CSSStyleDeclaration);
+    if ('style' in rule) adaptStyle(rule.style as CSSStyleDeclaration);
     if ('cssRules' in rule) dropCostlyRules(rule as CSSGroupingRule);
+  }
+}
+
+function adaptStyle(style: CSSStyleDeclaration): void {
+  dropCostlyEffects(style);
+  dropWindowHeights(style);
+}
+
+/** The letter's window is as tall as the letter: what takes its height from there pushes the rest out of sight. */
+function dropWindowHeights(style: CSSStyleDeclaration): void {
+  for (const size of ['height', 'min-height', 'max-height']) {
+    if (/\dd?[sl]?v(h|min|max)/.test(style.getPropertyValue(size))) style.removeProperty(size);
   }
 }
 
