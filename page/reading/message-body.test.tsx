@@ -196,6 +196,29 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
     height: 300,
   },
   {
+    name: 'whose parts share the height of its window',
+    nodes: [
+      {
+        tag: 'div',
+        attributes: { style: 'height:100%;overflow:auto' },
+        children: [{ tag: 'div', children: [], attributes: { style: 'height:300px' } }],
+      },
+    ],
+    appearance: { styles: ['html, body { height: 100% }'] },
+    height: 300,
+  },
+  {
+    name: 'that places its parts itself',
+    nodes: [
+      {
+        tag: 'div',
+        children: [],
+        attributes: { style: 'position:absolute;top:100px;width:90px;height:200px' },
+      },
+    ],
+    height: 300,
+  },
+  {
     name: 'of endless length',
     nodes: [{ tag: 'div', children: [], attributes: { style: 'height:30000px' } }],
     height: 12_000,

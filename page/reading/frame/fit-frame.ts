@@ -58,5 +58,8 @@ function neededHeight(frame: HTMLIFrameElement, { body, documentElement: root }:
   const scrollBar = Math.max(frame.clientHeight - root.clientHeight, 0);
   const { top, bottom } = body.getBoundingClientRect();
   const margin = Number.parseFloat(getComputedStyle(body).marginBottom) || 0;
-  return Math.ceil(Math.max(top + body.scrollHeight, bottom + margin) + root.scrollTop + scrollBar);
+  const flow = Math.max(top + body.scrollHeight, bottom + margin) + root.scrollTop;
+  // What a letter places by itself is not in its body.
+  const placed = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0;
+  return Math.ceil(Math.max(flow, placed) + scrollBar);
 }

@@ -22,6 +22,8 @@ export const readerDocumentTemplate = `<!doctype html>
 @layer reader {
   :root { max-inline-size: var(--mail-viewport-width, none); overflow: var(--mail-overflow, auto); background: var(--mail-canvas, transparent); }
   body { display: flow-root; margin: 0; color: var(--mail-color, #202938); font: var(--mail-font, 14px/1.6 sans-serif); overflow-wrap: anywhere; }
+  /* Shares of the window's height would be shares of what they decide themselves. */
+  html, body { height: auto !important; }
   img { max-width: 100%; height: auto; }
   table { max-width: 100%; }
   /* A cell grows with what is in it, so a share of its width is no limit there. */
