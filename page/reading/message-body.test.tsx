@@ -197,13 +197,11 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
   },
   {
     name: 'whose parts share the height of its window',
-    nodes: [
-      {
-        tag: 'div',
-        attributes: { style: 'height:100%;overflow:auto' },
-        children: [{ tag: 'div', children: [], attributes: { style: 'height:300px' } }],
-      },
-    ],
+    nodes: ['', 'position:fixed;inset:0'].map((style) => ({
+      tag: 'div',
+      attributes: { style: `${style};height:100%;overflow:auto` },
+      children: [{ tag: 'div', children: [], attributes: { style: 'height:150px' } }],
+    })),
     appearance: { styles: ['html, body { height: 100% }'] },
     height: 300,
   },

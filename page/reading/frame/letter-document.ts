@@ -160,11 +160,15 @@ function dropCostlyRules(group: CSSStyleSheet | CSSGroupingRule): void {
 
 function adaptStyle(style: CSSStyleDeclaration): void {
   dropCostlyEffects(style);
-  dropWindowHeights(style);
+  freeFromWindow(style);
 }
 
-/** The letter's window is as tall as the letter: what takes its height from there pushes the rest out of sight. */
-function dropWindowHeights(style: CSSStyleDeclaration): void {
+/**
+ * The letter's window is as tall as the letter: what takes its height from there pushes the rest out of sight, and what
+ * is fixed to it has no height of its own.
+ */
+function freeFromWindow(style: CSSStyleDeclaration): void {
+  if (style.position === 'fixed') style.removeProperty('position');
   for (const size of ['height', 'min-height', 'max-height']) {
     if (/\dd?[sl]?v(h|min|max)/.test(style.getPropertyValue(size))) style.removeProperty(size);
   }
