@@ -205,6 +205,29 @@ test('a mailbox that the service connects meanwhile is no conflict, and signs in
   for (const computer of computers) expect(await computer.trouble()).toEqual([]);
 });
 
+test('what is changed on one computer stays changed when the other has just learnt of a connected mailbox', async () => {
+  const service = createSyncService();
+  const sign = (signature: string) => (profile: ProfileDocument) => {
+    const accountId = profile.accounts.find(({ email }) => email === 'home@mail.ru')?.id ?? '';
+    profile.composePreferences = [{ accountId, signature, templates: [], recipients: [] }];
+  };
+  const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  const second = createSyncComputer(service);
+  await first.signIn('register');
+  await first.mutate(sign('Анна'));
+  await first.sync();
+  await second.signIn();
+  await settle([first, second]);
+
+  connectMailbox(service.user('anna@example.org'), { provider: 'custom', email: 'house@mail.ru' });
+  for (const computer of [first, second]) await computer.sync();
+  await first.mutate(sign('Анна Линд'));
+  await settle([first, second]);
+  for (const { load } of [first, second]) {
+    expect((await load()).composePreferences).toMatchObject([{ signature: 'Анна Линд', templates: [] }]);
+  }
+});
+
 test.each([{ isNoticed: true }, { isNoticed: false }])(
   'a disconnected mailbox that one computer opens with its password opens on the other (disconnecting noticed there: $isNoticed)',
   async ({ isNoticed }) => {

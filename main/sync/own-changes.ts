@@ -11,6 +11,12 @@ export function changeUnasked<Result>(profile: ProfileDocument, change: () => Re
   const { base, settingsBase } = profile.sync?.auto ?? {};
   if (!base && !settingsBase) return change();
   const before = hashesOf(profile);
+  const travelling = travellingSettings(profile);
+  const alike = Object.entries(captureSyncSettings(profile)).filter(([section]) => {
+    const name = travelling.nameOf(section);
+    const agreed = settingsBase?.local[name];
+    return before.settings[name] === agreed && settingsBase?.remote[name] === agreed;
+  });
   const result = change();
   const after = hashesOf(profile);
   const auto = profile.sync?.auto;
@@ -18,7 +24,16 @@ export function changeUnasked<Result>(profile: ProfileDocument, change: () => Re
   // What has only come under comparison now was never agreed on.
   const compared = Object.entries(after.settings).filter(([name]) => name in before.settings);
   if (auto && settingsBase) {
-    auto.settingsBase = followed(settingsBase, before.settings, Object.fromEntries(compared));
+    const { local, remote } = followed(settingsBase, before.settings, Object.fromEntries(compared));
+    // With another mailbox connected for all devices less of a setting is compared. What was alike on both sides still is.
+    const now = travellingSettings(profile);
+    const isLess = now.connected.size > travelling.connected.size;
+    const remains = isLess ? now.baseline(Object.fromEntries(alike)).local : {};
+    const present = Object.entries(after.settings).filter(([name]) => name in remains);
+    auto.settingsBase = {
+      local: { ...local, ...Object.fromEntries(present) },
+      remote: { ...remote, ...remains },
+    };
   }
   return result;
 }

@@ -61,6 +61,8 @@ export function travellingSettings(profile: ProfileDocument) {
   }
 
   return {
+    /** The mailboxes whose settings travel in the document. */
+    connected,
     select,
     nameOf,
     /** Of the copy also the whole, which counts again when no mailbox is connected for all devices any more. */
