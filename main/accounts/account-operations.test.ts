@@ -166,7 +166,8 @@ function createSignIn(authorization: AuthorizationServer, mail = localMail()) {
 }
 
 test('a mailbox that was disconnected from all devices is added anew with its password, and keeps what is here', async () => {
-  const connection = { id: 'c', ownerId: 'o', revision: 1, archiveMailboxId: 'a'.repeat(64) };
+  const id = '00000000-0000-4000-8000-000000000001';
+  const connection = { id, ownerId: 'o', revision: 1, archiveMailboxId: 'a'.repeat(64) };
   const connected = (status: string) =>
     validateAccount({
       id: 'kept',
@@ -188,11 +189,19 @@ test('a mailbox that was disconnected from all devices is added anew with its pa
     document.sync = { token: 't', userId: 'o' };
   });
   await expect(addAccount(input)).rejects.toThrow('уже добавлен');
+  const marks = { Счета: { emoji: '🧾' } };
+  const pictures = { mode: 'trusted' as const, senders: ['boris@mail.ru'], domains: [] };
   await profile.mutate((document) => {
     document.accounts = [connected('disconnected')];
+    document.sharedFolderAppearances = { ownerId: 'o', entries: { [id]: marks } };
+    document.sharedExternalImagePreferences = { ownerId: 'o', entries: { [id]: pictures } };
   });
   expect(await addAccount(input)).toMatchObject({ id: 'kept', displayName: 'Дом', emoji: '🌿' });
   expect(await stored()).toMatchObject([{ id: 'kept', password: anna.password }]);
+  expect(await profile.load()).toMatchObject({
+    folderAppearances: { kept: marks },
+    externalImagePreferences: { kept: pictures },
+  });
 });
 
 test('a Gmail mailbox is connected through the browser once its mail servers accept the new access', async () => {
