@@ -228,6 +228,50 @@ test('what is changed on one computer stays changed when the other has just lear
   }
 });
 
+test.each([
+  { isLast: true, isNoticed: true },
+  { isLast: true, isNoticed: false },
+  { isLast: false, isNoticed: true },
+])(
+  'what was set for a mailbox while all devices shared it stays, and what is set from then on (last one: $isLast, noticed: $isNoticed)',
+  async ({ isLast, isNoticed }) => {
+    const service = createSyncService();
+    const email = 'anna@gmail.com';
+    const sign = (address: string, signature: string) => (profile: ProfileDocument) => {
+      const accountId = profile.accounts.find((account) => account.email === address)?.id ?? '';
+      const others = profile.composePreferences?.filter((entry) => entry.accountId !== accountId) ?? [];
+      profile.composePreferences = [...others, { accountId, signature, templates: [], recipients: [] }];
+    };
+    const own = validateAccount({ id: 'own', provider: 'gmail', email, password: 'свой пароль' });
+    const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru'), own] });
+    const second = createSyncComputer(service);
+    await first.signIn('register');
+    for (const address of [email, 'home@mail.ru']) await first.mutate(sign(address, 'Прежняя'));
+    await first.sync();
+    await second.signIn();
+    const user = service.user('anna@example.org');
+    if (!isLast) connectMailbox(user, { provider: 'custom', email: 'house@mail.ru' });
+    const connection = connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+    await settle([first, second]);
+    await first.mutate(sign(email, 'Общая'));
+    await settle([first, second]);
+
+    changeStatus(connection, 'disconnected');
+    for (const computer of isNoticed ? [first, second] : [first]) await computer.sync();
+    await first.mutate(sign('home@mail.ru', 'Новая'));
+    await first.mutate((profile) => {
+      profile.savedSearches = [{ ...search(1), criteria: { ...search(1).criteria, accountId: 'own' } }];
+    });
+    await settle([first, second]);
+    for (const computer of [first, second]) {
+      const { composePreferences = [], savedSearches } = await computer.load();
+      expect(savedSearches).toHaveLength(1);
+      expect(composePreferences.map(({ signature }) => signature).sort()).toEqual(['Новая', 'Общая']);
+      expect(await computer.trouble()).toEqual([]);
+    }
+  },
+);
+
 test.each([{ isNoticed: true }, { isNoticed: false }])(
   'a disconnected mailbox that one computer opens with its password opens on the other (disconnecting noticed there: $isNoticed)',
   async ({ isNoticed }) => {

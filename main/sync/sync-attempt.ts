@@ -14,6 +14,7 @@ import {
   fingerprints,
   mergeLocalAccounts,
   planAutoSync,
+  settingsBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
 import {
@@ -117,6 +118,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       // An old copy may hold settings that were deleted since. For connected mailboxes the shared document knows better.
       if ((auto.failures ?? 0) < PATIENCE) throw new UserError('Список подключённых ящиков недоступен.');
     }
+    // Another computer may know earlier that a mailbox is no longer connected for all devices: its settings are there now.
+    else if (session.managedDataKey && isNewTo(auto.settingsBase, remote)) await refreshConnectedMail();
     const profile = await load();
     requireUnchanged(profile, started);
     const lineage = lineageOf(remote, read);
@@ -310,6 +313,12 @@ function isHeld({ accounts }: ProfileDocument, address: string): boolean {
     ({ email, cloudConnection }) =>
       email.toLowerCase() === address && cloudConnection && cloudConnection.status !== 'disconnected',
   );
+}
+
+/** Whether somebody else has changed settings in the copy. */
+function isNewTo(known: Baseline | undefined, { settings = {} }: OpenedCopy): boolean {
+  const { remote } = settingsBaseline({}, settings);
+  return Object.entries(remote).some(([section, hash]) => known?.remote[section] !== hash);
 }
 
 /** What is still to be taken over here stays a change of the other side. */

@@ -256,7 +256,10 @@ function settlePull(
   const settingsBase = remote.settings
     ? travelling.baseline(captureSyncSettings(profile), remote.settings)
     : previous;
-  for (const name of transfer.pendingLocalSettings.map(travelling.nameOf)) {
+  for (const name of transfer.pendingLocalSettings.flatMap((section) => [
+    section,
+    travelling.nameOf(section),
+  ])) {
     for (const side of ['local', 'remote'] as const) {
       const hash = previous?.[side][name];
       if (hash === undefined) delete settingsBase?.[side][name];

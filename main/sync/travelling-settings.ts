@@ -25,6 +25,10 @@ type Meeting = {
   accounts: Accounts;
 };
 
+/** What all devices shared until now was never compared with the copy. This tells in a baseline whether it has changed since. */
+export const unshared = (hash: string | undefined) => `unshared ${hash}`;
+const isUnshared = (hash: string | undefined) => hash?.startsWith('unshared ') === true;
+
 const settings: Partial<Record<string, CopiedSetting<object>>> = copiedSettings;
 
 /**
@@ -60,14 +64,26 @@ export function travellingSettings(profile: ProfileDocument) {
     );
   }
 
+  const baseline = (local?: SyncSettings, remote?: SyncSettings): Baseline =>
+    settingsBaseline(compared(local), { ...remote, ...compared(remote) });
+
+  /** What the copy still has from before all devices shared it is no change of theirs. */
+  function withLeftovers(base: Baseline, copy: SyncSettings = {}): Baseline {
+    const { remote } = baseline(undefined, copy);
+    const left = Object.keys(copy).filter(
+      (section) => isUnshared(base.local[nameOf(section)]) && remote[section] === base.remote[section],
+    );
+    const hashes = left.map((section) => [nameOf(section), remote[nameOf(section)] ?? '']);
+    return { local: base.local, remote: { ...base.remote, ...Object.fromEntries(hashes) } };
+  }
+
   return {
     /** The mailboxes whose settings travel in the document. */
     connected,
     select,
     nameOf,
     /** Of the copy also the whole, which counts again when no mailbox is connected for all devices any more. */
-    baseline: (local?: SyncSettings, remote?: SyncSettings): Baseline =>
-      settingsBaseline(compared(local), { ...remote, ...compared(remote) }),
+    baseline,
 
     plan(
       local: SyncSettings,
@@ -77,24 +93,44 @@ export function travellingSettings(profile: ProfileDocument) {
     ): TravelPlan {
       const [ours, theirs] = [select(local), select(remote)];
       if (isFirst) return { pull: {}, push: {}, ...joinSettings(ours, theirs, accounts, 'browser') };
-      const plan = planSyncSettings(compared(local), compared(remote), base, keepsUnchanged);
+      const known = base && withLeftovers(base, remote);
+      const plan = planSyncSettings(compared(local), compared(remote), known, keepsUnchanged);
       const pick = (settings: SyncSettings, isPicked: (name: string) => boolean): SyncSettings =>
         Object.fromEntries(Object.entries(settings).filter(([section]) => isPicked(nameOf(section))));
       const isKept = (name: string) => keptApart.includes(name);
       // This computer has it since they last agreed, or has never compared it.
       const isMet = (name: string) =>
-        plan.conflicts.includes(name) && base !== undefined && !(name in base.local);
+        plan.conflicts.includes(name) &&
+        base !== undefined &&
+        (!(name in base.local) || isUnshared(base.local[name]));
+      const present = baseline(local).local;
+      const isUntouched = (name: string) => isMet(name) && base?.local[name] === unshared(present[name]);
       const join = (preferred: Side, isPicked: (name: string) => boolean) =>
         joinSettings(pick(ours, isPicked), pick(theirs, isPicked), accounts, preferred);
       const changed = pick(ours, (name) => plan.conflicts.includes(name) && !isMet(name));
       // A change on one side must not take away what the other has kept beside it.
-      const here = join('windows', (name) => isMet(name) || (isKept(name) && name in plan.push));
+      const here = join(
+        'windows',
+        (name) => (isMet(name) && !isUntouched(name)) || (isKept(name) && name in plan.push),
+      );
       const there = join('browser', (name) => isKept(name) && name in plan.pull);
+      const newer = joinSettings(
+        pick(ours, isUntouched),
+        pick(theirs, isUntouched),
+        accounts,
+        'browser',
+        false,
+      );
       return {
         pull: pick(theirs, (name) => name in plan.pull && !isKept(name)),
         push: pick(ours, (name) => name in plan.push && !isKept(name)),
-        joined: { ...here.joined, ...there.joined },
-        conflicts: [...(Object.keys(changed) as Section[]), ...here.conflicts, ...there.conflicts],
+        joined: { ...here.joined, ...there.joined, ...newer.joined },
+        conflicts: [
+          ...(Object.keys(changed) as Section[]),
+          ...here.conflicts,
+          ...there.conflicts,
+          ...newer.conflicts,
+        ],
       };
     },
 

@@ -7,16 +7,17 @@ import { createChoice, type MergeTerms, versionsOf } from './three-way.ts';
 
 /**
  * Settings that two computers had before they compared them. What only one of them has goes in, and so does all that can
- * stand beside the other's. The preferred side decides the rest.
+ * stand beside the other's. The preferred side decides the rest. Unless it is their first meeting, what gives way is gone.
  */
 export function joinSettings(
   own: SyncSettings,
   web: SyncSettings,
   accounts: readonly Pick<MailAccount, 'email'>[],
   preferred: Side,
+  isFirst = true,
 ): { joined: SyncSettings; conflicts: (keyof SyncSettings)[] } {
   const mailboxes = new Set(accounts.map(refFor));
-  const terms: MergeTerms = { choose: createChoice(preferred), preferred, mailboxes, isFirst: true };
+  const terms: MergeTerms = { choose: createChoice(preferred), preferred, mailboxes, isFirst };
   const joined: SyncSettings = {};
   const conflicts: (keyof SyncSettings)[] = [];
   for (const name of Object.keys(copiedSettings) as (keyof SyncSettings)[]) {
