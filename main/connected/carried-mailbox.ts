@@ -4,14 +4,14 @@ import { isSameMailbox } from '../archive/store/mailbox-identity.ts';
 import { carryQueuedChanges, carryToOtherServer } from '../changes/carried-changes.ts';
 import { carryReminders, carryRemindersToOtherServer } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { keepSharedSettings } from '../settings/former-shared-settings.ts';
+import { carrySettings } from '../settings/carried-settings.ts';
 
 /**
  * Keeps the stored letters, queued changes and reminders when the same mailbox on the same server is only signed in to in
  * another way. On another one only changes and reminders may still find their letters. Its settings stay in any case.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  keepSharedSettings(profile, before, after);
+  carrySettings(profile, before, after);
   if (!isSameMailbox(before, after)) {
     carryToOtherServer(profile, before, after);
     carryRemindersToOtherServer(profile, before, after);

@@ -10,6 +10,7 @@ import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { createAccountRemoval } from '../accounts/account-removal.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 import { changeUnasked } from './own-changes.ts';
 import { fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
@@ -268,6 +269,16 @@ test.each([
       expect(savedSearches).toHaveLength(1);
       expect(composePreferences.map(({ signature }) => signature).sort()).toEqual(['Новая', 'Общая']);
       expect(await computer.trouble()).toEqual([]);
+    }
+
+    const marks = { Счета: { emoji: '🧾' } };
+    await first.mutate((profile) => writeFolderAppearances(profile, 'own', marks));
+    changeStatus(connection, 'connected');
+    await settle([first, second]);
+    for (const { load } of [first, second]) {
+      const profile = await load();
+      const shared = profile.accounts.find((account) => account.email === email);
+      expect(accountFolderAppearances(profile, shared?.id ?? '')).toEqual(marks);
     }
   },
 );
