@@ -63,13 +63,14 @@ export const accountGroups: CopiedAndShared<AccountGroup[]> = {
     if (usable.length < merged.length || usable.length > MAX_GROUPS) throw new SharedSettingsConflict(false);
     return merged;
   },
-  write(stored, incoming, { profile, isShared, isOther, localGroupIds }) {
+  write(stored, incoming, { profile, isShared, isOther, released, localGroupIds }) {
     const previous = profile ? publicAccountGroups(profile) : (stored as AccountGroup[]);
     const known = new Map(previous.map((group) => [group.id, group]));
     const ids = new Set(incoming.map(idOf));
     // They hold mailboxes that the deciding side never saw in them.
+    const isHeldBy = (mailbox: string) => isOther(mailbox) && !released?.has(mailbox);
     const held = previous.filter(
-      ({ id, accountIds }) => !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isOther),
+      ({ id, accountIds }) => !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isHeldBy),
     );
     if (held.length > 0 && !profile) throw new SharedSettingsConflict(false);
     const local = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));

@@ -78,6 +78,8 @@ export type Place = {
   mailboxes: ReadonlySet<string>;
   /** Whether the mailbox is none of theirs. What belongs to it stays. */
   isOther(mailbox: string): boolean;
+  /** Those of the others that no device shares any more: they hold nothing back. */
+  released?: ReadonlySet<string>;
   /** Groups that stay although the incoming ones lack them. */
   localGroupIds: ReadonlySet<string>;
   /** Groups that never held a mailbox of the others: their signatures are this computer's business. */

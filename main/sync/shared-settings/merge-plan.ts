@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountRefs } from '../../settings/mailbox-scope.ts';
+import { accountRefs, releasedConnections } from '../../settings/mailbox-scope.ts';
 import { isSetBack, readLineage, withNext } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
@@ -88,7 +88,7 @@ export function planMerge(
       ? { preferred: 'browser' as const, isFirst }
       : { preferred, isSetBack: isOlder && !isRestored };
     const merged = isReset ? web : mergeShared(versions, mailboxes, terms);
-    const next = isReset ? document : remoteState(document, merged, mailboxes);
+    const next = isReset ? document : remoteState(document, merged, mailboxes, releasedConnections(profile));
     // What can't be stored here must not reach the others either.
     applyNative({ ...profile }, merged, participants);
     return { merged, next };

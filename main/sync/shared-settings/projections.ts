@@ -75,10 +75,11 @@ export function remoteState(
   document: WorkspaceDocument,
   merged: WorkspaceProjection,
   mailboxes: Mailboxes,
+  released: Mailboxes,
 ): WorkspaceDocument {
   const next: WorkspaceDocument = { ...document };
   const isOther = (id: string) => !mailboxes.has(id);
-  const place: Place = { isShared: true, mailboxes, isOther, localGroupIds: new Set() };
+  const place: Place = { isShared: true, mailboxes, isOther, released, localGroupIds: new Set() };
   for (const [name, setting] of settingsFor(mailboxes)) {
     const value = setting.write(storedIn(document, name, setting), sectionOf(merged, name), place);
     put(next, name, setting, value);

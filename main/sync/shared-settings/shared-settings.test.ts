@@ -121,6 +121,22 @@ test('a conflict that no choice can settle offers none', async () => {
   expect(here.settings.conflict(profile)).toBe(false);
 });
 
+test('a group can be deleted when a mailbox in it has been disconnected from all devices', async () => {
+  await here.mutate((profile) => {
+    profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-2'] }];
+  });
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  for (const { mutate } of [here, there]) {
+    await mutate(
+      ({ accounts }) => void Object.assign(accounts[1]?.cloudConnection ?? {}, { status: 'disconnected' }),
+    );
+  }
+  await there.mutate((profile) => void Object.assign(profile, { accountGroups: [] }));
+  for (const { settings } of [there, here]) await settings.refresh(true);
+  for (const { load, settings } of [there, here]) expect(settings.error(await load())).toBeUndefined();
+  expect((await there.load()).accountGroups).toEqual([]);
+});
+
 test('computers that know different mailboxes leave the places of the others alone', async () => {
   for (const [device, missing] of [
     [here, 'a-2'],
