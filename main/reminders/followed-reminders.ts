@@ -34,10 +34,11 @@ export function followReminders(
   for (const { id, locator: told } of listed) {
     const account = findAccount(told);
     if (!account || told.kind !== 'imap') continue;
-    const { kind, folder, uid, uidValidity } = told;
-    const locator = { kind, connectionId: account.id, folder, uid, uidValidity };
-    const isKnown = isDeepStrictEqual(known[id]?.told, told);
-    followed.set(id, (isKnown && known[id]) || { told, locator });
+    const noted = known[id];
+    const { kind, folder, uid, uidValidity } =
+      noted && isDeepStrictEqual(noted.told, told) ? noted.locator : told;
+    // A mailbox that was removed and connected again is another account.
+    followed.set(id, { told, locator: { kind, connectionId: account.id, folder, uid, uidValidity } });
   }
   const next = Object.fromEntries(followed);
   if (isDeepStrictEqual(known, next)) return false;
@@ -56,6 +57,13 @@ export function findMovedTo(
   const { folder, uid, uidValidity } = known.locator;
   const present = { ...known.told, folder, uid, uidValidity };
   return isDeepStrictEqual(present, told) ? undefined : present;
+}
+
+/** Whether the service is yet to be told where a letter has gone. */
+export function hasMovedLetters(profile: Followed): boolean {
+  return Object.entries(profile.followedReminders ?? {}).some(([id, { told }]) =>
+    findMovedTo(profile, id, told),
+  );
 }
 
 /** The service knows where the letter is by now, under another reminder. The old one is forgotten once it is listed no more. */

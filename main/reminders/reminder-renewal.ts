@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import { findMovedTo, followUnderNewId } from './followed-reminders.ts';
@@ -11,13 +12,17 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   ask(session: SyncSession, method: 'POST' | 'DELETE', path: string, body: object): Promise<unknown>;
 };
 
+const PAUSE_MS = 10 * 60_000;
+
 /**
  * Sets reminders anew whose letters this computer has moved. At its time the service marks a letter as unread, and other
  * devices open it, only where the service knows it to be.
  */
 export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
-  /** Reminders that stay as they are, by id and revision: the service has refused the other one. */
-  const refused = new Set<string>();
+  /** When to try again what has failed, by id and revision. */
+  const pauses = new Map<string, number>();
+  /** Under which id a reminder goes on whose old one is still in a list that the user looks at. */
+  const renewed = new Map<string, { revision: number; newId: string }>();
 
   async function renew(
     session: SyncSession,
@@ -25,10 +30,11 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
     listed: readonly MailReminder[],
   ): Promise<boolean> {
     const locator = findMovedTo(await load(), id, told);
-    const isToCome = status === 'pending' && Date.parse(dueAt) > Date.now();
-    if (!locator || !isToCome || refused.has(`${id}:${revision}`)) return false;
-    // An answer may have been lost.
+    if (!locator || !isPauseOver(pauses.get(`${id}:${revision}`) ?? 0, PAUSE_MS)) return false;
+    // An answer may have been lost. Then the old one is taken away even when the time of both has come.
     const made = listed.find((other) => other.dueAt === dueAt && isDeepStrictEqual(other.locator, locator));
+    const isToCome = status === 'pending' && Date.parse(dueAt) > Date.now();
+    if (!made && !isToCome) return false;
     const newId = made?.id ?? randomUUID();
     if (!made) {
       await ask(session, 'POST', '', {
@@ -46,22 +52,34 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
       }
       throw error;
     });
+    renewed.set(id, { revision, newId });
     return true;
   }
 
-  /** Answers whether the list is another one now. */
-  return async (session: SyncSession, listed: readonly MailReminder[]): Promise<boolean> => {
-    let hasChanged = false;
-    for (const reminder of listed) {
-      try {
-        hasChanged = (await renew(session, reminder, listed)) || hasChanged;
-      } catch (error) {
-        // Any other failure is made good with the next list.
-        if (errorCode(error) !== 'mail_reminders_unavailable')
-          refused.add(`${reminder.id}:${reminder.revision}`);
-        hasChanged = true;
+  /** The reminder that the user means who looks at a list from before. */
+  function present<Input extends { id: string; revision?: number }>(input: Input): Input {
+    const next = renewed.get(input.id);
+    if (!next || (input.revision ?? next.revision) !== next.revision) return input;
+    return present({ ...input, id: next.newId, ...(input.revision !== undefined && { revision: 1 }) });
+  }
+
+  return {
+    /** Answers whether the list is another one now. */
+    async setAtNewPlaces(session: SyncSession, listed: readonly MailReminder[]): Promise<boolean> {
+      let hasChanged = false;
+      for (const reminder of listed) {
+        try {
+          hasChanged = (await renew(session, reminder, listed)) || hasChanged;
+        } catch (error) {
+          hasChanged = true;
+          // The next list makes it good. Nobody waits here for a service that doesn't answer.
+          if (errorCode(error) === 'mail_reminders_unavailable') break;
+          pauses.set(`${reminder.id}:${reminder.revision}`, Date.now() + PAUSE_MS);
+        }
       }
-    }
-    return hasChanged;
+      return hasChanged;
+    },
+
+    present,
   };
 }

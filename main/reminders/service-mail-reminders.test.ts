@@ -12,6 +12,7 @@ const HOUR = 3_600_000;
 const ID = '00000000-0000-4000-8000-000000000001';
 const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
 const letter = { accountId: '', folder: 'INBOX', uid: 7, uidValidity: '5' };
+const moved = { folder: 'Архив', uid: 40, uidValidity: '9' };
 const code = (name: string) => expect.objectContaining({ code: name });
 
 let service: SyncService;
@@ -59,9 +60,17 @@ function computer({ connected = true } = {}) {
         message,
         dueAt: new Date(Date.now() + HOUR).toISOString(),
       }),
-    async announced() {
+    moveLetter: () =>
+      store.mutate((profile) =>
+        followMovedMessages(profile, account.id, letter, [{ sourceUid: letter.uid, ...moved }]),
+      ),
+    async announced({ isQuiet = false } = {}) {
       const notices: MailReminderNotice[] = [];
-      await poll({ notify: (notice) => notices.push(notice), isCurrent: () => true, canNotify: () => true });
+      await poll({
+        notify: (notice) => notices.push(notice),
+        isCurrent: () => true,
+        canNotify: () => !isQuiet,
+      });
       return notices.map(({ subject }) => subject);
     },
   };
@@ -92,17 +101,11 @@ test.each(['looks for the letter where it was', 'does not look'])(
     await first.remind();
     await second.announced();
     service.advance(2 * HOUR);
-    const { folder, uid, uidValidity } = letter;
-    const moved = { folder: 'Архив', uid: 40, uidValidity: '9' };
     if (look !== 'does not look') {
       service.mail.mail.resolveMailReminder = () => Promise.reject(new Error('The letter is gone.'));
     }
-    for (const { store, message, openMailReminder, announced } of [first, second]) {
-      await store.mutate((profile) =>
-        followMovedMessages(profile, message.accountId, { folder, uidValidity }, [
-          { sourceUid: uid, ...moved },
-        ]),
-      );
+    for (const { moveLetter, message, openMailReminder, announced } of [first, second]) {
+      await moveLetter();
       await announced();
       expect(await openMailReminder({ syncOwner, id: ID })).toEqual({
         accountId: message.accountId,
@@ -118,13 +121,7 @@ test.each(['looks for the letter where it was', 'does not look'])(
 test('a reminder whose letter was moved is set at its new place, once, though answers are lost', async () => {
   const [first, second] = [computer(), computer()];
   await first.remind();
-  const { folder, uid, uidValidity } = letter;
-  const moved = { folder: 'Архив', uid: 40, uidValidity: '9' };
-  await first.store.mutate((profile) =>
-    followMovedMessages(profile, first.message.accountId, { folder, uidValidity }, [
-      { sourceUid: uid, ...moved },
-    ]),
-  );
+  await first.moveLetter();
   service.next('POST /v1/mail-reminders', lost);
   await first.announced();
   service.next('DELETE /v1/mail-reminders/{id}', unreachable());
@@ -136,6 +133,31 @@ test('a reminder whose letter was moved is set at its new place, once, though an
   expect(await second.openMailReminder({ syncOwner, id })).toMatchObject(moved);
   service.advance(2 * HOUR);
   expect(await second.announced()).toEqual(['Счёт']);
+});
+
+test('a reminder whose letter was moved in quiet hours is told once, also where its old one was left over', async () => {
+  const first = computer();
+  await first.remind();
+  await first.moveLetter();
+  service.next('DELETE /v1/mail-reminders/{id}', unreachable());
+  await first.announced({ isQuiet: true });
+  expect(await computer().listMailReminders({ syncOwner })).toMatchObject([
+    { locator: { folder: letter.folder } },
+    { locator: moved },
+  ]);
+  service.advance(2 * HOUR);
+  expect(await first.announced()).toEqual(['Счёт']);
+});
+
+test('who looks at the list while a reminder is set anew can still change it and take it back', async () => {
+  const { remind, moveLetter, announced, updateMailReminder, deleteMailReminder } = computer();
+  await remind();
+  await moveLetter();
+  await announced();
+  const dueAt = new Date(Date.now() + 5 * HOUR).toISOString();
+  const { id, revision } = await updateMailReminder({ syncOwner, id: ID, revision: 1, dueAt });
+  await deleteMailReminder({ syncOwner, id, revision });
+  expect(await computer().listMailReminders({ syncOwner })).toEqual([]);
 });
 
 test('a mailbox that counts its ways to sign in from 0 has reminders, too', async () => {

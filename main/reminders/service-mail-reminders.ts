@@ -25,7 +25,7 @@ import { unread } from '../sync/ask-service.ts';
 import { sameSession } from '../sync/session-keeper.ts';
 import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
-import { findMovedTo, followReminders } from './followed-reminders.ts';
+import { findMovedTo, followReminders, hasMovedLetters } from './followed-reminders.ts';
 import type { ReminderPoll } from './reminder-poll.ts';
 import { createReminderRenewal } from './reminder-renewal.ts';
 
@@ -93,7 +93,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     throw mailReminderError(isGone ? 'mail_reminder_not_found' : 'mail_reminders_unavailable');
   }
 
-  const setAtNewPlaces = createReminderRenewal({ load, mutate, ask });
+  const { setAtNewPlaces, present } = createReminderRenewal({ load, mutate, ask });
 
   async function begin(owner: unknown): Promise<SyncSession> {
     if (!validMailReminderOwner(owner)) throw mailReminderError('mail_reminder_invalid');
@@ -138,6 +138,12 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     return readMailReminders(isRecord(answer) ? answer.reminders : undefined);
   }
 
+  /** With every letter where it is now, as far as this computer knows. */
+  async function listPresent(session: SyncSession): Promise<MailReminder[]> {
+    const listed = await list(session);
+    return (await setAtNewPlaces(session, listed)) ? list(session) : listed;
+  }
+
   /** Where the letter of a reminder is. The service looks for it only where it was when the reminder was made. */
   async function locate(session: SyncSession, id: string): Promise<MailReminderLocator> {
     try {
@@ -157,14 +163,15 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
   async function poll({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
     const profile = await load();
     const { sync: session } = profile;
-    const isReady = (document: ProfileDocument) =>
-      isCurrent() && canNotify(document) && document.sync !== undefined && enabled(document.sync);
+    const isReady = ({ sync }: ProfileDocument) => isCurrent() && sync !== undefined && enabled(sync);
     if (!session || !isReady(profile) || !isUsable(session) || !validMailReminderOwner(session.userId)) {
       return;
     }
     if (connectedMailboxes(profile, session).length === 0) return;
+    // The service marks letters as unread in quiet hours, too, and must know where they are.
+    if (!canNotify(profile) && !hasMovedLetters(profile)) return;
 
-    const listed = await list(session);
+    const listed = await listPresent(session);
     const due = listed.filter(({ status, unreadMarked }) => status === 'due' && unreadMarked);
     const owner = hash('sha256', session.userId);
     const keys = new Set(due.map(announcementKey));
@@ -177,6 +184,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
       const hasFollowed = followReminders(document, listed, profile, (locator) =>
         findLocated(document, session, locator),
       );
+      if (!canNotify(document)) return hasFollowed;
       const before = notified?.[owner] ?? [];
       const kept = before.filter((key) => keys.has(key));
       fresh = due.filter(
@@ -201,17 +209,13 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
         ...(subject !== undefined && { subject }),
       });
     }
-    await setAtNewPlaces(session, listed);
   }
 
   return {
     poll,
     operations: {
       async listMailReminders({ syncOwner }) {
-        const session = await begin(syncOwner);
-        const listed = await list(session);
-        // What the user does with the list must not fail for a reminder that is set anew a moment later.
-        return (await setAtNewPlaces(session, listed)) ? list(session) : listed;
+        return listPresent(await begin(syncOwner));
       },
       async createMailReminder(input) {
         const session = await begin(input.syncOwner);
@@ -244,15 +248,17 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
       },
       async updateMailReminder(input) {
         const session = await begin(input.syncOwner);
-        return readAnswer(await ask(session, 'PATCH', pathOf(input.id), mailReminderUpdate(input)), input.id);
+        const now = present(input);
+        return readAnswer(await ask(session, 'PATCH', pathOf(now.id), mailReminderUpdate(now)), now.id);
       },
       async deleteMailReminder(input) {
         const session = await begin(input.syncOwner);
-        await ask(session, 'DELETE', pathOf(input.id), { revision: mailReminderRevision(input) });
+        const now = present(input);
+        await ask(session, 'DELETE', pathOf(now.id), { revision: mailReminderRevision(now) });
       },
       async openMailReminder({ syncOwner, id }) {
         const session = await begin(syncOwner);
-        const locator = await locate(session, id);
+        const locator = await locate(session, present({ id }).id);
         await requireSame(session);
         const account = findLocated(await load(), session, locator);
         if (!account) throw stale();
