@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { hash, randomBytes } from 'node:crypto';
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
@@ -41,8 +41,8 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
 
 /** What the sync service may still have of a draft that was sent or deleted here. */
 export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'connectionId' | 'copies'> & {
-  /** Who has the letter, when it was sent. */
-  sentTo?: readonly string[];
+  /** When it was sent: who has got which letter. */
+  sent?: { to: readonly string[]; letter: string };
 };
 
 export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
@@ -60,6 +60,16 @@ export function dropDraft(profile: ProfileDocument, draftId: string, sentTo?: re
   profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
 }
 
+/** The same for letters that say the same and bring the same files. */
+export function letterMark({
+  subject,
+  text,
+  attachments,
+}: Pick<StoredDraft, 'subject' | 'text' | 'attachments'>): string {
+  const files = attachments.map(({ filename, size }) => [filename, size]);
+  return hash('sha256', JSON.stringify([subject, text, files]));
+}
+
 /** The letter goes another way than what the service has of it. */
 export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft, sentTo?: readonly string[]): void {
   const { id, accountId, keepLocal, continues, connectionId, copies } = draft;
@@ -71,7 +81,7 @@ export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft, sentT
     ...(continues && { continues }),
     ...(connectionId !== undefined && { connectionId }),
     ...(copies && { copies }),
-    ...(sentTo && { sentTo }),
+    ...(sentTo && { sent: { to: sentTo, letter: letterMark(draft) } }),
   };
   profile.leftCopies = [...(profile.leftCopies ?? []), copy];
 }

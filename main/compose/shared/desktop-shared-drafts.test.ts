@@ -827,16 +827,17 @@ test('a letter that did not leave offline from another mailbox asks first once a
 });
 
 test.each([
-  { to: letter.to, leaves: 0 },
-  { to: 'vera@example.org', leaves: 1 },
+  { to: letter.to, text: letter.text, leaves: 0 },
+  { to: 'vera@example.org', text: letter.text, leaves: 1 },
+  { to: letter.to, text: 'Совсем другое', leaves: 1 },
 ])(
-  'a letter that was sent offline to $to leaves $leaves times more when another device has scheduled it',
-  async ({ to, leaves }) => {
+  'a letter that was sent offline to $to with "$text" leaves $leaves times more when another device has scheduled it',
+  async ({ to, text, leaves }) => {
     const [here, other] = [startComputer(), startComputer()];
     const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
     await here.state();
     here.line.later = 'unreached';
-    const edit = { ...letter, to, accountId: 'own', attachmentIds: [] };
+    const edit = { ...letter, to, text, accountId: 'own', attachmentIds: [] };
     await here.saveDraft({ ...edit, id, shared: true, revision: 1 });
     await other.state();
     await other.scheduleDraft({ id, sendAt: new Date(Date.now() + HOUR).toISOString(), revision: 1 });

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { LeftCopy } from '../drafts/stored-draft.ts';
+import { type LeftCopy, letterMark } from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
@@ -57,11 +57,13 @@ export function createLeftCopies({ load, mutate, accountsChanged }: Dependencies
   };
 }
 
-/** Whether everybody to whom the copy would go has got the letter from here. */
+/** Whether everybody to whom the copy would go has got the same letter from here. */
 function wouldRepeat(copy: LeftCopy, there: SharedDraftRecord): boolean {
+  const { sent } = copy;
   const { content } = there;
-  if (!copy.sentTo || !content || !isOwnCopy(copy, { ...there, state: 'draft' })) return false;
-  const reached = new Set(copy.sentTo.map((address) => address.toLowerCase()));
+  if (!sent || !content || !isOwnCopy(copy, { ...there, state: 'draft' })) return false;
+  if (letterMark(content) !== sent.letter) return false;
+  const reached = new Set(sent.to.map((address) => address.toLowerCase()));
   return `${content.to},${content.cc},${content.bcc}`
     .split(/[,;]/)
     .map((address) => address.trim().toLowerCase())
