@@ -26,16 +26,19 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
 
   async function renew(
     session: SyncSession,
-    { id, revision, status, dueAt, subject, locator: told }: MailReminder,
-    listed: readonly MailReminder[],
+    reminder: MailReminder,
+    known: MailReminder[],
   ): Promise<boolean> {
+    const { id, revision, status, dueAt, subject, locator: told } = reminder;
     const locator = findMovedTo(await load(), id, told);
     if (!locator || !isPauseOver(pauses.get(`${id}:${revision}`) ?? 0, PAUSE_MS)) return false;
     // An answer may have been lost. Then the old one is taken away even when the time of both has come.
-    const made = listed.find((other) => other.dueAt === dueAt && isDeepStrictEqual(other.locator, locator));
+    const made = known.find((other) => other.dueAt === dueAt && isDeepStrictEqual(other.locator, locator));
     const isToCome = status === 'pending' && Date.parse(dueAt) > Date.now();
     if (!made && !isToCome) return false;
     const newId = made?.id ?? randomUUID();
+    // Noted first: the letter may move on before the answer comes, or when it is lost.
+    await mutate((profile) => followUnderNewId(profile, id, newId, locator));
     if (!made) {
       await ask(session, 'POST', '', {
         id: newId,
@@ -43,8 +46,8 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
         locator,
         ...(subject !== undefined && { subject }),
       });
+      known.push({ ...reminder, id: newId, revision: 1, locator });
     }
-    await mutate((profile) => followUnderNewId(profile, id, newId, locator));
     await ask(session, 'DELETE', `/${id}`, { revision }).catch(async (error: unknown) => {
       // Another device has changed it just now, and that counts.
       if (errorCode(error) === 'mail_reminder_conflict') {
@@ -66,10 +69,11 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
   return {
     /** Answers whether the list is another one now. */
     async setAtNewPlaces(session: SyncSession, listed: readonly MailReminder[]): Promise<boolean> {
+      const known = [...listed];
       let hasChanged = false;
       for (const reminder of listed) {
         try {
-          hasChanged = (await renew(session, reminder, listed)) || hasChanged;
+          hasChanged = (await renew(session, reminder, known)) || hasChanged;
         } catch (error) {
           hasChanged = true;
           // The next list makes it good. Nobody waits here for a service that doesn't answer.

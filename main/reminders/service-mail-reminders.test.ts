@@ -60,9 +60,9 @@ function computer({ connected = true } = {}) {
         message,
         dueAt: new Date(Date.now() + HOUR).toISOString(),
       }),
-    moveLetter: () =>
+    moveLetter: (from = letter, to = moved) =>
       store.mutate((profile) =>
-        followMovedMessages(profile, account.id, letter, [{ sourceUid: letter.uid, ...moved }]),
+        followMovedMessages(profile, account.id, from, [{ sourceUid: from.uid, ...to }]),
       ),
     async announced({ isQuiet = false } = {}) {
       const notices: MailReminderNotice[] = [];
@@ -122,15 +122,20 @@ test('a reminder whose letter was moved is set at its new place, once, though an
   const [first, second] = [computer(), computer()];
   await first.remind();
   await first.moveLetter();
-  service.next('POST /v1/mail-reminders', lost);
-  await first.announced();
+  service.next('POST /v1/mail-reminders', async (answer) => {
+    service.next('GET /v1/mail-reminders', unreachable());
+    return lost(answer, '');
+  });
+  await expect(first.announced()).rejects.toThrow();
+  const last = { folder: 'Дела', uid: 3, uidValidity: '9' };
+  await first.moveLetter({ ...letter, ...moved }, last);
   service.next('DELETE /v1/mail-reminders/{id}', unreachable());
   await first.announced();
   await first.announced();
   const reminders = await second.listMailReminders({ syncOwner });
-  expect(reminders).toMatchObject([{ subject: 'Счёт', status: 'pending', locator: moved }]);
+  expect(reminders).toMatchObject([{ subject: 'Счёт', status: 'pending', locator: last }]);
   const [{ id = '' } = {}] = reminders;
-  expect(await second.openMailReminder({ syncOwner, id })).toMatchObject(moved);
+  expect(await second.openMailReminder({ syncOwner, id })).toMatchObject(last);
   service.advance(2 * HOUR);
   expect(await second.announced()).toEqual(['Счёт']);
 });
