@@ -1,8 +1,12 @@
+import { memo } from 'react';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { sidebarFolders } from '../model/sidebar-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
-import { type FolderActions, FolderTree } from './folder-tree.tsx';
+import type { FolderMarks } from './folder-nodes.ts';
+import { type FolderActions, FolderTree, type FolderTreeProps } from './folder-tree.tsx';
+
+const NO_MARKS: FolderMarks = {};
 
 /** The folder tree of the selected account. */
 export function AccountFolders() {
@@ -14,11 +18,32 @@ export function AccountFolders() {
   const resolved = resolveDefaultFolders(folders);
   const openPath = exactFolder ? folder : resolved.get(folder as RealStandardFolderId)?.path;
   return (
-    <FolderTree
+    <TreeOfAccount
       key={accountId}
+      workspace={workspace}
+      accountId={accountId}
       folders={sidebarFolders(folders, inboxUnread[accountId])}
-      appearances={snapshot.folderAppearances[accountId] ?? {}}
+      appearances={snapshot.folderAppearances[accountId] ?? NO_MARKS}
       selectedPath={globalSearch || view.activeSearch ? undefined : openPath}
+      dropTarget={state.dropTarget}
+    />
+  );
+}
+
+type TreeProps = Pick<FolderTreeProps, 'folders' | 'appearances' | 'selectedPath'> & {
+  workspace: Workspace;
+  accountId: string;
+  /** The folder that messages are held over, which the tree asks the workspace for. */
+  dropTarget: string | undefined;
+};
+
+/** There may be hundreds of folders, and every press changes something in the workspace. */
+const TreeOfAccount = memo(function TreeOfAccount(props: TreeProps) {
+  const { workspace, accountId, dropTarget: _, ...shown } = props;
+  const resolved = resolveDefaultFolders(shown.folders);
+  return (
+    <FolderTree
+      {...shown}
       onOpen={(path) => {
         const standard = [...resolved].find(([, known]) => known.path === path);
         if (standard) workspace.openFolder(standard[0]);
@@ -28,7 +53,7 @@ export function AccountFolders() {
       messageDropBindings={(path) => workspace.messages.messageDropTarget(path, accountId)}
     />
   );
-}
+});
 
 function folderActions({ openModal, folders, get }: Workspace, accountId: string): FolderActions {
   // The tree shows standard folders under Russian names; a dialog works on the folder as the server names it.
