@@ -22,7 +22,11 @@ export const folderList: Task = {
     const load = oneAtATime(async () => {
       try {
         const folders = await requireDesktopBridge().listFolders(accountId);
-        if (!signal.aborted) set({ folderList: { accountId, folders: inShownOrder(folders, shown()) } });
+        if (signal.aborted) return;
+        const { folderList } = get();
+        const current = { accountId, folders: inShownOrder(folders, shown()) };
+        // Most answers tell nothing new, and hundreds of folders would be drawn anew for them.
+        if (JSON.stringify(current) !== JSON.stringify(folderList)) set({ folderList: current });
       } catch (failure) {
         if (!signal.aborted) {
           set({ folderList: { accountId, folders: shown(), error: errorMessage(failure) } });

@@ -27,18 +27,20 @@ export function MessageList(props: { messages: readonly OpenMessage[] }) {
   const { openMessage, selection } = state;
   const current = selection?.view === view.signature ? selection : undefined;
   const sections = useMemo(() => inParts(messages, SECTION_SIZE), [messages]);
+  const showsFolders = view.allFolders && view.listMode !== 'folder';
   const facts: ListFacts = {
     workspace,
     openKey: openMessage && messageKey(openMessage),
     selection: current,
     spansFolders: view.spansFolders,
-    showsFolders: view.allFolders && view.listMode !== 'folder',
+    showsFolders,
     compact: state.appearance.messageListView === 'compact',
     busy: state.busy || isCollecting(current),
     highlight: view.highlightQuery,
     sender: view.search.options.from ?? '',
     accounts: view.accounts,
-    folderList: state.folderList,
+    // The list of folders changes with every letter that is read, and all rows would be drawn anew with it.
+    folderList: showsFolders ? state.folderList : undefined,
     today: new Date().setHours(0, 0, 0, 0),
   };
   return sections.map((section, index) => (
