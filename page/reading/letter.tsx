@@ -1,5 +1,5 @@
 import { Forward, Reply, ReplyAll } from 'lucide-react';
-import { Fragment } from 'react';
+import { Fragment, memo } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailAddress } from '../../shared/mail/message.ts';
 import { colorAt } from '../accounts/account-colors.ts';
@@ -17,7 +17,7 @@ import { senderNameOf } from '../model/sender-name.ts';
 import { folderLabelOf } from '../model/standard-folders.ts';
 import { TranslationPanel } from '../translation/translation-panel.tsx';
 import { useMailTranslation } from '../translation/use-mail-translation.ts';
-import { useWorkspace } from '../workspace/workspace.ts';
+import { useWorkspace, useWorkspaceValue } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { ImageLine, loadedImages } from './letter-images.tsx';
 import { MessageBody } from './message-body.tsx';
@@ -30,7 +30,6 @@ export function Letter({ message }: { message: OpenMessage }) {
   const loading = state.reading === 'loading';
   const failed = state.reading === 'summary';
   const text = message.text || message.preview;
-  const { attachments = [] } = message;
   const images = loadedImages(message, state);
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
   const { translation, translated } = useMailTranslation(message);
@@ -89,20 +88,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             externalImages={undefined}
           />
         )}
-        {attachments.length > 0 && (
-          <AttachmentList
-            message={messageRef(message)}
-            attachments={attachments}
-            available={!state.demo && !loading}
-            onSave={workspace.reading.saveAttachmentFile}
-            onPreview={(attachment, filename) =>
-              workspace.openModal('attachmentPreview', { attachment, filename, owner: view.syncOwner })
-            }
-            importing={state.calendarImportBusy}
-            onImport={workspace.reading.importCalendarAttachment}
-            onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
-          />
-        )}
+        <LetterFiles message={message} loading={loading} />
       </Fragment>
       {!state.demo && (
         <ReaderThreadPanel
@@ -117,6 +103,35 @@ export function Letter({ message }: { message: OpenMessage }) {
     </article>
   );
 }
+
+type FilesProps = { message: OpenMessage; loading: boolean };
+
+/** Drawn anew only for another letter: there may be hundreds of files, and every press changes something in the workspace. */
+const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) {
+  const workspace = useWorkspaceValue((workspace) => workspace);
+  const demo = useWorkspaceValue(({ get }) => get().demo);
+  const importing = useWorkspaceValue(({ get }) => get().calendarImportBusy);
+  const { attachments = [] } = message;
+  if (attachments.length === 0) return null;
+  return (
+    <AttachmentList
+      message={messageRef(message)}
+      attachments={attachments}
+      available={!demo && !loading}
+      onSave={workspace.reading.saveAttachmentFile}
+      onPreview={(attachment, filename) =>
+        workspace.openModal('attachmentPreview', {
+          attachment,
+          filename,
+          owner: workspace.view().syncOwner,
+        })
+      }
+      importing={importing}
+      onImport={workspace.reading.importCalendarAttachment}
+      onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
+    />
+  );
+});
 
 type SenderProps = { message: OpenMessage; account: PublicMailAccount | undefined };
 
