@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
@@ -439,4 +440,14 @@ test('when a mailbox signs in another way, nothing refers to its old messages an
     exactFolder: false,
     scope: { accountId: 'a' },
   });
+});
+
+test('a state that tells nothing new is no reason to draw the window anew', async () => {
+  const stored = { ...initialStateSnapshot, accounts: [testAccount], appearance: { ...DEFAULT_APPEARANCE } };
+  const workspace = await open({ getState: async () => structuredClone(stored) });
+  await until(() => !workspace.get().feed.loading);
+  const { snapshot, appearance } = workspace.get();
+  await workspace.refreshStateSnapshot();
+  expect(workspace.get().snapshot).toBe(snapshot);
+  expect(workspace.get().appearance).toBe(appearance);
 });

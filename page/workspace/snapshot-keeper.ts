@@ -47,12 +47,13 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     const { snapshot } = get();
     const saved = SAVED_BY_PAGE.filter((field) => revisions[field] !== before[field]);
     const kept = Object.fromEntries(saved.map((field) => [field, snapshot[field]]));
-    set({ snapshot: { ...withoutCopies(snapshot, reply), ...kept } });
+    set({ snapshot: withoutCopies(snapshot, { ...reply, ...kept }) });
     if (save !== lastSave) return reply;
     const stored = reply.appearance ?? (await initializeMainAppearance());
     if (stored && request === lastRequest && save === lastSave) {
       appearanceStored = true;
-      set({ appearance: { ...get().appearance, ...stored } });
+      const { appearance } = get();
+      set({ appearance: withoutCopies(appearance, { ...appearance, ...stored }) });
     }
     return reply;
   }
@@ -97,11 +98,13 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
   return { refreshStateSnapshot, awaitSnapshot, initializeMainAppearance, changeAppearance, patchSnapshot };
 }
 
-/** The new snapshot with the old objects wherever nothing changed, so that nothing is drawn anew for them. */
-function withoutCopies(known: StateSnapshot, reply: StateSnapshot): StateSnapshot {
+/** The new facts with the old objects wherever nothing changed, so that nothing is drawn anew for them. */
+function withoutCopies<Facts extends object>(known: Facts, reply: Facts): Facts {
+  const before = new Map<string, unknown>(Object.entries(known));
   const fields = Object.entries(reply).map(([name, value]) => {
-    const before = known[name as keyof StateSnapshot];
-    return [name, JSON.stringify(before) === JSON.stringify(value) ? before : value];
+    const old = before.get(name);
+    return [name, JSON.stringify(old) === JSON.stringify(value) ? old : value] as const;
   });
-  return Object.fromEntries(fields) as StateSnapshot;
+  const isSame = fields.length === before.size && fields.every(([name, value]) => value === before.get(name));
+  return isSame ? known : (Object.fromEntries(fields) as Facts);
 }
