@@ -2,6 +2,7 @@ import { isServedByGateway, type MailAccount } from '../../shared/accounts/accou
 import { type CursorListing, folderScope, type ListPosition } from '../../shared/mail/listing.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { mailError } from '../kit/mail-error.ts';
 import type { AcrossFoldersOptions, FolderPage, FolderPages } from '../mail/mail-provider.ts';
 import { accountPosition } from './listing-query.ts';
 import {
@@ -19,7 +20,7 @@ type FolderPositions = Map<string, ListPosition | null>;
 export async function listAllFolderPages(
   mail: ListingMail,
   accounts: readonly MailAccount[],
-  { options, cursor, verify, describeError, signal }: ListingRequest,
+  { options, cursor, verify, signal }: ListingRequest,
 ): Promise<CursorListing> {
   const positions = folderPositions(cursor);
   const answers = await Promise.allSettled(
@@ -43,12 +44,12 @@ export async function listAllFolderPages(
     const account = accounts[index];
     if (!account) continue;
     if (answer.status === 'rejected') {
-      addFailure(listing, account.id, answer.reason, describeError);
+      addFailure(listing, account.id, answer.reason);
       for (const [path, position] of positions.get(account.id) ?? []) {
         listing.nextCursor[folderScope(account.id, path)] = position;
       }
     } else if (answer.value) {
-      addAccountFolders(listing, account.id, answer.value, describeError);
+      addAccountFolders(listing, account.id, answer.value);
       if (options.inboxStatus) addInboxUnread(listing, account.id, answer.value.inboxUnread);
     }
   }
@@ -80,20 +81,15 @@ function parseFolderScope(key: string): [accountId: string, path: string] {
   throw new UserError('Некорректная позиция в папке.');
 }
 
-function addAccountFolders(
-  listing: CursorListing,
-  accountId: string,
-  answer: FolderPages,
-  describeError: (error: unknown) => string,
-): void {
+function addAccountFolders(listing: CursorListing, accountId: string, answer: FolderPages): void {
   if (!answer.cached) listing.checkedAccounts?.push(accountId);
   if (answer.offline) listing.offlineAccounts.push(accountId);
-  if (answer.error) addFailure(listing, accountId, answer.error, describeError);
+  if (answer.error) addFailure(listing, accountId, answer.error);
   for (const folder of answer.pages) {
     const scope = folderScope(accountId, folder.path);
     listing.availableScopes?.push(scope);
     if (folder.error) {
-      listing.errors.push({ accountId, message: `${folder.path}: ${describeError(folder.error)}` });
+      listing.errors.push({ accountId, message: `${folder.path}: ${mailError(folder.error)}` });
     }
     if (folder.error && !folder.page) {
       if (folder.position !== undefined) listing.nextCursor[scope] = folder.position;

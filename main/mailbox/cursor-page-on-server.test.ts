@@ -43,7 +43,7 @@ test.each([
     let cursor: ListCursor = {};
     let page: CursorListing;
     do {
-      page = await listCursorPage(createMailService(), accounts, { ...query, cursor }, String);
+      page = await listCursorPage(createMailService(), accounts, { ...query, cursor });
       expect(page.errors).toEqual([]);
       const dates = page.messages.map(({ date }) => Date.parse(date));
       expect(dates).toEqual(dates.toSorted((one, other) => other - one));

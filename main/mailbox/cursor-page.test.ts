@@ -35,7 +35,6 @@ function message(accountId: string, folder: string, uid: number, date = uid): Me
 function page(messages: MessageSummary[], next: ListPosition | null = null): MessagePage {
   return { messages, next, reset: false, inboxUnread: null };
 }
-const describe = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Folders of several accounts on a server whose pages hold two messages each. */
 class SimulatedMail implements ListingMail {
@@ -101,7 +100,7 @@ test('no message is lost or doubled while mail arrives, moves and servers fail',
         const newestAtStart = new Map<string, number>();
         let cursor: ListCursor = {};
         const nextPage = async (): Promise<CursorListing> => {
-          const answer = await listCursorPage(mail, accounts, { cursor, allFolders }, describe);
+          const answer = await listCursorPage(mail, accounts, { cursor, allFolders });
           for (const { accountId, folder, uid } of answer.messages) {
             const key = folderScope(accountId, folder);
             listed.push(`${key}${uid}`);
@@ -150,9 +149,7 @@ test.each<[text: string, query: object]>([
     listMessages: () => Promise.reject(new Error('asked')),
     listAcrossFolders: () => Promise.reject(new Error('asked')),
   };
-  await expect(
-    listCursorPage(unreachable, [account('a')], { cursor: {}, ...query }, describe),
-  ).rejects.toThrow(text);
+  await expect(listCursorPage(unreachable, [account('a')], { cursor: {}, ...query })).rejects.toThrow(text);
 });
 
 test('a provider gets whole days as instants, and only its own messages to confirm', async () => {
@@ -175,7 +172,6 @@ test('a provider gets whole days as instants, and only its own messages to confi
     mail,
     ['a', 'b'].map(account),
     query,
-    describe,
     ({ methodEpoch }) => !methodEpoch,
   );
 
@@ -214,8 +210,8 @@ test('the changes of a connected Gmail inbox leave its place in the list alone',
     listAcrossFolders: async () => undefined,
   };
   const query: MailListQuery = { cursor: {}, preferLive: true };
-  const first = await listCursorPage(mail, [gmail], query, describe);
-  const changes = await listCursorPage(mail, [gmail], { ...query, gmailHistory: { g: '11' } }, describe);
+  const first = await listCursorPage(mail, [gmail], query);
+  const changes = await listCursorPage(mail, [gmail], { ...query, gmailHistory: { g: '11' } });
 
   expect(first).toMatchObject({ nextCursor: { g: null }, gmailHistory: { g: '12' } });
   expect(first.deltaScopes).toBeUndefined();
@@ -247,12 +243,11 @@ test('a mailbox listed by the sync service gets the positions of all its folders
     [folderScope('m', 'Все')]: null,
     [folderScope('a', 'Работа')]: position,
   };
-  const listing = await listCursorPage(
-    mail,
-    [managed, account('a')],
-    { cursor, allFolders: true, inboxStatus: true },
-    describe,
-  );
+  const listing = await listCursorPage(mail, [managed, account('a')], {
+    cursor,
+    allFolders: true,
+    inboxStatus: true,
+  });
 
   expect(asked).toEqual([{ INBOX: position, Все: null }, undefined]);
   expect(listing).toMatchObject({

@@ -30,7 +30,6 @@ export async function listCursorPage(
   mail: ListingMail,
   accounts: readonly MailAccount[],
   query: MailListQuery,
-  describeError: (error: unknown) => string,
   canVerify: (ref: MessageRef) => boolean = () => true,
   signal?: AbortSignal,
 ): Promise<CursorListing> {
@@ -42,7 +41,6 @@ export async function listCursorPage(
     options,
     cursor: query.cursor,
     verify: options.preferLive ? verify : new Map(),
-    describeError,
     signal,
   };
   const listing =
@@ -93,7 +91,7 @@ function gmailHistory(query: MailListQuery, options: ListingOptions): Map<string
 async function listOneFolder(
   mail: ListingMail,
   accounts: readonly MailAccount[],
-  { options, cursor, verify, describeError, signal }: ListingRequest,
+  { options, cursor, verify, signal }: ListingRequest,
   history: Map<string, string> | undefined,
 ): Promise<CursorListing> {
   const positions = accounts.map((account) => accountPosition(cursor, account.id));
@@ -119,10 +117,10 @@ async function listOneFolder(
     const position = positions[index];
     if (!account) continue;
     if (answer.status === 'rejected') {
-      addFailure(listing, account.id, answer.reason, describeError);
+      addFailure(listing, account.id, answer.reason);
       if (position) listing.nextCursor[account.id] = position;
     } else if (answer.value) {
-      addAccountPage(listing, account.id, answer.value, describeError);
+      addAccountPage(listing, account.id, answer.value);
       if (options.inboxStatus) addInboxUnread(listing, account.id, answer.value.inboxUnread);
     } else if (position === null) {
       listing.nextCursor[account.id] = null;
@@ -131,19 +129,14 @@ async function listOneFolder(
   return listing;
 }
 
-function addAccountPage(
-  listing: CursorListing,
-  accountId: string,
-  page: ListedPage,
-  describeError: (error: unknown) => string,
-): void {
+function addAccountPage(listing: CursorListing, accountId: string, page: ListedPage): void {
   const live = !page.cached && !page.offline;
   if (live && !page.error && page.gmailHistoryId) {
     listing.gmailHistory = { ...listing.gmailHistory, [accountId]: page.gmailHistoryId };
     if (page.gmailHistoryDelta) listing.deltaScopes = [...(listing.deltaScopes ?? []), accountId];
   }
   if (page.offline) listing.offlineAccounts.push(accountId);
-  if (page.error) addFailure(listing, accountId, page.error, describeError);
+  if (page.error) addFailure(listing, accountId, page.error);
   // Changes since a checkpoint say nothing about older messages: the position the page holds stays valid.
   if (!page.gmailHistoryDelta) listing.nextCursor[accountId] = page.next ?? null;
   addPage(listing, accountId, page);

@@ -12,6 +12,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
+import { mailError } from '../kit/mail-error.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
@@ -22,11 +23,10 @@ import type { ListingMail } from './merged-listing.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: ListingMail;
   queue: MailMutationQueue;
-  describeError: (error: unknown) => string;
 };
 
 /** Lists messages of one or several accounts as they are after every queued change. */
-export function createListingOperations({ load, mail, queue, describeError }: Dependencies) {
+export function createListingOperations({ load, mail, queue }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
     async listMessages(account, options, signal): Promise<ListedPage | undefined> {
@@ -85,7 +85,7 @@ export function createListingOperations({ load, mail, queue, describeError }: De
         listing.messages.push(...(page.value?.messages ?? []));
         listing.hasMore ||= page.value?.hasMore === true;
       } else {
-        listing.errors.push({ accountId: accounts[index]?.id ?? '', message: describeError(page.reason) });
+        listing.errors.push({ accountId: accounts[index]?.id ?? '', message: mailError(page.reason) });
       }
     }
     return { ...listing, messages: newestFirst(listing.messages) };
@@ -105,7 +105,7 @@ export function createListingOperations({ load, mail, queue, describeError }: De
       const account = byId.get(ref.accountId);
       return account !== undefined && isCurrentMethodRef(account, ref);
     };
-    const page = await listCursorPage(listingMail, accounts, query, describeError, canVerify, signal);
+    const page = await listCursorPage(listingMail, accounts, query, canVerify, signal);
     const profile = await load();
     const projected = projectMessages(page, query, accounts, profile, queue);
     return query.inboxStatus === true

@@ -5,7 +5,6 @@ import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import { applyMailActions } from './mail-actions.ts';
 
 const inbox = { accountId: 'a', folder: 'INBOX', uidValidity: '7' };
-const describe = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** A server that misses message 4 and refuses everything in the folder "Занято". */
 function scriptedServer() {
@@ -43,7 +42,7 @@ test('each message gets its own result, and a move the action that takes it back
     { ...inbox, folder: 'Занято', uid: 5, action: 'star' },
     { ...inbox, accountId: 'gone', uid: 6, action: 'trash' },
   ];
-  const results = await applyMailActions(mail.findAccount, actions, describe, mail.batchMessages);
+  const results = await applyMailActions(mail.findAccount, actions, mail.batchMessages);
 
   const undo = {
     accountId: 'a',
@@ -77,8 +76,8 @@ test.each<[text: string, input: unknown]>([
   ['Некорректное массовое действие.', [{ ...inbox, uid: 1, action: 'read', uidValidity: 7 }]],
 ])('"%s" refuses the whole request before any server is asked', async (text, input) => {
   const mail = scriptedServer();
-  await expect(
-    applyMailActions(mail.findAccount, input as MailAction[], describe, mail.batchMessages),
-  ).rejects.toThrow(text);
+  await expect(applyMailActions(mail.findAccount, input as MailAction[], mail.batchMessages)).rejects.toThrow(
+    text,
+  );
   expect(mail.batches).toEqual([]);
 });

@@ -3,6 +3,7 @@ import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts'
 import { isFolderPath, type MutationSummary } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { mailError } from '../kit/mail-error.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import { validMessageRef } from './message-reference.ts';
 
@@ -28,7 +29,6 @@ type ActionGroup = {
 export async function applyMailActions(
   findAccount: (accountId: string) => Promise<MailAccount>,
   input: readonly MailAction[],
-  describeError: (error: unknown) => string,
   submitBatch: SubmitBatch,
 ): Promise<MailActionResult[]> {
   if (!Array.isArray(input) || input.length < 1 || input.length > 1000) {
@@ -54,7 +54,7 @@ export async function applyMailActions(
       const account = await findAccount(accountId);
       return resultReader(await submitBatch(account, { ...batch, uids }, summaries));
     } catch (error) {
-      const message = describeError(error);
+      const message = mailError(error);
       return (): MailActionResult => ({ error: message });
     }
   }

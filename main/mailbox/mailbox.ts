@@ -89,7 +89,7 @@ export function createMailbox(dependencies: Dependencies) {
     archivedSummary: localArchive.summary,
   });
   const recentImageMessages = createRecentImages();
-  const shared = { ...store, mail, queue, describeError: mailError, accountsChanged, recentImageMessages };
+  const shared = { ...store, mail, queue, accountsChanged, recentImageMessages };
 
   const operations = {
     ...folders.operations,

@@ -2,6 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { CursorListing, ListingError } from '../../shared/mail/listing.ts';
 import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
+import { mailError } from '../kit/mail-error.ts';
 import type { AcrossFoldersOptions, FolderPages, ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 
 export type ListingMail = {
@@ -22,7 +23,6 @@ export type ListingRequest = {
   options: ListingOptions;
   cursor: JsonRecord;
   verify: Map<string, MessageRef[]>;
-  describeError: (error: unknown) => string;
   signal?: AbortSignal | undefined;
 };
 
@@ -48,13 +48,8 @@ export function addInboxUnread(
   if (unread !== undefined) listing.inboxUnread[accountId] = unread;
 }
 
-export function addFailure(
-  listing: { errors: ListingError[] },
-  accountId: string,
-  error: unknown,
-  describeError: (error: unknown) => string,
-): void {
-  listing.errors.push({ accountId, message: describeError(error) });
+export function addFailure(listing: { errors: ListingError[] }, accountId: string, error: unknown): void {
+  listing.errors.push({ accountId, message: mailError(error) });
 }
 
 export function emptyListing(): CursorListing {

@@ -18,7 +18,6 @@ type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readMessage' | 'listThread' | 'batchMessages'>;
   queue: MailMutationQueue;
   changes: ChangeSubmission;
-  describeError: (error: unknown) => string;
   accountsChanged: () => void;
   recentImageMessages: Pick<RecentImages, 'record'>;
   /** Keeps messages that were opened for reading without a connection. */
@@ -27,7 +26,7 @@ type Dependencies = ProfileStore & {
 
 /** What the user does with messages. Changes are written down before they are answered. */
 export function createMessageOperations(dependencies: Dependencies) {
-  const { load, mutate, mail, queue, changes, describeError, accountsChanged } = dependencies;
+  const { load, mutate, mail, queue, changes, accountsChanged } = dependencies;
   const { recentImageMessages, offlineMail } = dependencies;
 
   /** The account and the place of a message on the server, which a queued change may have renamed or not reached. */
@@ -104,7 +103,7 @@ export function createMessageOperations(dependencies: Dependencies) {
 
     async batchMessages(actions) {
       const accountOf = async (id: string) => findAccount(await load(), id);
-      return applyMailActions(accountOf, actions, describeError, changes.submitMessageBatch);
+      return applyMailActions(accountOf, actions, changes.submitMessageBatch);
     },
 
     async dismissMailMutationError() {

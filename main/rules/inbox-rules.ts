@@ -54,7 +54,6 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
   const results = await applyMailActions(
     async () => account,
     matched.map(({ message, rule }) => ruleAction(account, message, rule)),
-    mailError,
     submitBatch,
   );
   const leaving = matched.filter(({ rule }, index) => {
