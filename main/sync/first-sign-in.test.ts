@@ -283,6 +283,42 @@ test.each([
   },
 );
 
+test('what is changed on one computer stays changed when only the other saw that a mailbox was disconnected for a while', async () => {
+  const service = createSyncService();
+  const email = 'anna@gmail.com';
+  const own = validateAccount({ id: 'own', provider: 'gmail', email, password: 'свой пароль' });
+  const home = mailbox('home@mail.ru');
+  const sign = (signature: string) => (profile: ProfileDocument) => {
+    profile.composePreferences = [own, home].map(({ id }) => ({
+      accountId: id,
+      signature: id === own.id ? 'Общая' : signature,
+      templates: [],
+      recipients: [],
+    }));
+  };
+  const first = createSyncComputer(service, { accounts: [home, own] });
+  const second = createSyncComputer(service);
+  await first.signIn('register');
+  await first.mutate(sign('Прежняя'));
+  await first.sync();
+  await second.signIn();
+  const user = service.user('anna@example.org');
+  const connection = connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+  connectMailbox(user, { provider: 'custom', email: 'house@mail.ru' });
+  await settle([first, second]);
+
+  changeStatus(connection, 'disconnected');
+  await second.sync();
+  changeStatus(connection, 'connected');
+  await first.sync();
+  await first.mutate(sign('Новая'));
+  await settle([first, second]);
+  for (const { load } of [first, second]) {
+    const { composePreferences = [] } = await load();
+    expect(composePreferences.map(({ signature }) => signature).sort()).toEqual(['Новая', 'Общая']);
+  }
+});
+
 test.each([{ isNoticed: true }, { isNoticed: false }])(
   'a disconnected mailbox that one computer opens with its password opens on the other (disconnecting noticed there: $isNoticed)',
   async ({ isNoticed }) => {

@@ -32,7 +32,11 @@ function comparedSettings(profile: ProfileDocument): Compared {
 }
 
 function followed({ local, remote }: Baseline, before: Hashes, after: Hashes): Baseline {
-  const next = Object.entries(after).filter(([name]) => before[name] === local[name]);
+  const next = Object.entries(after).flatMap(([name, hash]) => {
+    if (before[name] === local[name]) return [[name, hash]];
+    // Nobody has changed it here since all devices shared it, and that stays so.
+    return local[name] === unshared(before[name]) ? [[name, unshared(hash)]] : [];
+  });
   return { local: { ...local, ...Object.fromEntries(next) }, remote };
 }
 
