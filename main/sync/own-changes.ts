@@ -74,10 +74,8 @@ function withRemains(
 function withUnshared(next: Baseline, { local }: Baseline, before: Compared, after: Compared): Baseline {
   const hashes = new Map(Object.entries(next.local));
   for (const section of Object.keys(copiedSettings)) {
-    const [former, name] = [before, after].map(({ travelling }) => travelling.nameOf(section)) as [
-      string,
-      string,
-    ];
+    const former = before.travelling.nameOf(section);
+    const name = after.travelling.nameOf(section);
     if (former === section) continue;
     if (before.hashes[former] === local[former]) hashes.set(name, unshared(after.hashes[name]));
     else hashes.delete(name);
