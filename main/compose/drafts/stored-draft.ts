@@ -60,6 +60,12 @@ export function dropDraft(profile: ProfileDocument, draftId: string, sentTo?: re
   profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
 }
 
+/** The addresses as they were typed, in all three fields. */
+export function typedRecipients({ to, cc, bcc }: Pick<StoredDraft, 'to' | 'cc' | 'bcc'>): string[] {
+  const addresses = `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim());
+  return addresses.filter((address) => address !== '');
+}
+
 /** The same for letters that say the same and bring the same files. */
 export function letterMark({
   subject,

@@ -9,7 +9,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
-import { hasMoved, MOVED, type StoredDraft } from '../drafts/stored-draft.ts';
+import { hasMoved, MOVED, type StoredDraft, typedRecipients } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { isLeaving } from './detached-drafts.ts';
 import { draftsToKeep, keepDraftCopies } from './draft-copies.ts';
@@ -53,11 +53,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     load,
     origin,
     fetchImpl,
-    onSent: (accountId, { to, cc, bcc }) =>
-      void remember(
-        accountId,
-        `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim()),
-      ),
+    onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
   });
   const shared = createSharedDraftOperations({
     load,

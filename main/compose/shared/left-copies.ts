@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { type LeftCopy, letterMark } from '../drafts/stored-draft.ts';
+import { type LeftCopy, letterMark, typedRecipients } from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
@@ -64,10 +64,7 @@ function wouldRepeat(copy: LeftCopy, there: SharedDraftRecord): boolean {
   if (!sent || !content || !isOwnCopy(copy, { ...there, state: 'draft' })) return false;
   if (letterMark(content) !== sent.letter) return false;
   const reached = new Set(sent.to.map((address) => address.toLowerCase()));
-  return `${content.to},${content.cc},${content.bcc}`
-    .split(/[,;]/)
-    .map((address) => address.trim().toLowerCase())
-    .every((address) => address === '' || reached.has(address));
+  return typedRecipients(content).every((address) => reached.has(address.toLowerCase()));
 }
 
 /** As this computer has left it there: nobody has written on since. */
