@@ -11,8 +11,6 @@ const settings: BrowserCodeSettings = {
   port: 0,
   path: '/velmora-oauth',
   authorizeParams: { prompt: 'consent' },
-  rejected: 'Почта отклонила вход.',
-  noCode: 'Код входа не получен.',
 };
 
 /** Starts a sign-in and gives the address its browser was opened with. */
@@ -74,8 +72,8 @@ test('only the one redirect with the right state ends the wait, whatever else kn
 
 test.each([
   { query: 'error=access_denied', failure: 'Отменено.' },
-  { query: 'error=server_error', failure: 'Почта отклонила вход.' },
-  { query: 'code=one&code=two', failure: 'Код входа не получен.' },
+  { query: 'error=server_error', failure: 'Почта отклонил вход. Проверьте настройки OAuth приложения.' },
+  { query: 'code=one&code=two', failure: 'Код входа не получен. Повторите подключение.' },
 ])('a redirect with "$query" ends the sign-in with "$failure"', async ({ query, failure }) => {
   const { outcome, redirect, state } = await startSignIn();
   expect(await ask(new URL(`?state=${state}&${query}`, redirect))).toMatchObject({ status: 400 });

@@ -20,8 +20,8 @@ export type BrowserCodeSettings = {
   responseMode?: 'query';
   authorizeParams: Record<string, string>;
   /** What the user reads when the provider refused for another reason than the user's own "no". */
-  rejected: string;
-  noCode: string;
+  rejected?: string;
+  noCode?: string;
 };
 
 type BrowserCodeRequest = {
@@ -167,13 +167,17 @@ function answerRequest(message: IncomingMessage, attempt: Attempt): Answer {
 }
 
 function readCode(params: URLSearchParams, { settings, cancelled, successMessage }: Attempt): Answer {
+  const {
+    rejected = `${settings.name} отклонил вход. Проверьте настройки OAuth приложения.`,
+    noCode = 'Код входа не получен. Повторите подключение.',
+  } = settings;
   if (params.has('error')) {
-    const failure = params.get('error') === 'access_denied' ? cancelled() : new UserError(settings.rejected);
+    const failure = params.get('error') === 'access_denied' ? cancelled() : new UserError(rejected);
     return { status: 400, text: 'Вход не завершён. Вернитесь в Velmora Mail.', failure };
   }
   const code = onlyValue(params, 'code');
   if (!tokenValue(code)) {
-    const failure = new UserError(settings.noCode);
+    const failure = new UserError(noCode);
     return { status: 400, text: 'Код входа не получен. Вернитесь в Velmora Mail.', failure };
   }
   return { status: 200, text: successMessage, code };

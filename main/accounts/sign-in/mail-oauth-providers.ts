@@ -31,8 +31,6 @@ const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
     path: '/',
     authorizeParams: { access_type: 'offline', prompt: 'consent select_account' },
     exchangeRedirect: true,
-    rejected: 'Google отклонил вход. Проверьте настройки OAuth приложения.',
-    noCode: 'Код входа не получен. Повторите подключение.',
   },
   yandex: {
     name: 'Яндекс',
@@ -48,8 +46,6 @@ const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
     path: '/velmora-oauth',
     authorizeParams: { force_confirm: 'yes' },
     exchangeRedirect: false,
-    rejected: 'Яндекс отклонил вход. Проверьте настройки OAuth приложения.',
-    noCode: 'Код входа не получен. Повторите подключение.',
   },
 };
 

@@ -28,8 +28,6 @@ const SETTINGS: BrowserCodeSettings = {
   port: 0,
   path: '/',
   authorizeParams: { access_type: 'offline', prompt: 'consent select_account' },
-  rejected: 'Google отклонил вход. Повторите подключение.',
-  noCode: 'Google не вернул код входа. Повторите подключение.',
 };
 
 const signInAgain = () =>
