@@ -1,7 +1,9 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
+import { attachToPage } from '../../main/shell/linux/browser-launch.ts';
+import { startBrowser } from '../../main/shell/linux/devtools-pipe.ts';
+import { findChromium } from '../../main/shell/linux/find-chromium.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
 import { compiledProgram } from '../compiled-program.ts';
 import { startLikeProgram } from '../owned-program.ts';
@@ -31,7 +33,7 @@ export async function startToFirstList(): Promise<Measurement> {
     name: 'start to the first painted message list, beside a bare window',
     value: median(times.program),
     yardstick,
-    goal: yardstick + 300,
+    goal: yardstick + 200,
   };
 }
 
@@ -62,16 +64,26 @@ const firstPaint = `new Promise((resolve) => new PerformanceObserver((list) =>
   resolve(performance.timeOrigin + list.getEntries()[0].startTime)
 ).observe({ type: 'paint', buffered: true }))`;
 
+/** As anybody would open one, without the switches with which the program starts its browser sooner. */
 async function bareWindow(env: NodeJS.ProcessEnv, directory: string): Promise<number> {
   const started = Date.now();
-  const address = 'data:text/html,<title>Velmora</title><h1>Velmora</h1>';
-  const size = { width: 1440, height: 900 };
-  const { browser, page, ended } = await launchBrowser({ address, size, directory, env });
-  const evaluate = () =>
-    page.session.send('Runtime.evaluate', { expression: firstPaint, awaitPromise: true });
+  const window = startBrowser(
+    findChromium(env),
+    [
+      '--remote-debugging-pipe',
+      `--user-data-dir=${join(directory, String(started))}`,
+      '--no-first-run',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      '--window-size=1440,900',
+      '--app=data:text/html,<title>Velmora</title><h1>Velmora</h1>',
+    ],
+    env,
+  );
+  const { session } = await attachToPage(window);
+  const evaluate = () => session.send('Runtime.evaluate', { expression: firstPaint, awaitPromise: true });
   // The window may still be on its way from the empty page that the browser begins with.
   const { result } = await evaluate().catch(evaluate);
-  browser.send('Browser.close').catch(() => {});
-  await ended;
+  window.browser.send('Browser.close').catch(() => {});
+  await window.ended;
   return result.value - started;
 }

@@ -52,6 +52,15 @@ const PERMISSIONS = [
 ];
 const BLOCK = 2;
 
+const UNUSED_FEATURES = [
+  'MediaRouter',
+  'OptimizationHints',
+  // A second page process would start, beside the first, for a site that never comes.
+  'SpareRendererForSitePerProcess',
+  // The page would leave the process of the empty window for a new one. Frames ask for theirs themselves.
+  'SitePerProcess',
+];
+
 /** Where the folders of the browser lie, and how their names begin. */
 type Place = { directory: string; prefix: string };
 const MEMORY: Place = { directory: '/dev/shm', prefix: 'velmora-mail-' };
@@ -109,7 +118,7 @@ export async function launchBrowser(
 }
 
 /** Asked before the browser is ready, so that its first answer already leads to the page. */
-async function attachToPage({ browser, session }: DevToolsPipe): Promise<LaunchedBrowser['page']> {
+export async function attachToPage({ browser, session }: DevToolsPipe): Promise<LaunchedBrowser['page']> {
   const attached = browser.next('Target.attachedToTarget');
   await browser.send('Target.setAutoAttach', {
     autoAttach: true,
@@ -135,8 +144,9 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-breakpad',
-    // Without the last one a second page process would start, beside the first, for a site that never comes.
-    '--disable-features=MediaRouter,OptimizationHints,SpareRendererForSitePerProcess',
+    `--disable-features=${UNUSED_FEATURES.join()}`,
+    // In a process of its own, what answers no request here would start later than the page asks for its first file.
+    '--enable-features=NetworkServiceInProcess2',
     // The page's requests are answered by the program. What escapes that, such as a web socket, ends here.
     '--proxy-server=http://0.0.0.0:9',
     `--proxy-bypass-list=${['<-loopback>', ...(reachableHost ? [reachableHost] : [])].join(';')}`,

@@ -17,6 +17,9 @@ import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 const DOMAIN = 'velmora-mail.invalid';
 export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
 
+/** The browser gives a process to each host that asks for one. The page itself stays in the first. */
+const OWN_PROCESS = { 'Origin-Agent-Cluster': '?1' };
+
 type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePaths' | 'developmentOrigin'> & {
   onCall: PageBridge['onCall'];
   session: DevToolsSession;
@@ -59,7 +62,8 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
       return session.send('Fetch.continueRequest', { requestId });
     }
     if (!isFrameAddress(address, framePaths)) return refuse(requestId);
-    return respond(requestId, await pageFiles({ method: 'GET', host: PAGE_HOST, path: address.pathname }));
+    const file = await pageFiles({ method: 'GET', host: PAGE_HOST, path: address.pathname });
+    return respond(requestId, { ...file, headers: { ...file.headers, ...OWN_PROCESS } });
   }
 
   async function callAnswer(
