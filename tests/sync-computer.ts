@@ -58,6 +58,7 @@ export function createSyncComputer(service: SyncService, initial: Partial<Profil
     operations,
     publicState,
     settings,
+    cloudMail,
     /** How often the page was told to look again. */
     news,
     signIn: (mode: 'login' | 'register' = 'login', email = EMAIL) =>

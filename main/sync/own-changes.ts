@@ -1,7 +1,11 @@
+import type { JsonRecord } from '../../shared/records.ts';
+import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { accountRefs } from '../settings/mailbox-scope.ts';
 import { type Baseline, fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
-import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
+import { copiedSettings, type SyncSettings, sharedSettings } from './settings/synced-settings.ts';
+import { projectNative, projectRemote } from './shared-settings/projections.ts';
 import { type TravellingSettings, travellingSettings, unshared } from './travelling-settings.ts';
 
 /**
@@ -23,12 +27,35 @@ export function changeUnasked<Result>(profile: ProfileDocument, change: () => Re
 }
 
 type Hashes = Record<string, string>;
-type Compared = { settings: SyncSettings; travelling: TravellingSettings; hashes: Hashes };
+type Compared = {
+  settings: SyncSettings;
+  travelling: TravellingSettings;
+  hashes: Hashes;
+  /** Settings of connected mailboxes that were changed here and haven't reached the other devices. */
+  unsent: readonly object[];
+};
 
 function comparedSettings(profile: ProfileDocument): Compared {
   const settings = captureSyncSettings(profile);
   const travelling = travellingSettings(profile);
-  return { settings, travelling, hashes: travelling.baseline(settings).local };
+  return {
+    settings,
+    travelling,
+    hashes: travelling.baseline(settings).local,
+    unsent: unsentSettings(profile),
+  };
+}
+
+function unsentSettings(profile: ProfileDocument): object[] {
+  const { sync, workspaceSync } = profile;
+  if (!workspaceSync || workspaceSync.ownerId !== sync?.userId) return [];
+  const localGroupIds = new Set(workspaceSync.localGroupIds);
+  const refs = accountRefs(profile);
+  const own: JsonRecord = projectNative(profile, { refs, localGroupIds });
+  const agreed: JsonRecord = projectRemote(workspaceSync.applied, new Set(refs.values()));
+  return Object.entries(sharedSettings).flatMap(([name, setting]) =>
+    sameJson(own[name], agreed[name]) ? [] : [setting],
+  );
 }
 
 function followed({ local, remote }: Baseline, before: Hashes, after: Hashes): Baseline {
@@ -73,11 +100,14 @@ function withRemains(
 /** More is compared, which all devices had alike in another way. */
 function withUnshared(next: Baseline, { local }: Baseline, before: Compared, after: Compared): Baseline {
   const hashes = new Map(Object.entries(next.local));
-  for (const section of Object.keys(copiedSettings)) {
+  for (const [section, setting] of Object.entries(copiedSettings)) {
     const former = before.travelling.nameOf(section);
     const name = after.travelling.nameOf(section);
     if (former === section) continue;
-    if (before.hashes[former] === local[former]) hashes.set(name, unshared(after.hashes[name]));
+    const hash = before.hashes[former];
+    const isAsAgreed = local[former] === hash || local[former] === unshared(hash);
+    const isUntouched = isAsAgreed && !before.unsent.includes(setting);
+    if (isUntouched) hashes.set(name, unshared(after.hashes[name]));
     else hashes.delete(name);
   }
   return { ...next, local: Object.fromEntries(hashes) };

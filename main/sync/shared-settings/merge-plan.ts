@@ -49,6 +49,7 @@ type MergePlan = Participants & {
   next: WorkspaceDocument;
   /** What both sides have agreed on once the plan is carried out. */
   applied: WorkspaceProjection;
+  accounts: Record<string, string>;
   changesProfile: boolean;
   changesDocument: boolean;
   isSettled: boolean;
@@ -76,7 +77,7 @@ export function planMerge(
   const [, agreed] = record?.agreed?.findLast(([earlier]) => earlier <= revision) ?? [];
   const isRestored = isOlder && digestOf(web) === agreed;
   const remembered = isReset || isOlder ? undefined : record?.applied;
-  const base = isRestored ? web : projectRemote(remembered ?? {}, mailboxes);
+  const base = isRestored ? web : agreedSettings(remembered, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
   const unanswered = isOlder ? [] : unansweredWrites(profile, mailboxes, web);
   const versions = { ...versionsOf(base, own, web), unanswered };
@@ -98,7 +99,11 @@ export function planMerge(
   );
 
   const stored = record?.applied;
-  const applied = mailboxes.size > 0 || isReset ? merged : { ...stored, ...merged };
+  const accounts = { ...(!isReset && record?.accounts), ...accountsOf(refs) };
+  // A mailbox that is connected no more may be back some day.
+  const applied = isReset
+    ? merged
+    : (remoteState(stored ?? {}, merged, mailboxes, new Set(Object.keys(accounts))) as WorkspaceProjection);
   const changesProfile = !sameJson(merged, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
@@ -109,6 +114,7 @@ export function planMerge(
     !changesProfile &&
     !changesDocument &&
     sameJson(stored, applied) &&
+    sameJson(record?.accounts, accounts) &&
     record?.dataGeneration === profile.sync?.dataGeneration &&
     isMigrated(profile, mailboxes);
   return {
@@ -117,11 +123,28 @@ export function planMerge(
     merged,
     next,
     applied,
+    accounts,
     changesProfile,
     changesDocument,
     isSettled,
     unanswered,
     revision: changesDocument ? revision + 1 : revision,
+  };
+}
+
+const accountsOf = (refs: MailboxRefs) =>
+  Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
+
+/** What this computer and the service last agreed on for the mailboxes that are connected now. */
+function agreedSettings(
+  applied: WorkspaceProjection | undefined,
+  accounts: Record<string, string> | undefined,
+  refs: MailboxRefs,
+): WorkspaceProjection {
+  const same = [...refs].filter(([accountId, id]) => !accounts || accounts[id] === accountId);
+  return {
+    ...projectRemote({}, new Set(refs.values())),
+    ...projectRemote(applied ?? {}, new Set(same.map(([, id]) => id))),
   };
 }
 
@@ -194,6 +217,7 @@ export function commitMerge(
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
+    accounts: plan.accounts,
     revision: plan.revision,
     agreed: [...earlier, [plan.revision, digestOf(plan.merged)] as const].slice(-MAX_AGREED),
     ...(plan.next.lineage !== undefined && { lineage: readLineage(plan.next.lineage) }),

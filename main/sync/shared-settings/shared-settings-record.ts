@@ -5,6 +5,8 @@ import type { Written } from '../settings/three-way.ts';
 export type SharedSettingsRecord = {
   ownerId: string;
   applied: WorkspaceProjection;
+  /** The account that each mailbox in there had here. One that was removed and is back has agreed on nothing yet. */
+  accounts?: Record<string, string>;
   /** The service's document was at least as new as this. */
   revision?: number;
   /** Since which revision of the document what was agreed on, as a digest. The newest stands last. */

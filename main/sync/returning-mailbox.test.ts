@@ -1,0 +1,110 @@
+import { expect, test, vi } from 'vitest';
+import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
+import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
+import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
+import { createSyncService } from '../../tests/sync-service/sync-service.ts';
+import { createAccountRemoval } from '../accounts/account-removal.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import { changeUnasked } from './own-changes.ts';
+
+// Stretching passwords is slow on purpose, and would be all that these tests do.
+vi.mock('node:crypto', async (original) => {
+  const crypto = await original<typeof import('node:crypto')>();
+  const scrypt = (phrase: string, salt: Uint8Array, length: number, _cost: object, done: Done) =>
+    done(null, Buffer.from(crypto.hkdfSync('sha256', phrase, salt, '', length)));
+  return { ...crypto, scrypt };
+});
+type Done = (error: null, key: Buffer) => void;
+
+const HOME = 'home@mail.ru';
+const SHARED = 'anna@gmail.com';
+
+async function settle(computers: readonly SyncComputer[]) {
+  for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();
+}
+
+/** Two computers of a person, with a mailbox of their own and one that all devices share. */
+async function start({ hasOther }: { hasOther: boolean }) {
+  const service = createSyncService();
+  const accounts = [
+    validateAccount({ id: 'home', provider: 'mailru', email: HOME, password: 'x' }),
+    validateAccount({ id: 'shared', provider: 'gmail', email: SHARED, password: 'x' }),
+  ];
+  const computers = [createSyncComputer(service, { accounts }), createSyncComputer(service)] as const;
+  const [first, second] = computers;
+  await first.signIn('register');
+  await sign(first, HOME, 'Прежняя');
+  await sign(first, SHARED, 'Прежняя');
+  await first.sync();
+  await second.signIn();
+  const user = service.user('anna@example.org');
+  if (hasOther) connectMailbox(user, { provider: 'custom', email: 'house@mail.ru' });
+  const connection = connectMailbox(user, { provider: 'gmail', email: SHARED, clientId: CLIENT_IDS.gmail });
+  await settle(computers);
+  return { computers, connection };
+}
+
+async function sign({ mutate }: SyncComputer, address: string, signature: string) {
+  await mutate((profile) => {
+    const accountId = profile.accounts.find(({ email }) => email === address)?.id ?? '';
+    const others = profile.composePreferences?.filter((entry) => entry.accountId !== accountId) ?? [];
+    profile.composePreferences = [...others, { accountId, signature, templates: [], recipients: [] }];
+  });
+}
+
+async function signatures({ load }: SyncComputer) {
+  const { accounts, composePreferences = [] } = await load();
+  const signatureOf = (id: string) => composePreferences.find(({ accountId }) => accountId === id)?.signature;
+  return Object.fromEntries(accounts.map(({ id, email }) => [email, signatureOf(id)]));
+}
+
+type Step = 'signs shared' | 'signs home' | 'syncs' | 'other syncs' | 'other learns' | 'turns';
+test.each<{ hasOther: boolean; writer: 0 | 1; steps: Step[] }>([
+  { hasOther: false, writer: 1, steps: ['signs shared', 'syncs', 'signs shared', 'other syncs', 'turns'] },
+  { hasOther: true, writer: 0, steps: ['turns', 'signs shared', 'syncs', 'turns'] },
+  {
+    hasOther: true,
+    writer: 0,
+    steps: ['signs home', 'turns', 'other syncs', 'turns', 'other learns', 'turns'],
+  },
+])(
+  'the last signature stays when a mailbox is disconnected and connected meanwhile: $steps',
+  async ({ hasOther, writer, steps }) => {
+    const { computers, connection } = await start({ hasOther });
+    const [here, there] = [computers[writer], computers[1 - writer] as SyncComputer];
+    const last: Record<string, string> = { [HOME]: 'Прежняя', [SHARED]: 'Прежняя' };
+    const write = async (address: string, signature: string) => {
+      last[address] = signature;
+      await sign(here, address, signature);
+    };
+    const isConnected = () => connection.status === 'connected';
+    const take: Record<Step, (index: number) => unknown> = {
+      'signs shared': (index) => write(SHARED, `Новая ${index}`),
+      'signs home': (index) => write(HOME, `Новая ${index}`),
+      syncs: here.sync,
+      'other syncs': there.sync,
+      'other learns': there.cloudMail.refresh,
+      turns: () => changeStatus(connection, isConnected() ? 'disconnected' : 'connected'),
+    };
+    for (const [index, step] of steps.entries()) await take[step](index);
+    await settle(computers);
+    for (const computer of computers) {
+      expect(await computer.trouble()).toEqual([]);
+      expect(await signatures(computer)).toMatchObject(last);
+    }
+  },
+);
+
+test('a mailbox that was removed here and is connected again brings its signature, and takes it from nobody', async () => {
+  const { computers, connection } = await start({ hasOther: false });
+  const [first, second] = computers;
+  changeStatus(connection, 'disconnected');
+  await settle(computers);
+  const removal = createAccountRemoval({ ...second.store, signIns: [], localCopies: [], changeUnasked });
+  const { accounts } = await second.load();
+  await removal.operations.removeAccount(accounts.find(({ email }) => email === SHARED)?.id ?? '');
+  await second.sync();
+  changeStatus(connection, 'connected');
+  await settle([second, first]);
+  for (const computer of computers) expect(await signatures(computer)).toMatchObject({ [SHARED]: 'Прежняя' });
+});
