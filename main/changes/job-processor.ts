@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -31,6 +32,8 @@ export type JobDependencies = ProfileStore & {
   changed: (accountId: string) => void;
   /** After the server has carried out a change of folders. */
   folderSettled: () => void;
+  /** What a folder is called now that the server no longer has under this path; undefined when nobody knows. */
+  renamedFolder?: (accountId: string, path: string) => Promise<string | undefined>;
   /** The live mail, to see whether a change arrived whose answer was lost. */
   server: ServerCheck;
 };
@@ -44,7 +47,8 @@ export function createJobProcessor(
   catalogs: FolderCatalogs,
   signal: AbortSignal,
 ) {
-  const { load, mutate, execute, describeError, changed, folderSettled, server } = dependencies;
+  const { load, mutate, execute, describeError, changed, folderSettled, renamedFolder, server } =
+    dependencies;
   /** Folder changes of this run of the program that have not reached the server yet. */
   const neverSent = new Set<string>();
   /** Mailboxes whose first change of this run of the program has begun. The last run may have been killed in the middle of it. */
@@ -60,6 +64,7 @@ export function createJobProcessor(
     const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
     // What was cut short runs again after the next start.
     if (signal.aborted && 'error' in outcome) return;
+    if ('error' in outcome && (await followFolder(account, job, outcome.error))) return;
     unrecorded.set(job.id, outcome);
     await mutate((document) => record(document, account, job.id, outcome));
     unrecorded.delete(job.id);
@@ -73,6 +78,23 @@ export function createJobProcessor(
     );
     if ('result' in outcome) await noteSuccess(account, job);
     changed(account.id);
+  }
+
+  /** A move into a folder that has got another name elsewhere runs anew, as a change that no server knows yet. */
+  async function followFolder(account: MailAccount, job: MailMutationJob, error: unknown): Promise<boolean> {
+    const path = job.operation === 'batchMessages' ? job.input.destination : undefined;
+    if (path === undefined || errorCode(error) !== 'FOLDER_MISSING') return false;
+    const destination = await renamedFolder?.(account.id, path).catch(() => undefined);
+    if (destination === undefined) return false;
+    const id = randomUUID();
+    await mutate((document) => {
+      const stored = jobsOf(document, account).find((entry) => entry.id === job.id);
+      if (stored) Object.assign(stored, { id, input: { ...stored.input, destination } });
+    });
+    const tellEnd = listeners.get(job.id);
+    listeners.delete(job.id);
+    if (tellEnd) listeners.set(id, tellEnd);
+    return true;
   }
 
   async function noteSuccess(account: MailAccount, job: MailMutationJob): Promise<void> {

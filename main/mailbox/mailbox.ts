@@ -41,6 +41,8 @@ type Dependencies = MailboxRoutes & {
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
   /** After the server has carried out a queued change of folders. */
   folderSettled: () => void;
+  /** What a folder is called now that another computer may have renamed. */
+  renamedFolder: (accountId: string, path: string) => Promise<string | undefined>;
 };
 
 /** The mail as notices and rules use it. */
@@ -72,6 +74,7 @@ export function createMailbox(dependencies: Dependencies) {
       archiveChanged();
     },
     folderSettled,
+    renamedFolder: dependencies.renamedFolder,
     server: remoteMail,
   });
   const folders = createFolderOperations({
