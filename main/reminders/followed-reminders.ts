@@ -1,6 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
+import { createPlaceFinder, isKnown } from '../changes/message-places.ts';
+import { jobsOf } from '../changes/queued-jobs.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from './stored-reminder.ts';
 
@@ -35,8 +37,9 @@ export function followReminders(
     const account = findAccount(told);
     if (!account || told.kind !== 'imap') continue;
     const noted = known[id];
-    const { kind, folder, uid, uidValidity } =
-      noted && isDeepStrictEqual(noted.told, told) ? noted.locator : told;
+    const { kind } = told;
+    const { folder, uid, uidValidity } =
+      noted && isDeepStrictEqual(noted.told, told) ? noted.locator : presentPlace(profile, account, told);
     // A mailbox that was removed and connected again is another account.
     followed.set(id, { told, locator: { kind, connectionId: account.id, folder, uid, uidValidity } });
   }
@@ -44,6 +47,14 @@ export function followReminders(
   if (isDeepStrictEqual(known, next)) return false;
   profile.followedReminders = next;
   return true;
+}
+
+/** Another computer has told the service of a place from which this one may have moved the letter a moment ago. */
+function presentPlace(profile: ProfileDocument, account: MailAccount, told: ImapLocator): ImapLocator {
+  const { folder, uid, uidValidity, methodEpoch } = told;
+  const ref = { folder, uid, uidValidity, ...(methodEpoch !== undefined && { methodEpoch }) };
+  const place = createPlaceFinder(jobsOf(profile, account))(ref);
+  return isKnown(place) ? { ...told, ...place } : told;
 }
 
 /** Where the letter is now, if this computer has moved it since. */

@@ -1,9 +1,11 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { connectedAccount, testAccount } from '../../tests/test-account.ts';
+import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { followMovedMessages } from '../changes/reminder-places.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 import { createDesktopMailReminders, type GmailReminders } from './service-mail-reminders.ts';
@@ -138,6 +140,33 @@ test('a reminder whose letter was moved is set at its new place, once, though an
   expect(await second.openMailReminder({ syncOwner, id })).toMatchObject(last);
   service.advance(2 * HOUR);
   expect(await second.announced()).toEqual(['Счёт']);
+});
+
+test('a reminder stays with a letter that two computers move within a moment', async () => {
+  const [first, second] = [computer(), computer()];
+  await first.remind();
+  await second.announced();
+  await first.moveLetter();
+
+  const last = { folder: 'Дела', uid: 3, uidValidity: '9' };
+  const undo = [{ sourceUid: moved.uid, ...last, destination: moved.folder }];
+  const queue = createMailMutationQueue({
+    ...second.store,
+    execute: async () => ({ moved: true, undo }),
+    describeError: String,
+    changed: () => {},
+    folderSettled: () => {},
+    server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+  });
+  const { accounts } = await second.store.load();
+  const { uid, ...place } = moved;
+  const move = { ...place, uids: [uid], action: 'move' as const, destination: last.folder };
+  await queue.queueMessages(accounts[0] as MailAccount, 'batchMessages', move, { target: last.folder });
+  await vi.waitFor(async () => expect(queue.status(await second.store.load())).toMatchObject({ pending: 0 }));
+  await queue.stop();
+
+  for (const { announced } of [first, second, second, first]) await announced();
+  expect(await first.listMailReminders({ syncOwner })).toMatchObject([{ locator: last }]);
 });
 
 test('a reminder whose letter was moved in quiet hours is told once, also where its old one was left over', async () => {
