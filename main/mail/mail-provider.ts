@@ -130,7 +130,11 @@ export type BatchResult = {
 
 /** What is given to send. The content of its attachments is the sender's, who clears it afterwards. */
 export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
-  Partial<DraftContent> & { attachments?: OutgoingAttachment[] };
+  Partial<DraftContent> & {
+    attachments?: OutgoingAttachment[];
+    /** Given to a letter that another device may have sent, too: under this id it leaves the mailbox only once. */
+    onceAs?: string;
+  };
 export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 
 /** A letter as it has left, for the Sent folder. */

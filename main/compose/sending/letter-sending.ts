@@ -77,7 +77,12 @@ export function createLetterSending(dependencies: Dependencies) {
   ): Promise<DeliveryResult> {
     const attachmentIds = readAttachmentIds(input.attachmentIds);
     const signature = scheduled ? readDraftSignature(profile, draft.mailSignature) : input.mailSignature;
-    const message: OutgoingMessage = { ...contentOf(input), ...(signature && { mailSignature: signature }) };
+    const onceAs = input.isRepeated ? undefined : idOnDevices(draft, account);
+    const message: OutgoingMessage = {
+      ...contentOf(input),
+      ...(signature && { mailSignature: signature }),
+      ...(onceAs !== undefined && { onceAs }),
+    };
     const sender = withSenderName(profile, account, scheduled);
     const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
     let delivery: Delivery;
@@ -204,6 +209,18 @@ function succeeds(work: Promise<unknown>): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/**
+ * A letter of the sync service that leaves past it, because it can't be reached, may have left another device in the same
+ * way. Who has been asked about that sends a letter of its own.
+ */
+function idOnDevices(
+  { keepLocal, continues, sendingSince }: StoredDraft,
+  { cloudConnection }: MailAccount,
+): string | undefined {
+  const isOwn = keepLocal || sendingSince !== undefined || cloudConnection !== undefined;
+  return continues?.revision && !isOwn ? continues.id : undefined;
 }
 
 function contentOf(input: SendMessageInput): OutgoingMessage {

@@ -10,6 +10,7 @@ import { createSyncService, type SyncService } from '../../../tests/sync-service
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createWritingComputer, EMAIL } from '../../../tests/writing/writing-computer.ts';
 import type { OutgoingMessage } from '../../mail/mail-provider.ts';
+import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -824,6 +825,29 @@ test('a letter that did not leave offline from another mailbox asks first once a
   const again = here.sendMessage({ ...edit, draftId: id });
   await expect(again).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
   expect(here.sendMessageHere).toHaveBeenCalledTimes(1);
+});
+
+test('a letter that two computers send from another mailbox while the service is down leaves once without a question', async () => {
+  const computers = [startComputer(), startComputer()];
+  const { id } = await startComputer().saveDraft({ ...letter, shared: true, revision: 0 });
+  const edit = { ...letter, accountId: 'own', attachmentIds: [] };
+  const sent = new Set<string>();
+  for (const { state, line, sendMessageHere } of computers) {
+    await state();
+    line.later = 'unreached';
+    sendMessageHere.mockImplementation(async ({ onceAs = crypto.randomUUID() }: OutgoingMessage) => {
+      if (sent.has(onceAs)) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
+      sent.add(onceAs);
+      return { accepted: [], rejected: [] };
+    });
+  }
+  const [here, there] = computers as [Computer, Computer];
+  for (const { saveDraft } of computers) await saveDraft({ ...edit, id, shared: true, revision: 1 });
+  await there.sendMessage({ ...edit, draftId: id });
+  const again = here.sendMessage({ ...edit, draftId: id });
+  await expect(again).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+  await here.sendMessage({ ...edit, draftId: id, isRepeated: true });
+  expect(sent.size).toBe(2);
 });
 
 test.each([

@@ -94,6 +94,18 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   expect(await sentCopies()).toEqual([{ isRead: true, source }]);
 });
 
+test('a letter that another device has sent from the same mailbox leaves it again only as another one', async () => {
+  const shared = { ...letter, onceAs: '00000000-0000-4000-8000-000000000001' };
+  const { copy } = await sendMessage(context, account, shared);
+  if (copy) await fileSentCopy(context, account, copy);
+  await expect(sendMessage(context, account, shared)).rejects.toBeInstanceOf(UnconfirmedDelivery);
+  expect(smtp.received).toHaveLength(1);
+  await sendMessage(context, account, letter);
+  // Who can't look there sends the letter all the same.
+  await sendMessage(context, { ...account, imap: { ...account.imap, port: 1 } }, shared);
+  expect(smtp.received).toHaveLength(3);
+});
+
 test('the copy finds a place in a mailbox that has only its inbox, also where nobody can search', async () => {
   await using bare = await startDovecot({ users: [user], specialFolders: {}, separator: '.' });
   const copy = { messageId: '<1@velmora.test>', source: Buffer.from('Subject: Смета\r\n\r\n') };

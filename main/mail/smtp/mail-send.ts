@@ -13,7 +13,10 @@ import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
 import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
-import { type HandedOver, smtpSendError } from './smtp-send-error.ts';
+import { type HandedOver, smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
+
+/** Nobody waits longer with a letter that is ready to leave. */
+const LOOK_MS = 10_000;
 
 /** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
 export async function sendMessage(
@@ -29,8 +32,11 @@ export async function sendMessage(
     if (!context.sendGmail) return fail('Подключение Gmail API недоступно.', 'GMAIL_API_UNAVAILABLE');
     return context.sendGmail(account, letter);
   }
-  const recipients = await deliver(context, account, letter, signal);
   const { messageId, raw: source } = letter;
+  if (message.onceAs !== undefined && (await isSent(context, account, messageId))) {
+    throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
+  }
+  const recipients = await deliver(context, account, letter, signal);
   if (filesOwnCopy(account)) return { messageId, ...recipients, sentCopySaved: true };
   return { messageId, ...recipients, sentCopySaved: false, copy: { messageId, source } };
 }
@@ -99,6 +105,20 @@ function addressTexts(addresses: readonly (string | { address: string })[] = [])
 /** A search right after the sending could miss the copy that Gmail itself makes. */
 function filesOwnCopy({ smtp, imap }: DirectAccount): boolean {
   return smtp.host === PRESETS.gmail.smtp.host && imap.host === PRESETS.gmail.imap.host;
+}
+
+/** Whether another device has sent the letter from this mailbox. False when nobody can tell now. */
+async function isSent(
+  context: MailServiceContext,
+  account: MailAccount,
+  messageId: string,
+): Promise<boolean> {
+  const signal = AbortSignal.timeout(LOOK_MS);
+  const look = async (client: ImapClient) => {
+    await client.openMailbox(await resolveFolder(client, 'Sent'));
+    return (await client.search({ header: { 'message-id': messageId } })).length > 0;
+  };
+  return withClient(context, account, look, { signal, onlyReads: true }).catch(() => false);
 }
 
 /** Puts the letter into the Sent folder, unless the server or an earlier attempt has done so. */

@@ -38,7 +38,7 @@ export async function buildLetter(
   const attachments = checkedAttachments(message.attachments);
   const inReplyTo = message.inReplyTo === undefined ? '' : cleanString(message.inReplyTo, 'inReplyTo', 1_000);
   const references = conversationIds(message.references);
-  const messageId = `<${randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
+  const messageId = `<${message.onceAs ?? randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
   const signature = renderMessageSignature(message.mailSignature, messageId);
 
   const raw = await context.composeMail({
