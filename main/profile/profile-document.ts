@@ -21,12 +21,12 @@ import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
 import type { KeptBaselines } from '../sync/kept-baselines.ts';
+import type { WrittenCopy } from '../sync/planned-run.ts';
 import type { PendingRules } from '../sync/shared-rules/rule-scopes.ts';
 import type {
   SharedSettingsRecord,
   UnansweredWrites,
 } from '../sync/shared-settings/shared-settings-record.ts';
-import type { WrittenCopy } from '../sync/sync-attempt.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 
 /**
