@@ -107,7 +107,8 @@ test('what is copied from a letter has links that lead somewhere', async () => {
   shownLetter().body.dispatchEvent(new ClipboardEvent('copy', { bubbles: true }));
   // The browser copies once everybody has heard of it.
   expect(link?.href).toBe('https://a.example/');
-  await expect.poll(() => link?.getAttribute('href')).toBe('#');
+  // Otherwise the browser shows an address of the program under the pointer, or connects to that of the link.
+  await expect.poll(() => URL.canParse(link?.href ?? '')).toBe(false);
 });
 
 test('an address that was only typed into a formatted letter can be followed, too', async () => {
@@ -140,7 +141,7 @@ test('only what a letter may consist of is built, and its links open outside', a
   await render(<Letter document={hostile} />);
   await shown('Ссылка');
   expect(shownLetter().body.innerHTML).toBe(
-    '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="#" title="https://example.com/page">Ссылка</a>',
+    '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="http://" title="https://example.com/page">Ссылка</a>',
   );
   shownLetter().querySelector('a')?.click();
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://example.com/page']);

@@ -81,6 +81,12 @@ function plainElement(letter: Document, tag: string): HTMLElement | undefined {
   return LETTER_TAGS.has(tag) ? letter.createElement(tag) : undefined;
 }
 
+/**
+ * The browser would show a real address beside the tooltip, but also connect to it before anybody clicks, and any other only
+ * leads into the program. This is none, so that it does neither.
+ */
+const NOWHERE = 'http://';
+
 function linkElement(
   letter: Document,
   address: string,
@@ -88,7 +94,7 @@ function linkElement(
 ): HTMLElement | undefined {
   if (!/^https?:\/\//i.test(address)) return undefined;
   const link = letter.createElement('a');
-  link.href = '#';
+  link.href = NOWHERE;
   link.title = address;
   link.addEventListener('click', (event) => {
     event.preventDefault();
@@ -102,7 +108,7 @@ export function tellLinks({ links }: Document): void {
   const told = [...links];
   for (const link of told) link.setAttribute('href', link.title);
   setTimeout(() => {
-    for (const link of told) link.setAttribute('href', '#');
+    for (const link of told) link.setAttribute('href', NOWHERE);
   });
 }
 
