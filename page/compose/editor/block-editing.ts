@@ -23,6 +23,7 @@ import { blockIndex, fieldPlace, focusBlock, focusText, rememberFields } from '.
 import { edgeOf } from './field-points.ts';
 import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
+import { pasteWithAddresses } from './pasted-text.ts';
 import { RangeSelection } from './range-selection.ts';
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
@@ -126,7 +127,10 @@ export class BlockEditing {
     if (event.defaultPrevented || !this.#drawn) return;
     const place = fieldPlace(this.#drawn.editor, event.target as Element);
     const edit = place && pasteInto(this.#blocks, place, this.selection.range, event.clipboardData);
-    if (!edit) return;
+    if (!edit) {
+      pasteWithAddresses(event);
+      return;
+    }
     event.preventDefault();
     this.selection.clear();
     this.#apply(edit);

@@ -9,6 +9,7 @@ import { isListBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
 import { listLines, splitItem } from './list-edits.ts';
 import { readPastedHtml } from './pasted-blocks.ts';
+import { pastedText } from './pasted-text.ts';
 import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -23,7 +24,7 @@ export function pasteInto(
   selected: TextRange | undefined,
   clipboard: DataTransfer,
 ): BlockEdit | undefined {
-  const text = clipboard.getData('text/plain').replaceAll('\r\n', '\n');
+  const text = pastedText(clipboard).replaceAll('\r\n', '\n');
   const block = blocks[place.index];
   if (!block) return undefined;
   if (!selected && block.type === 'table') return fillCells(blocks, block, place, text);

@@ -2,12 +2,13 @@ import {
   COMPOSE_ITEMS,
   COMPOSE_TABLE_COLUMNS,
   COMPOSE_TABLE_ROWS,
+  COMPOSE_URL_MAX,
   type ComposeBlock,
 } from '../../../shared/compose/compose-document.ts';
 import type { BlockOf } from './block-input.tsx';
 import { newParagraph } from './blocks.ts';
+import { parsePastedHtml, withAddress } from './pasted-text.ts';
 
-const UNSEEN = 'head, style, script, noscript, template, title, svg, [hidden]';
 const INLINE = new Set(
   'A ABBR B BDI BDO BIG CITE CODE DEL DFN EM FONT I INS KBD LABEL MARK Q S SAMP SMALL SPAN STRIKE STRONG SUB SUP TIME TT U VAR'.split(
     ' ',
@@ -23,12 +24,7 @@ const HEADINGS = {
 } as const;
 
 /** What a text copied from a page or a spreadsheet is made of: headings, lists, tables and paragraphs. */
-export function readPastedHtml(html: string): ComposeBlock[] {
-  // A document made this way runs and loads nothing.
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const element of body.querySelectorAll(UNSEEN)) element.remove();
-  return readParts(body);
-}
+export const readPastedHtml = (html: string): ComposeBlock[] => readParts(parsePastedHtml(html));
 
 function readParts(parent: Element): ComposeBlock[] {
   const blocks: ComposeBlock[] = [];
@@ -63,18 +59,21 @@ function readWordItem(element: Element): BlockOf<'bulleted-list' | 'numbered-lis
   return { type: isNumbered ? 'numbered-list' : 'bulleted-list', items: [readText([element])] };
 }
 
-/** Some programs wrap a whole selection in a mark of their own, such as `<b>`. */
+/** Some programs wrap a whole selection in a mark of their own, such as `<b>`. A link stays one, whatever is in it. */
 const isInline = (element: Element): boolean =>
   INLINE.has(element.tagName) &&
-  [...element.children].every((child) => child.nodeName === 'BR' || isInline(child));
+  (element.matches('a[href]') ||
+    [...element.children].every((child) => child.nodeName === 'BR' || isInline(child)));
 
 function readLine(nodes: readonly Node[]): ComposeBlock[] {
   const text = readText(nodes);
   if (text === '') return [];
-  const [link, ...others] = nodes.filter((node) => readText([node]) !== '');
+  const [only, ...others] = nodes.filter((node) => readText([node]) !== '');
   // A link inside a sentence has no place of its own in a letter.
-  const url = link instanceof HTMLAnchorElement && others.length === 0 ? link.href : '';
-  return /^https?:/i.test(url) ? [{ type: 'link', text, url }] : [newParagraph(text)];
+  const link = others.length === 0 && only instanceof HTMLAnchorElement ? only : undefined;
+  const url = link?.getAttribute('href') ?? '';
+  if (!link || !/^https?:/i.test(url) || url.length > COMPOSE_URL_MAX) return [newParagraph(text)];
+  return [{ type: 'link', text: readText(link.childNodes), url }];
 }
 
 function readBlock(element: Element): ComposeBlock[] {
@@ -110,16 +109,15 @@ function readTable(table: HTMLTableElement): string[][] | undefined {
   return rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]);
 }
 
-function readText(nodes: readonly Node[]): string {
+function readText(nodes: Iterable<Node>): string {
   const read = (node: Node): string => {
     if (node instanceof Text) return node.data.replace(/[\s\u00a0]+/g, ' ');
     if (!(node instanceof Element)) return '';
     if (node.tagName === 'BR') return '\n';
-    const text = [...node.childNodes].map(read).join('');
+    const text = withAddress([...node.childNodes].map(read).join(''), node);
     return isInline(node) ? text : `\n${text}\n`;
   };
-  return nodes
-    .map(read)
+  return Array.from(nodes, read)
     .join('')
     .replace(/ {2,}/g, ' ')
     .replace(/ ?\n ?/g, '\n')
