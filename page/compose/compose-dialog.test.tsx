@@ -76,6 +76,30 @@ test('the caret comes back to the text after a template, and Escape beside the t
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
+test('a second Enter or click does nothing once the first has taken its button away', async () => {
+  const files = ['скан 1.pdf', 'скан 2.pdf', 'скан 3.pdf'].map((filename) => ({
+    id: filename,
+    filename,
+    size: 1,
+  }));
+  await openComposer({ selectAttachments: async () => files, releaseAttachments: async () => {} });
+  await button('Прикрепить файлы').click();
+  const left = () => page.getByRole('button', { name: /^Убрать/ }).all().length;
+  await button('Убрать скан 1.pdf').dblClick();
+  await expect.poll(left).toBe(2);
+  for (const rest of [1, 0]) {
+    await expect.element(button(/^Убрать/).first()).toBeVisible();
+    (
+      button(/^Убрать/)
+        .first()
+        .element() as HTMLElement
+    ).focus();
+    await userEvent.keyboard('{Enter}{Enter} ');
+    await expect.poll(left).toBe(rest);
+  }
+  await expect.element(page.getByText('Настройки подписей')).not.toBeInTheDocument();
+});
+
 test('templates that are saved late do not take the place of those of another sender', async () => {
   const saved = Promise.withResolvers<ComposePreferences>();
   await openComposer({ saveComposePreferences: () => saved.promise });

@@ -6,6 +6,7 @@ import {
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
 import { confirmStep } from '../kit/confirm.tsx';
+import { focusField } from '../kit/focus.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 
 type Props = {
@@ -19,17 +20,13 @@ type Props = {
 export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
   const [edited, setEdited] = useState<ComposeTemplate>();
   const section = useRef<HTMLElement>(null);
-  /** Whoever opened the panel, or has just finished with a template, goes on with choosing one. */
-  const goesOn = useRef(true);
+  /** Whoever opened the panel goes on with choosing a template. */
   useLayoutEffect(() => {
-    if (edited) goesOn.current = true;
-    if (edited || busy || !goesOn.current) return;
-    goesOn.current = false;
     // Another sender brings its own templates, and the keys may still be choosing it.
     if (document.activeElement?.closest('.compose-header')) return;
     const find = (selector: string) => section.current?.querySelector<HTMLElement>(selector);
     (find('.list-item') ?? find('button'))?.focus();
-  }, [edited, busy]);
+  }, []);
 
   function save(template: ComposeTemplate): void {
     const position = templates.findIndex(({ id }) => id === template.id);
@@ -39,7 +36,6 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
 
   async function remove({ id, name }: ComposeTemplate): Promise<void> {
     if (!(await confirmStep(`Удалить шаблон «${name}»?`, { confirm: 'Удалить', destructive: true }))) return;
-    goesOn.current = true;
     const rest = templates.filter((template) => template.id !== id);
     onSave(rest, 'Шаблон удалён', () => edited?.id === id && setEdited(undefined));
   }
@@ -93,6 +89,7 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
       ))}
       {edited && (
         <TemplateFields
+          key={edited.id}
           template={edited}
           busy={busy}
           onChange={setEdited}
@@ -118,6 +115,7 @@ function TemplateFields({ template, busy, onChange, onSave, onCancel }: Template
       <label className="field">
         Название шаблона
         <input
+          ref={focusField}
           maxLength={TEMPLATE_LENGTHS.name}
           value={template.name}
           onChange={(event) => onChange({ ...template, name: event.target.value })}

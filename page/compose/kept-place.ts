@@ -1,39 +1,49 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-
-const CONTROLS = ':is(button, input, select, textarea, a[href]):not(:disabled)';
-const controlsOf = (part: Element | null) => [...(part?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])];
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { isFocusLost } from '../kit/focus.ts';
 
 /**
- * Gives the focus back after a busy time of the composer. In other dialogs the keyboard goes on with what follows a control
- * that is gone. Here that may take away the file that was just attached, or send the letter, and a second Enter must do
- * neither: the next control of the same list gets the focus, or else the nearest before it.
+ * Keeps the keyboard where it was when its control is gone, or still disabled after a busy time. In other dialogs it goes on
+ * with the next control. Here that may take away a file, put in a template or send the letter, and a second Enter must do
+ * none of these: the part of the composer around the control gets the focus, from where Tab goes on.
  */
-export function useKeptPlace(part: RefObject<HTMLElement | null>, busy: boolean): void {
-  const place = useRef<{ control: HTMLElement; before: HTMLElement[]; after: HTMLElement[] }>(null);
-
-  useEffect(() => {
-    const element = part.current;
-    if (!element) return;
-    function remember({ target }: FocusEvent) {
-      const control = target as HTMLElement;
-      const list = control.closest('ul, fieldset');
-      const controls = controlsOf(element);
-      const position = controls.indexOf(control);
-      place.current = {
-        control,
-        before: controls.slice(0, position).reverse(),
-        after: controls.slice(position + 1).filter((other) => list?.contains(other)),
-      };
-    }
-    element.addEventListener('focusin', remember);
-    return () => element.removeEventListener('focusin', remember);
-  }, [part]);
+export function useKeptPlace(composer: RefObject<HTMLElement | null>, busy: boolean): void {
+  /** The control that had the focus last, and what it stands in, from the inside out. */
+  const place = useRef<HTMLElement[]>([]);
 
   useLayoutEffect(() => {
-    if (busy || document.activeElement !== document.body || !place.current) return;
-    const { control, before, after } = place.current;
-    const usable = controlsOf(part.current);
-    const near = [control, ...after, ...before].find((one) => usable.includes(one));
-    (near ?? usable[0])?.focus();
-  }, [part, busy]);
+    const element = composer.current;
+    if (!element) return;
+    function remember({ target }: FocusEvent) {
+      place.current = [];
+      for (
+        let part = target as HTMLElement | null;
+        part && part !== element?.parentElement;
+        part = part.parentElement
+      ) {
+        place.current.push(part);
+      }
+    }
+    // Earlier than the dialog's own, which is made later.
+    const observer = new MutationObserver(() => {
+      if (!place.current[0]?.isConnected) restFocus(place.current);
+    });
+    observer.observe(element, { childList: true, subtree: true });
+    element.addEventListener('focusin', remember);
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('focusin', remember);
+    };
+  }, [composer]);
+
+  useLayoutEffect(() => {
+    if (!busy && isFocusLost()) place.current[0]?.focus();
+    if (!busy) restFocus(place.current);
+  }, [busy]);
+}
+
+function restFocus(place: readonly HTMLElement[]): void {
+  const part = place.find((one) => one.checkVisibility() && !one.matches(':disabled'));
+  if (!part || !isFocusLost()) return;
+  part.tabIndex = -1;
+  part.focus({ preventScroll: true, focusVisible: false });
 }

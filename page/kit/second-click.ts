@@ -3,19 +3,24 @@ const surfaceOf = (target: EventTarget | null) =>
   target instanceof Element ? target.closest('.modal-backdrop, [role=menu]') : null;
 
 let firstSurface: Element | null = null;
+let firstButton: Element | null | undefined;
 
 /**
- * Who clicks twice where once is enough means the same thing both times. When the first click has opened a dialog or closed
- * it, the second one must not press what lies there now.
+ * Who clicks twice where once is enough means the same thing both times. When the first click has opened a dialog, closed it
+ * or taken its button away, the second one must not press what lies there now.
  */
 function keepFromOthers(event: MouseEvent): void {
-  if (event.detail < 2 || surfaceOf(event.target) === firstSurface) return;
+  if (event.detail < 2) return;
+  if (surfaceOf(event.target) === firstSurface && firstButton?.isConnected !== false) return;
   event.preventDefault();
   event.stopPropagation();
 }
 
 function press(event: MouseEvent): void {
-  if (event.detail < 2) firstSurface = surfaceOf(event.target);
+  if (event.detail < 2) {
+    firstSurface = surfaceOf(event.target);
+    firstButton = event.target instanceof Element ? event.target.closest('button') : null;
+  }
   keepFromOthers(event);
 }
 

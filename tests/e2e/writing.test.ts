@@ -101,15 +101,18 @@ test('a letter is written over two sittings, arrives as it was written, and is a
     letter.messageId,
   ]);
   await person.click(button('Переслать'));
-  await person.click(page.getByRole('checkbox', { name: /^hall-plan.pdf/ }));
-  await button('Прикрепить выбранные').press('Enter');
-  await button('Убрать hall-plan.pdf').waitFor();
-  // A second Enter must not send the letter.
-  await page.getByRole('checkbox', { name: /^estimate.xlsx/, disabled: false }).waitFor();
-  await expect.poll(() => page.locator(':focus').getAttribute('type')).toBe('checkbox');
+  for (const { filename = '' } of files) {
+    await person.click(page.getByRole('checkbox', { name: filename }));
+    await button('Прикрепить выбранные').press('Enter');
+    await button(`Убрать ${filename}`).waitFor();
+    // A second Enter must neither send the letter nor open what stands above.
+    await person.press('Enter');
+  }
   await person.write(field('Кому'), 'anna@example.test');
   const forwarded = await send();
-  expect(forwarded.attachments.map(({ filename }) => filename)).toEqual(['hall-plan.pdf']);
+  expect(forwarded.attachments.map(({ filename }) => filename)).toEqual(
+    files.map(({ filename }) => filename),
+  );
 });
 
 test('the keyboard alone writes a letter, sends it and answers one', async () => {
