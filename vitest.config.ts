@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
@@ -17,6 +18,12 @@ const patientWaits = 'tests/patient-waits.ts';
  * wrappers after many calls, it now and then ends the whole process ("Check failed: jit_page"). So it never does.
  */
 const execArgv = ['--wasm-wrapper-tiering-budget=1000000000'];
+
+/**
+ * The threads and programs that tests start again and again find their TypeScript translated, which is half the time that
+ * they take to start.
+ */
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules/.cache/velmora');
 
 export default defineConfig({
   test: {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { wrapRecoveryVaultKey } from '../../shared/sync/recovery-keys.ts';
+import '../../tests/quick-pass-phrases.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { refused } from '../../tests/stand-ins/plays.ts';
 import { keyState } from '../../tests/sync-service/data-key.ts';

@@ -1,7 +1,8 @@
 import fc from 'fast-check';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { randomSettings } from '../../tests/random-settings.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer, PASSWORD, type SyncComputer } from '../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
 import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
@@ -15,15 +16,6 @@ import { changeUnasked } from './own-changes.ts';
 import { fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
-
-// Stretching passwords is slow on purpose, and would be all that these tests do.
-vi.mock('node:crypto', async (original) => {
-  const crypto = await original<typeof import('node:crypto')>();
-  const scrypt = (phrase: string, salt: Uint8Array, length: number, _cost: object, done: Done) =>
-    done(null, Buffer.from(crypto.hkdfSync('sha256', phrase, salt, '', length)));
-  return { ...crypto, scrypt };
-});
-type Done = (error: null, key: Buffer) => void;
 
 const ADDRESSES = ['home@mail.ru', 'work@mail.ru', 'club@mail.ru'];
 

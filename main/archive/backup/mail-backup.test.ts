@@ -4,6 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { MessageRef } from '../../../shared/mail/message.ts';
+import '../../../tests/quick-pass-phrases.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { createMailBackup } from './mail-backup.ts';
 

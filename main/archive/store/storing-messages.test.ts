@@ -24,7 +24,7 @@ test.each([
   const archive = await test.reopen();
   const raw = await archive.openRawWithSize(letter);
   expect(raw?.size).toBe(size);
-  expect(raw && (await buffer(raw.stream))).toEqual(content);
+  expect(raw && content.equals(await buffer(raw.stream))).toBe(true);
   const [file = ''] = await test.messageFiles();
   expect((await stat(file)).size).toBe(size + frames * 16);
 });
