@@ -4,6 +4,7 @@ import { pageBridge } from '../main/bridge/page-script.ts';
 import type { DesktopWindow, PageCall, WindowOptions } from '../main/shell/desktop-shell.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
 import { CONTENT_POLICY } from '../tools/content-policy.ts';
+import { serveLocally } from './serve-locally.ts';
 
 /** A desktop with the user in front of it. */
 export type TestedDesktop = {
@@ -118,13 +119,11 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
     const server = createServer((_, response) => {
       reached();
       response.end();
-    }).listen(0, '127.0.0.1');
-    await vi.waitUntil(() => server.listening);
-    const { port } = server.address() as { port: number };
-    const attempt = `fetch('http://127.0.0.1:${port}/').then(() => 'reached', () => 'refused')`;
+    });
+    await using outside = await serveLocally(server);
+    const attempt = `fetch('http://127.0.0.1:${outside.port}/').then(() => 'reached', () => 'refused')`;
     expect(await inPage(attempt)).toBe('refused');
     expect(reached).not.toHaveBeenCalled();
-    server.close();
     const states = await inPage(`Promise.all(['geolocation', 'notifications', 'camera', 'clipboard-read']
       .map(async (name) => (await navigator.permissions.query({ name })).state))`);
     expect(states).toEqual(['denied', 'denied', 'denied', 'denied']);

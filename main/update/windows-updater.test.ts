@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
-import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { serveLocally } from '../../tests/serve-locally.ts';
 import { removeAbandonedInstallers } from './installer-file.ts';
 import { createWindowsUpdater } from './windows-updater.ts';
 
@@ -30,14 +29,13 @@ const server = createServer((request, response) => {
   requests.push(path);
   answers.get(path)?.(response);
 });
+let port: number;
 let folder: string;
 
 beforeAll(async () => {
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-});
-afterAll(() => {
-  server.closeAllConnections();
-  server.close();
+  const service = await serveLocally(server);
+  port = service.port;
+  return service.close;
 });
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmora-updater-'));
@@ -52,10 +50,8 @@ function publish(release: object) {
 }
 
 /** The addresses are secure ones; their host is the server of this test. */
-const fetchLocally: typeof fetch = (address, options) => {
-  const { port } = server.address() as AddressInfo;
-  return fetch(String(address).replace('https://updates.example', `http://127.0.0.1:${port}`), options);
-};
+const fetchLocally: typeof fetch = (address, options) =>
+  fetch(String(address).replace('https://updates.example', `http://127.0.0.1:${port}`), options);
 
 type Dependencies = Parameters<typeof createWindowsUpdater>[0];
 async function createUpdater(

@@ -8,6 +8,7 @@ import type { DesktopWindow, WindowOptions } from '../../main/shell/desktop-shel
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
 import { temporaryFolder } from '../owned-process.ts';
+import { serveLocally } from '../serve-locally.ts';
 import { AFTER_ALL_OPENED, testWindowContract } from '../shell-contract.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
@@ -81,13 +82,13 @@ test('neither do workers, pictures and sockets of the page reach any', async () 
   const server = createServer((request, response) => {
     reached.push(String(request.url));
     response.end();
-  }).listen(0, '127.0.0.1');
+  });
   server.on('upgrade', (_, socket) => {
     reached.push('socket');
     socket.destroy();
   });
-  await vi.waitUntil(() => server.listening);
-  const { port } = server.address() as { port: number };
+  await using outside = await serveLocally(server);
+  const { port } = outside;
   const attempts = await inPage(`(async () => {
     const worker = new Worker(URL.createObjectURL(new Blob(["fetch('http://127.0.0.1:${port}/worker').then(() => postMessage('reached'), () => postMessage('refused'))"])));
     const event = (target) => new Promise((resolve) => {
@@ -103,7 +104,6 @@ test('neither do workers, pictures and sockets of the page reach any', async () 
   })()`);
   expect(attempts).toEqual(['refused', 'refused', 'refused']);
   expect(reached).toEqual([]);
-  server.close();
 });
 
 test('links, keys and dropped files leave the page where it is', async () => {

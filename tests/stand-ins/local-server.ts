@@ -1,9 +1,8 @@
-import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { trustedCertificate } from '../mail-servers/certificate.ts';
+import { serveLocally } from '../serve-locally.ts';
 import { BROWSER_PATH } from './program-access.ts';
 
 type StandIn<Service> = {
@@ -17,8 +16,7 @@ type StandIn<Service> = {
 /** A stand-in on a port of its own, for programs that run by themselves and trust its certificate. */
 export async function startLocalServer<Service>(create: (origin: string) => StandIn<Service>) {
   const server = createServer(await trustedCertificate());
-  await once(server.listen(0, 'localhost'), 'listening');
-  const { port } = server.address() as AddressInfo;
+  const { port, close } = await serveLocally(server);
   const origin = `https://localhost:${port}`;
   const { service, answer, openPage } = create(origin);
 
@@ -39,11 +37,6 @@ export async function startLocalServer<Service>(create: (origin: string) => Stan
       // A reply that is lost on purpose ends the connection, as a broken network does.
       .catch(() => message.socket.destroy());
   });
-
-  async function close() {
-    server.closeAllConnections();
-    await new Promise((resolve) => server.close(resolve));
-  }
   return { origin, service, close, [Symbol.asyncDispose]: close };
 }
 

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { serveLocally } from '../../../tests/serve-locally.ts';
 import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
@@ -94,13 +93,12 @@ test('a short packed answer that holds half a gigabyte is read no further than d
   const server = createServer((_, response) => {
     response.writeHead(200, { 'Content-Encoding': 'gzip', 'Content-Length': packed.length }).end(packed);
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => void server.close());
-  const { port } = server.address() as AddressInfo;
+  await using packer = await serveLocally(server);
   const { origin } = service;
   client = openClient(undefined, {
     origin,
-    fetch: (address, options) => fetch(`${address}`.replace(origin, `http://127.0.0.1:${port}`), options),
+    fetch: (address, options) =>
+      fetch(`${address}`.replace(origin, `http://127.0.0.1:${packer.port}`), options),
   });
   const before = process.memoryUsage().rss;
   await expect(client.list()).rejects.toMatchObject({ status: 502 });

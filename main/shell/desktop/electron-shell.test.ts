@@ -1,10 +1,9 @@
-import { once } from 'node:events';
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
+import { serveLocally } from '../../../tests/serve-locally.ts';
 import { createMainWindow } from '../../window/main-window.ts';
 
 const ICON = join(import.meta.dirname, '../../../build-assets/icon.png');
@@ -230,12 +229,12 @@ test('nobody can look into the window of the packed program through the browser'
 test('services get no cookies, lead nowhere else, and are missed in the words of every connection', async () => {
   const { shell } = await start('win32');
   const cookies: (string | undefined)[] = [];
-  const service = createServer(({ headers, url }, response) => {
+  const server = createServer(({ headers, url }, response) => {
     cookies.push(headers.cookie);
     response.writeHead(url === '/moved' ? 302 : 200, { Location: '/elsewhere' }).end('да');
-  }).listen(0, '127.0.0.1');
-  await once(service, 'listening');
-  const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+  });
+  const service = await serveLocally(server);
+  const address = `http://127.0.0.1:${service.port}`;
   const ask = (path: string, signal?: AbortSignal) =>
     shell.fetch(address + path, {
       method: 'POST',
@@ -247,7 +246,7 @@ test('services get no cookies, lead nowhere else, and are missed in the words of
   await expect(ask('/moved')).rejects.toThrow(new TypeError('fetch failed'));
   await expect(ask('/', AbortSignal.abort(new Error('Отменено')))).rejects.toThrow('Отменено');
   expect(cookies).toEqual([undefined, undefined]);
-  await service[Symbol.asyncDispose]();
+  await service.close();
   await expect(ask('/')).rejects.toThrow(new TypeError('fetch failed'));
 });
 

@@ -5,6 +5,7 @@ import { createServer } from 'node:tls';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
+import { serveLocally } from '../../../tests/serve-locally.ts';
 
 const run = promisify(execFile);
 const MODULE = join(import.meta.dirname, 'system-certificates.ts');
@@ -57,13 +58,8 @@ test('an authority that has expired does not hide its renewed one, which the ser
     socket.on('error', () => {});
     socket.once('data', () => socket.end('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nПисьмо'));
   });
-  await new Promise<void>((listening) => web.listen(0, listening));
-  try {
-    const { port } = web.address() as { port: number };
-    const env = { ...process.env, SSL_CERT_FILE: join(cwd, 'store.pem') };
-    const args = ['--eval', CONNECT, MODULE, `${port}`];
-    expect(await run(process.execPath, args, { env })).toMatchObject({ stdout: 'Письмо\n', stderr: '' });
-  } finally {
-    web.close();
-  }
+  await using service = await serveLocally(web);
+  const env = { ...process.env, SSL_CERT_FILE: join(cwd, 'store.pem') };
+  const args = ['--eval', CONNECT, MODULE, `${service.port}`];
+  expect(await run(process.execPath, args, { env })).toMatchObject({ stdout: 'Письмо\n', stderr: '' });
 });
