@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
 import { connectMailbox } from '../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../tests/sync-service/sync-service.ts';
+import { testAccount } from '../tests/test-account.ts';
 import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
 import { createVault, type Vault } from './accounts/vault.ts';
 import type { VaultData } from './accounts/vault-data.ts';
@@ -22,6 +23,7 @@ function controllerOn(
   { archive, directory }: TestArchive,
   { read, write, exists = async () => true }: Pick<Vault, 'read' | 'write'> & Partial<Pick<Vault, 'exists'>>,
   service?: SyncService,
+  mailMutationsChanged: Parameters<typeof createController>[0]['mailMutationsChanged'] = () => {},
 ) {
   const vaultAt = (name: string) =>
     createVault({ path: join(directory, `${name}.vault`), secrets: createSecretsInMemory() });
@@ -65,6 +67,7 @@ function controllerOn(
     openAddress: async () => {},
     oauthEnv: {},
     accountsChanged: () => {},
+    mailMutationsChanged,
     archiveChanged: () => {},
     ...(service && { syncOrigin: service.origin, fetchImpl: service.fetch }),
   });
@@ -96,6 +99,22 @@ test('while the keyring stays locked only the page asks for it, and the backgrou
   isLocked = false;
   await getState();
   await expect.poll(() => stored.document.archivePendingRemovals).toEqual([]);
+  await controller.stop();
+});
+
+test('the page is told of each change that waits for its server', async () => {
+  await using test = await openTestArchive();
+  const account = testAccount(
+    { email: 'anna@velmora.test', password: 'secret' },
+    { host: 'localhost', port: 1 },
+  );
+  const tell = vi.fn();
+  const document = { accounts: [account] };
+  const vault = { read: async () => document, write: async () => ({ ok: true as const }) };
+  const controller = controllerOn(test, vault, undefined, tell);
+  const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity: '7' };
+  await controller.operations.updateMessage({ ...letter, read: true });
+  expect(tell.mock.calls).toEqual([[{ pending: 1, waitingAccounts: [account.id], failed: 0 }]]);
   await controller.stop();
 });
 

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Served } from '../shared/bridge/operation.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
+import type { MailMutationStatus } from '../shared/bridge/state-snapshot.ts';
 import type { updateOperations } from '../shared/update/operations.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
@@ -92,6 +93,7 @@ type ControllerOptions = {
   /** The process environment with the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
   accountsChanged: (accountId?: string) => void;
+  mailMutationsChanged: (status: MailMutationStatus) => void;
   archiveChanged: () => void;
 };
 
@@ -115,7 +117,7 @@ export type Controller = {
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
   const { dialogs, clipboard, draftAttachments, archive, gmailArchive, offlineMail } = options;
-  const { accountsChanged, archiveChanged, fetchImpl = fetch } = options;
+  const { accountsChanged, mailMutationsChanged, archiveChanged, fetchImpl = fetch } = options;
   const connections = new KeptConnections();
   const store = createProfileStore({
     vault,
@@ -139,6 +141,10 @@ export function createController(options: ControllerOptions): Controller {
         const isSame = isDeepStrictEqual(before.accounts, after.accounts);
         // The page also shows when the computers no longer agree.
         if (!isSame || before.sync?.auto?.status !== after.sync?.auto?.status) accountsChanged();
+      },
+      (before, after) => {
+        const status = mailbox.queue.status(after);
+        if (!isDeepStrictEqual(status, mailbox.queue.status(before))) mailMutationsChanged(status);
       },
       (before, after) => sharedSettings.localChanged(before, after),
     ],
@@ -215,7 +221,6 @@ export function createController(options: ControllerOptions): Controller {
     offlineMail,
     dialogs,
     accountsChanged,
-    archiveChanged,
     hasSharedSettingsConflict: (profile) => sharedSettings.conflict(profile),
     sharedRuleDestinations: (accountId) => automation.sharedRuleDestinations(accountId),
     folderSettled() {

@@ -46,7 +46,6 @@ export function openMailPage(
     renamedFolder: async () => undefined,
     dialogs: { open: async () => [], save: async () => undefined },
     accountsChanged: () => {},
-    archiveChanged: () => {},
     hasSharedSettingsConflict: () => false,
     ...others,
   });

@@ -1,3 +1,4 @@
+import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { PageEvent } from './page-script.ts';
 
 const ARCHIVE_PAUSE = 1_500;
@@ -7,7 +8,10 @@ export function createChangeEvents(send: (event: PageEvent, payload?: unknown) =
   let archiveTimer: NodeJS.Timeout | undefined;
   return {
     /** With an account only its mail has changed. */
-    accountsChanged: (accountId?: string) => send('mail:accounts-changed', accountId),
+    accountsChanged: (accountId?: string) => send('mail:accounts-changed', accountId && { accountId }),
+    /** The page knows what it has queued itself: it need not ask for anything. */
+    mailMutationsChanged: (mailMutations: MailMutationStatus) =>
+      send('mail:accounts-changed', { mailMutations }),
     archiveChanged() {
       archiveTimer ??= setTimeout(() => {
         archiveTimer = undefined;

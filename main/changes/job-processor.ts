@@ -28,7 +28,7 @@ import { tellFailure } from './told-failure.ts';
 export type JobDependencies = ProfileStore & {
   execute: ExecuteMutation;
   describeError: (error: unknown) => string;
-  /** Of this account the state or a listing is no longer what the page shows. */
+  /** The account may no longer be as it was shown since a change was queued, and no failure says so. */
   changed: (accountId: string) => void;
   /** After the server has carried out a change of folders. */
   folderSettled: () => void;
@@ -77,7 +77,8 @@ export function createJobProcessor(
       'error' in outcome ? { error: describeError(outcome.error) } : { applied: outcome.result.applied },
     );
     if ('result' in outcome) await noteSuccess(account, job);
-    changed(account.id);
+    // The server may have given a folder another path.
+    if (job.folderChange || (job.unasked && 'error' in outcome)) changed(account.id);
   }
 
   /** A move into a folder that has got another name elsewhere runs anew, as a change that no server knows yet. */

@@ -18,7 +18,7 @@ import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
  * `job-processor.ts` bring it to the server, and `mail-projection.ts` shows it in listings from the first moment on.
  */
 export function createMailMutationQueue(dependencies: JobDependencies): MailMutationQueue {
-  const { load, mutate, changed } = dependencies;
+  const { load, mutate } = dependencies;
   const stopping = new AbortController();
   const catalogs = createFolderCatalogs();
   const processor = createJobProcessor(dependencies, catalogs, stopping.signal);
@@ -60,7 +60,6 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
         if (options.onEnd) processor.onEnd(job.id, options.onEnd);
         return messages;
       });
-      changed(account.id);
       runner.wake();
       return messages;
     },
@@ -88,7 +87,6 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
         }
         return plan;
       });
-      changed(account.id);
       runner.wake();
       return plan.path === undefined ? {} : { path: plan.path };
     },

@@ -34,7 +34,6 @@ type Dependencies = MailboxRoutes & {
   calendar: Pick<Calendar, 'importBuffer'>;
   dialogs: FileDialogs;
   accountsChanged: (accountId?: string) => void;
-  archiveChanged: () => void;
   /** The user has yet to choose between two versions of the settings that the devices share. */
   hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
   /** The folders that the sync service files new letters of an account into. */
@@ -56,7 +55,7 @@ export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
 export function createMailbox(dependencies: Dependencies) {
   const { store, mailboxRoute, remoteMail, localArchive, offlineMail, calendar } = dependencies;
-  const { dialogs, accountsChanged, archiveChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
+  const { dialogs, accountsChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
   const { load, mutate } = store;
   const { mail } = localArchive;
   const { execute, carriedOutAt, markUnread } = createChangeExecution({
@@ -69,10 +68,7 @@ export function createMailbox(dependencies: Dependencies) {
     mutate,
     execute,
     describeError: mailError,
-    changed(accountId) {
-      accountsChanged(accountId);
-      archiveChanged();
-    },
+    changed: accountsChanged,
     folderSettled,
     renamedFolder: dependencies.renamedFolder,
     server: remoteMail,
@@ -113,12 +109,14 @@ export function createMailbox(dependencies: Dependencies) {
     async batchMessages(account, batch, onEnd) {
       const { destination } = batch;
       const projected = destination && queue.projectedFolder(await load(), account, destination);
-      return changes.submitMessageBatch(
+      const result = await changes.submitMessageBatch(
         account,
         { ...batch, ...(projected && { destination: projected }) },
         new Map(),
         onEnd,
       );
+      accountsChanged(account.id);
+      return result;
     },
   };
   /** Of a letter as listings show it, for whoever forwards it. */

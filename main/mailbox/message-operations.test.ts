@@ -53,7 +53,8 @@ test('an opened message is read at once, in its folder and in the counts', async
 });
 
 test('in a folder that takes no marks a letter is read without a word, and only a mark that was asked for fails', async () => {
-  const { mailbox, page, list, goOnline, status } = openMailbox();
+  const accountsChanged = vi.fn();
+  const { mailbox, page, list, goOnline, status } = openMailbox({ accountsChanged });
   mailbox.add('INBOX', ['первое']);
   mailbox.updateFlags = async () => {
     throw new UserError('Сервер не изменил флаг письма', { code: 'FLAG_FAILED' });
@@ -63,6 +64,8 @@ test('in a folder that takes no marks a letter is read without a word, and only 
   await page.readMessage({ ...message, listedRead: false });
   await goOnline();
   expect(await status()).toEqual({ pending: 0, failed: 0 });
+  // The page has shown the letter as read.
+  expect(accountsChanged).toHaveBeenCalledWith('a');
   await page.updateMessage({ ...refOf(message), read: true });
   await goOnline();
   expect(await status()).toMatchObject({ pending: 0, failed: 1 });

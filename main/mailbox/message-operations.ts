@@ -18,7 +18,6 @@ type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readMessage' | 'listThread' | 'batchMessages'>;
   queue: MailMutationQueue;
   changes: ChangeSubmission;
-  accountsChanged: () => void;
   recentImageMessages: Pick<RecentImages, 'record'>;
   /** Keeps messages that were opened for reading without a connection. */
   offlineMail: { save(message: FormattedMessage): Promise<void> };
@@ -26,8 +25,7 @@ type Dependencies = ProfileStore & {
 
 /** What the user does with messages. Changes are written down before they are answered. */
 export function createMessageOperations(dependencies: Dependencies) {
-  const { load, mutate, mail, queue, changes, accountsChanged } = dependencies;
-  const { recentImageMessages, offlineMail } = dependencies;
+  const { load, mutate, mail, queue, changes, recentImageMessages, offlineMail } = dependencies;
 
   /** The account and the place of a message on the server, which a queued change may have renamed or not reached. */
   async function locate(ref: MessageRef) {
@@ -110,7 +108,6 @@ export function createMessageOperations(dependencies: Dependencies) {
       await mutate((profile) => {
         delete profile.mailMutationFailure;
       });
-      accountsChanged();
     },
   } satisfies Partial<OperationTable>;
 

@@ -1,21 +1,38 @@
+import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { always, type Task } from '../workspace/task.ts';
 
-/** Accounts also change without the page: by the sync, or because a server refuses a password. */
+/** Accounts also change without the page: by the sync, by new mail, or because a server refuses a password. */
 export const accountChanges: Task = {
   reason: always,
-  run({ get, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages }, signal) {
-    const unsubscribe = requireDesktopBridge().onAccountsChanged((accountId) => {
+  run({ get, patchSnapshot, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages }, signal) {
+    const { feed } = messages;
+    const reloadFoldersOf = (accountId: string) => get().scope.accountId === accountId && reloadFolders();
+
+    async function askAgain(accountId: string | undefined): Promise<void> {
+      await refreshStateSnapshot();
+      if (accountId === undefined) {
+        raiseReload();
+        return;
+      }
+      feed.refreshAccount(accountId);
+      reloadFoldersOf(accountId);
+    }
+
+    /** What was queued is on the screen already. Only what the server refuses or moves is asked for. */
+    function followQueue(mailMutations: MailMutationStatus): void {
       const { failed } = get().snapshot.mailMutations;
-      const reload = () => {
-        const { mailMutations } = get().snapshot;
-        const refused = mailMutations.failed > failed ? mailMutations.accountId : undefined;
-        if (refused !== undefined) messages.feed.restoreAccount(refused);
-        if (accountId === undefined) return raiseReload();
-        if (refused !== accountId) messages.feed.refreshAccount(accountId);
-        if (get().scope.accountId === accountId) reloadFolders();
-      };
-      void reporting(refreshStateSnapshot().then(reload));
+      patchSnapshot({ mailMutations });
+      const { accountId, waitingAccounts } = mailMutations;
+      if (accountId !== undefined && mailMutations.failed > failed) {
+        feed.restoreAccount(accountId);
+        reloadFoldersOf(accountId);
+      } else feed.findMoved(waitingAccounts);
+    }
+
+    const unsubscribe = requireDesktopBridge().onAccountsChanged(({ accountId, mailMutations } = {}) => {
+      if (mailMutations) followQueue(mailMutations);
+      else void reporting(askAgain(accountId));
     });
     signal.addEventListener('abort', unsubscribe);
   },

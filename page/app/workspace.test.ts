@@ -1,6 +1,6 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
-import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { AccountsChange, DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
@@ -133,19 +133,84 @@ test('a folder that is gone is left for the inbox, but not while its letter is r
   expect(workspace.get()).toMatchObject({ folder: 'INBOX', exactFolder: false });
 });
 
-test('the count of a folder follows a move that the copy on this computer learns of later', async () => {
+/** Takes the place of the main process where it tells of changes by itself. */
+function changeTeller() {
+  let listener: Parameters<DesktopBridge['onAccountsChanged']>[0] = () => {};
+  return {
+    tell: (change: AccountsChange) => listener(change),
+    onAccountsChanged(given: typeof listener) {
+      listener = given;
+      return () => {};
+    },
+  };
+}
+
+test('the count of a folder follows new mail that the copy on this computer learns of later', async () => {
   let total = 3;
+  const { tell, onAccountsChanged } = changeTeller();
   const workspace = await open({
+    onAccountsChanged,
     listFolders: async () => [{ path: 'INBOX', name: 'INBOX', specialUse: null, total }],
-    moveMessage: async () => ({ ok: true, destination: 'Archive' }),
   });
   const shown = () => workspace.get().folderList?.folders[0]?.total;
   workspace.openAccount(testAccount.id);
   await until(() => shown() === 3);
-  await workspace.messages.moveOpenMessage(third, 'archive');
-  await expect.poll(() => workspace.get().toast).toBe('Письмо перемещено в архив');
-  total = 2;
-  await expect.poll(shown, { timeout: 5_000 }).toBe(2);
+  tell({ accountId: testAccount.id });
+  await until(() => workspace.get().folderReload === 1);
+  total = 4;
+  await expect.poll(shown, { timeout: 5_000 }).toBe(4);
+});
+
+test('what is done to letters shows in the list and in all counts, and only a refusal makes the page ask', async () => {
+  const bridge = scriptedBridge(messages);
+  const getState = vi.fn(bridge.getState);
+  const listMessages = vi.fn(bridge.listMessages);
+  const { tell, onAccountsChanged } = changeTeller();
+  const folder = { specialUse: null, total: 3, unread: 3 };
+  const workspace = await open({
+    getState,
+    listMessages,
+    onAccountsChanged,
+    // A second answer never comes.
+    listFolders: vi
+      .fn(() => new Promise<never>(() => {}))
+      .mockResolvedValueOnce([
+        { ...folder, path: 'INBOX', name: 'INBOX' },
+        { ...folder, path: 'Архив', name: 'Архив' },
+      ] as never),
+    updateMessage: async () => {},
+    moveMessage: async () => ({ ok: true, destination: 'Архив' }),
+    batchMessages: async (actions) => actions.map(() => ({ moved: false })),
+  });
+  workspace.openAccount(testAccount.id);
+  await until(() => workspace.get().folderList !== undefined && !workspace.get().feed.loading);
+  const counts = () => [
+    workspace.get().inboxUnread,
+    ...(workspace.get().folderList?.folders ?? []).map(({ total, unread }) => [total, unread]),
+  ];
+  getState.mockClear();
+  listMessages.mockClear();
+
+  await workspace.messages.openMessage(third);
+  await workspace.messages.setMessageFlags(third, { starred: true });
+  expect(counts()).toEqual([{ a: 2 }, [3, 2], [3, 3]]);
+  await workspace.messages.moveOpenMessage(second, 'archive');
+  expect(counts()).toEqual([{ a: 1 }, [2, 1], [4, 4]]);
+  await workspace.messages.runBulkAction([first], 'read');
+  expect(counts()).toEqual([{ a: 0 }, [2, 0], [4, 4]]);
+  expect(workspace.view().messages).toMatchObject([
+    { uid: 3, read: true, starred: true },
+    { uid: 1, read: true },
+  ]);
+  tell({ mailMutations: { pending: 1, failed: 0, waitingAccounts: ['a'] } });
+  expect(connectionText(workspace.get(), workspace.view())).toMatch('Синхронизация с почтой…');
+  tell({ mailMutations: { pending: 0, failed: 0 } });
+  expect(listMessages).not.toHaveBeenCalled();
+
+  tell({ mailMutations: { pending: 0, failed: 1, accountId: 'a', error: 'Папка недоступна.' } });
+  await until(() => workspace.view().messages.length === 3);
+  expect(listMessages).toHaveBeenCalledOnce();
+  expect(getState).not.toHaveBeenCalled();
 });
 
 test('when the mailbox on show is removed, all mail is shown', async () => {

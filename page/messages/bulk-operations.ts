@@ -11,6 +11,7 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
+import type { LetterChange, ShowChanges } from './letter-changes.ts';
 import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
@@ -18,7 +19,7 @@ export type BulkOperations = ReturnType<typeof createBulkOperations>;
 /** Account id to folder path. */
 export type Destinations = Record<string, string>;
 
-export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed) {
+export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed, showChanges: ShowChanges) {
   const { get, set } = workspace;
 
   function runActions(actions: readonly MailAction[]): Promise<MailActionResult[]> {
@@ -67,8 +68,9 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
       const changed = (message: OpenMessage) =>
         flags && succeeded.has(messageKey(message)) ? { ...message, ...flags } : message;
       if (!demo) {
-        feed.update((listedNow) =>
-          listedNow.filter((message) => !removed.has(messageKey(message))).map(changed),
+        showChanges(
+          (listedNow) => listedNow.filter((message) => !removed.has(messageKey(message))).map(changed),
+          letterChanges(actions, results),
         );
       }
       const { openMessage: open, selection } = get();
@@ -78,7 +80,8 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
         const leaving = succeeded.size === actions.length ? removed : removed.union(succeeded);
         set({ selection: shrinkSelection(selection, messages, leaving, changed, workspace.view()) });
       }
-      if (!demo) refreshList();
+      // They are listed again at their new places.
+      if (!demo && moved.size > 0 && workspace.view().spansFolders) refreshAccounts(actions);
     }
 
     const undo = results.flatMap((result) => result.undo ?? []);
@@ -91,9 +94,8 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     });
   }
 
-  function refreshList(): void {
-    feed.refresh();
-    if (get().scope.accountId) workspace.reloadFolders();
+  function refreshAccounts(actions: readonly MailAction[]): void {
+    for (const id of new Set(actions.map(({ accountId }) => accountId))) feed.refreshAccount(id);
   }
 
   async function undoLastBulkAction(): Promise<void> {
@@ -115,8 +117,11 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
           selection: shrinkSelection(selection, undo.actions, gone, (message) => message, workspace.view()),
         });
       if (!demo) {
-        feed.update((messages) => messages.filter((message) => !gone.has(messageKey(message))));
-        refreshList();
+        showChanges(
+          (messages) => messages.filter((message) => !gone.has(messageKey(message))),
+          letterChanges(undo.actions, results),
+        );
+        refreshAccounts(undo.actions);
       }
       set({
         undo: failed.length > 0 ? { text, actions: failed, demo } : undefined,
@@ -138,6 +143,17 @@ function actionFor(message: MessageSummary, id: BulkActionId, destinations: Dest
   const destination = destinations[message.accountId];
   if (!destination || sameFolderPath(destination, message.folder)) return [];
   return [{ ...base, action: 'move', destination }];
+}
+
+/** What became of the letters, as far as their folders count it. */
+function letterChanges(actions: readonly MailAction[], results: readonly MailActionResult[]): LetterChange[] {
+  return actions.flatMap(({ accountId, folder, action, summary }, index): LetterChange[] => {
+    const { error, missing, moved, undo } = results[index] ?? { error: '' };
+    const from = { accountId, folder, read: summary?.read ?? true };
+    if (missing || (moved && !undo)) return [{ from }];
+    if (error !== undefined) return [];
+    return [{ from, to: undo ? { ...from, folder: undo.folder } : { ...from, ...flagChangesOf(action) } }];
+  });
 }
 
 /** One line per account and reason, with the number of messages it concerns. */

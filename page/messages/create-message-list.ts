@@ -3,6 +3,7 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import { createBulkOperations } from './bulk-operations.ts';
 import { MessageFeed } from './feed/message-feed.ts';
 import { requestMessageList } from './feed/message-list-request.ts';
+import { createShowChanges } from './letter-changes.ts';
 import { createMessageDrag } from './message-drag.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createReadingSteps } from './reading-sequence.ts';
@@ -15,8 +16,9 @@ export function createMessageList(workspace: WorkspaceBase) {
     list: requestMessageList,
     publish: (state) => workspace.set({ feed: state }),
   });
-  const operations = createMessageOperations(workspace, feed);
-  const bulk = createBulkOperations(workspace, feed);
+  const showChanges = createShowChanges(workspace, feed);
+  const operations = createMessageOperations(workspace, feed, showChanges);
+  const bulk = createBulkOperations(workspace, feed, showChanges);
   return {
     feed,
     ...operations,

@@ -3,12 +3,12 @@ import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
-import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
-import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
+import type { MessageFeed } from './feed/message-feed.ts';
+import type { ShowChanges } from './letter-changes.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
@@ -20,10 +20,13 @@ const MOVES = {
 } as const;
 
 /** What can be done to one message: read it, mark it, move it. */
-export function createMessageOperations(workspace: WorkspaceBase, feed: MessageFeed) {
+export function createMessageOperations(
+  workspace: WorkspaceBase,
+  feed: MessageFeed,
+  showChanges: ShowChanges,
+) {
   const { get, set } = workspace;
 
-  const isInbox = (folder: string) => sameFolderPath(folder, 'INBOX');
   const changeDemo = (messages: OpenMessage[]) => set({ demoMessages: messages });
 
   function listed(message: MessageRef): MessageSummary | undefined {
@@ -97,14 +100,12 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
     }
     const listedRows = workspace.view().messages.filter(concerns);
     const rows = listedRows.length > 0 ? listedRows : [message];
-    const readChanged = changes.read !== undefined && rows.some(({ read }) => read !== changes.read);
-    if (!rows.some((row) => differs(row, changes))) return;
-    const unread: UnreadChange | undefined =
-      readChanged && [message, ...rows].some(({ folder }) => isInbox(folder))
-        ? { accountId: message.accountId, change: changes.read ? -1 : 1 }
-        : undefined;
-    feed.update((messages) => messages.map(patch), unread);
-    if (readChanged && message.accountId === get().scope.accountId) workspace.reloadFolders();
+    const changed = rows.filter((row) => differs(row, changes));
+    if (changed.length === 0) return;
+    showChanges(
+      (messages) => messages.map(patch),
+      changed.map((from) => ({ from, to: { ...from, ...changes } })),
+    );
   }
 
   async function setMessageFlags(message: MessageSummary, changes: FlagChanges): Promise<void> {
@@ -138,32 +139,31 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       );
     } else {
       try {
-        await requireDesktopBridge().moveMessage({
+        const { destination } = await requireDesktopBridge().moveMessage({
           ...messageRef(message),
           summary: toMutationSummary(message),
           ...(kind === 'restore' ? { destination: 'INBOX' } : { action: kind }),
         });
+        takeOffList(message, destination);
       } catch (failure) {
         // The move ended the reading of the message. What the list knew of it must not pass for the letter.
         if (unfinished && get().openRevision === revision) void openMessage(message);
         workspace.showError(errorMessage(failure));
         return;
       }
-      takeOffList(message, kind === 'restore');
     }
     leaveScreen(message);
     workspace.showToast(done);
   }
 
-  /** Takes a message that was moved off the list. The inbox may have one unread message more or less now. */
-  function takeOffList(message: MessageSummary, toInbox: boolean): void {
+  function takeOffList(message: MessageSummary, destination: string): void {
     const key = messageKey(message);
-    const change = Number(toInbox) - Number(isInbox(message.folder));
-    feed.update(
+    showChanges(
       (messages) => messages.filter((candidate) => messageKey(candidate) !== key),
-      message.read || change === 0 ? undefined : { accountId: message.accountId, change },
+      [{ from: message, to: { ...message, folder: destination } }],
     );
-    if (message.accountId === get().scope.accountId) workspace.reloadFolders();
+    // It is listed again at its new place.
+    if (workspace.view().spansFolders) feed.refreshAccount(message.accountId);
   }
 
   /** Nothing on the screen refers any longer to a message that has left its place. */

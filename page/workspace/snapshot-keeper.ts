@@ -6,7 +6,8 @@ import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '.
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
-const SAVED_BY_PAGE = ['savedSearches', 'accountGroups', 'externalImagePreferences'] as const;
+/** What the page learns by itself: from its own saves, and of the queued changes from the main process. */
+const PATCHED = ['savedSearches', 'accountGroups', 'externalImagePreferences', 'mailMutations'] as const;
 
 export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
 
@@ -16,7 +17,7 @@ export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
  */
 export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & Toasts) {
   const seed = portableAppearance(get().appearance);
-  const revisions = { savedSearches: 0, accountGroups: 0, externalImagePreferences: 0 };
+  const revisions = { savedSearches: 0, accountGroups: 0, externalImagePreferences: 0, mailMutations: 0 };
   let lastRequest = 0;
   let lastSave = 0;
   let saves = Promise.resolve();
@@ -45,7 +46,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     const reply = await (takeFirstState() ?? requireDesktopBridge().getState());
     if (request !== lastRequest) return reply;
     const { snapshot } = get();
-    const saved = SAVED_BY_PAGE.filter((field) => revisions[field] !== before[field]);
+    const saved = PATCHED.filter((field) => revisions[field] !== before[field]);
     const kept = Object.fromEntries(saved.map((field) => [field, snapshot[field]]));
     set({ snapshot: withoutCopies(snapshot, { ...reply, ...kept }) });
     if (save !== lastSave) return reply;
@@ -89,9 +90,9 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     );
   }
 
-  /** Takes over what a save of the page's own was answered with; an older snapshot won't undo it. */
+  /** Takes over what is known without asking; an older snapshot won't undo it. */
   function patchSnapshot(change: Partial<StateSnapshot>): void {
-    for (const field of SAVED_BY_PAGE) if (change[field]) revisions[field] += 1;
+    for (const field of PATCHED) if (change[field]) revisions[field] += 1;
     set({ snapshot: { ...get().snapshot, ...change } });
   }
 

@@ -1,9 +1,12 @@
 import type { PublicMailAccount } from '../accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../mail/message.ts';
 import type { OperationTable } from './operations.ts';
+import type { MailMutationStatus } from './state-snapshot.ts';
 
 export type ReminderNotice = { syncOwner: string; id: string };
 type DueReminder = ReminderNotice & { message?: MessageRef };
+/** Either the account whose mail has changed, or how far the queued changes of all accounts are. */
+export type AccountsChange = { accountId?: string; mailMutations?: MailMutationStatus };
 type Unsubscribe = () => void;
 
 /** Reached through the three sign-in wrappers instead of their own names. */
@@ -19,8 +22,8 @@ export type DesktopBridge = Omit<OperationTable, WrappedOperation> & {
   onOpenNotification(listener: (message: MessageSummary) => void): Unsubscribe;
   onOpenMailReminderNotification(listener: (reminder: ReminderNotice) => void): Unsubscribe;
   onMailReminderDue(listener: (reminder: DueReminder) => void): Unsubscribe;
-  /** With an account only its mail has changed. */
-  onAccountsChanged(listener: (accountId?: string) => void): Unsubscribe;
+  /** Told nothing, the page asks for everything again. */
+  onAccountsChanged(listener: (change?: AccountsChange) => void): Unsubscribe;
   onMailArchiveChanged(listener: () => void): Unsubscribe;
 };
 

@@ -37,9 +37,9 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
       const refs = (uids: readonly number[]) => uids.map((uid) => ({ ...scope, uid }));
       const gone = changes ? missing : [...changed, ...missing];
       const hasDeleted = gone.length > 0 && (await archive.applyMessageChanges(refs(gone)));
-      const hasChanged =
-        changes && changed.length > 0 && (await archive.applyMessageChanges(refs(changed), changes));
-      if (hasDeleted || hasChanged) onChange();
+      if (changes && changed.length > 0) await archive.applyMessageChanges(refs(changed), changes);
+      // Lists take marks from the server, and only what is missing from here.
+      if (hasDeleted) onChange();
     } catch {
       // The next scan of the folder brings the archive in line.
     }

@@ -11,7 +11,7 @@ import { mergeMessageSummaries } from '../../model/message-lists.ts';
 
 const VERIFY_BATCH_MAX = 512;
 /** The UID validity of a message whose move is still queued. */
-const PROVISIONAL = '0';
+export const PROVISIONAL = '0';
 
 /** A listing's answer; the one to a request without a cursor has no `nextCursor`. */
 export type FeedReply = Omit<CursorListing, 'nextCursor'> & { nextCursor?: ListCursor | undefined };

@@ -224,11 +224,15 @@ test('a message shown where a queued move will put it leads to its real row, and
   const provisional = listedMessage(900_001, { uidValidity: '0', messageId: '<moved@example.test>' });
   mailbox.messages = [listedMessage(1), provisional];
   mailbox.archive = mailbox.messages;
-  openInbox(mailbox);
+  const feed = openInbox(mailbox);
   await mailbox.time.pass(100);
   const real = listedMessage(2, { messageId: '<moved@example.test>' });
   mailbox.messages = [listedMessage(1), real];
-  await mailbox.time.pass(31_000);
+  const { length } = mailbox.requests;
+  feed.findMoved(['a']);
+  expect(mailbox.requests).toHaveLength(length);
+  feed.findMoved();
+  await mailbox.time.pass(100);
   expect(mailbox.feed.replaced.get(messageKey(provisional))?.uid).toBe(2);
   expect(mailbox.feed.removedKeys.has(messageKey(provisional))).toBe(false);
 });

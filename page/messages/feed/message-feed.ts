@@ -22,6 +22,7 @@ import {
   keepUnchanged,
   mergeFeedPage,
   missingFromPage,
+  PROVISIONAL,
   settledMoves,
   verificationWindow,
   withStoredCounts,
@@ -40,7 +41,6 @@ const FOCUS_REFRESH_MIN_MS = 5_000;
 const ARCHIVE_CHANGE_DEBOUNCE_MS = 2_000;
 
 type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
-export type UnreadChange = { accountId: string; change: number };
 
 /** What the feed needs of its surroundings. */
 export type FeedDependencies = PageSignals & {
@@ -93,6 +93,13 @@ export class MessageFeed {
     if (accounts?.has(accountId)) void this.#load('refresh', accounts.size > 1 ? accountId : undefined);
   }
 
+  /** Messages that were moved are shown at a place of their own until nothing waits for their server any more. */
+  findMoved(waitingAccounts: readonly string[] = []): void {
+    const moved = this.#feed.messages.filter(({ uidValidity }) => uidValidity === PROVISIONAL);
+    const accounts = new Set(moved.map(({ accountId }) => accountId));
+    for (const accountId of accounts.difference(new Set(waitingAccounts))) this.refreshAccount(accountId);
+  }
+
   /**
    * A change that the page has shown was refused. What has changed since the last look tells nothing of a letter that
    * never moved, so the account is listed anew.
@@ -116,20 +123,22 @@ export class MessageFeed {
   }
 
   /** Shows a change that the main process has confirmed, before any listing tells of it. */
-  update(transform: (messages: MessageSummary[]) => MessageSummary[], unread?: UnreadChange): void {
+  update(
+    transform: (messages: MessageSummary[]) => MessageSummary[],
+    newUnread: (accountId: string) => number = () => 0,
+  ): void {
     const listing = this.#listing;
     if (!listing) return;
     listing.generation += 1;
     if (listing.busy) noteOutdated(listing, listing.askedAccount);
-    const { inboxUnread } = this.#feed;
-    const count = unread && inboxUnread[unread.accountId];
+    const counts = Object.entries(this.#feed.inboxUnread).map(([accountId, count]) => [
+      accountId,
+      Math.max(0, count + newUnread(accountId)),
+    ]);
     this.#publish({
       ...this.#feed,
       messages: transform(this.#feed.messages),
-      ...(unread &&
-        count !== undefined && {
-          inboxUnread: { ...inboxUnread, [unread.accountId]: Math.max(0, count + unread.change) },
-        }),
+      inboxUnread: Object.fromEntries(counts),
     });
   }
 
