@@ -95,6 +95,10 @@ export function createJobProcessor(
     const tellEnd = listeners.get(job.id);
     listeners.delete(job.id);
     if (tellEnd) listeners.set(id, tellEnd);
+    // Until then its rules look as if they named a folder that is gone.
+    const folders = await server.listFolders(account).catch(() => undefined);
+    if (folders) catalogs.remember(account, folders);
+    changed(account.id);
     return true;
   }
 

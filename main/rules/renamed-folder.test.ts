@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer } from '../../tests/sync-computer.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
@@ -50,6 +51,8 @@ test.each([
     await here.page.moveMessage({ accountId, ...messagePlace(letter), destination: 'Work', summary: letter });
     expect(await settled(here)).toMatchObject({ failed });
     expect(await here.page.list(account, folder)).toMatchObject([{ subject: 'a' }]);
+    const known = here.page.queue.foldersFor(await here.load(), account).map(({ path }) => path);
+    expect(known).toContain(folder);
   },
 );
 

@@ -51,11 +51,16 @@ function unsentSettings(profile: ProfileDocument): object[] {
   if (!workspaceSync || workspaceSync.ownerId !== sync?.userId) return [];
   const localGroupIds = new Set(workspaceSync.localGroupIds);
   const refs = accountRefs(profile);
-  const own: JsonRecord = projectNative(profile, { refs, localGroupIds });
-  const agreed: JsonRecord = projectRemote(workspaceSync.applied, new Set(refs.values()));
-  return Object.entries(sharedSettings).flatMap(([name, setting]) =>
-    sameJson(own[name], agreed[name]) ? [] : [setting],
-  );
+  try {
+    const own: JsonRecord = projectNative(profile, { refs, localGroupIds });
+    const agreed: JsonRecord = projectRemote(workspaceSync.applied, new Set(refs.values()));
+    return Object.entries(sharedSettings).flatMap(([name, setting]) =>
+      sameJson(own[name], agreed[name]) ? [] : [setting],
+    );
+  } catch {
+    // Damaged settings are told by the run that shares them.
+    return [];
+  }
 }
 
 function followed({ local, remote }: Baseline, before: Hashes, after: Hashes): Baseline {

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
 import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
@@ -6,15 +7,6 @@ import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { createAccountRemoval } from '../accounts/account-removal.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { changeUnasked } from './own-changes.ts';
-
-// Stretching passwords is slow on purpose, and would be all that these tests do.
-vi.mock('node:crypto', async (original) => {
-  const crypto = await original<typeof import('node:crypto')>();
-  const scrypt = (phrase: string, salt: Uint8Array, length: number, _cost: object, done: Done) =>
-    done(null, Buffer.from(crypto.hkdfSync('sha256', phrase, salt, '', length)));
-  return { ...crypto, scrypt };
-});
-type Done = (error: null, key: Buffer) => void;
 
 const HOME = 'home@mail.ru';
 const SHARED = 'anna@gmail.com';
@@ -107,4 +99,16 @@ test('a mailbox that was removed here and is connected again brings its signatur
   changeStatus(connection, 'connected');
   await settle([second, first]);
   for (const computer of computers) expect(await signatures(computer)).toMatchObject({ [SHARED]: 'Прежняя' });
+});
+
+test('a damaged setting keeps nobody from learning that a mailbox is disconnected', async () => {
+  const { computers, connection } = await start({ hasOther: true });
+  const [{ load, mutate, cloudMail }] = computers;
+  await mutate((profile) => {
+    for (const entry of profile.composePreferences ?? []) Object.assign(entry, { templates: 'damaged' });
+  });
+  changeStatus(connection, 'disconnected');
+  await cloudMail.refresh();
+  const { accounts } = await load();
+  expect(accounts.find(({ email }) => email === SHARED)?.cloudConnection).toBeUndefined();
 });
