@@ -146,6 +146,12 @@ test('Enter leads out of a block from its first field and breaks the line in its
   expect(letter.text()).toBe('- свет\nтень\n- звук\n/фон, конец');
 });
 
+test('a double click takes away one item', async () => {
+  const letter = await openEditor({ blocks: [{ type: 'numbered-list', items: ['раз', 'два', 'три'] }] });
+  await page.getByRole('button', { name: 'Удалить пункт 1' }).dblClick();
+  expect(letter.blocks()).toEqual([{ type: 'numbered-list', items: ['два', 'три'] }]);
+});
+
 test('the arrows go through a table row by row and stop at its end', async () => {
   const rows = [
     ['a', 'b'],
