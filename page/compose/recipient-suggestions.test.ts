@@ -30,6 +30,7 @@ test.each([
   ['a@x.org, "Петров, Иван" <ivan@x.org>; <b@x.org>', 'a@x.org, ivan@x.org; b@x.org'],
   ['Иван <не адрес>', 'Иван <не адрес>'],
   ['a@x.org\r\nИван <ivan@x.org>\r\n', 'a@x.org, ivan@x.org'],
+  ['Иван\tivan@x.org\tМосква\nИмя\tадрес\n\ta@x.org\n', 'ivan@x.org, Имя\tадрес, a@x.org'],
 ])('the pasted "%s" becomes "%s"', (pasted, plain) => {
   expect(withoutNames(inOneLine(pasted))).toBe(plain);
 });
