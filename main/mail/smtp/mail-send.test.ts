@@ -106,6 +106,16 @@ test('a letter that another device has sent from the same mailbox leaves it agai
   expect(smtp.received).toHaveLength(3);
 });
 
+test.each(['Итого:\nсвет', 'Total:\nlight', 'Total and light:\nлето'])(
+  'the lines of "%s" end as they do in mail, however it is encoded',
+  async (text) => {
+    const { raw } = await buildLetter(context, account, { ...letter, text }, false);
+    const [header = '', body = ''] = String(raw).split('\r\n\r\n');
+    const decoded = header.includes('base64') ? String(Buffer.from(body, 'base64')) : body;
+    expect(decoded.match(/\r?\n(?=.)/g)).toEqual(['\r\n']);
+  },
+);
+
 test('the copy finds a place in a mailbox that has only its inbox, also where nobody can search', async () => {
   await using bare = await startDovecot({ users: [user], specialFolders: {}, separator: '.' });
   const copy = { messageId: '<1@velmora.test>', source: Buffer.from('Subject: Смета\r\n\r\n') };

@@ -40,6 +40,7 @@ export async function buildLetter(
   const references = conversationIds(message.references);
   const messageId = `<${message.onceAs ?? randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
   const signature = renderMessageSignature(message.mailSignature, messageId);
+  const { text, html } = signedBody(body, signature);
 
   const raw = await context.composeMail({
     from: { name: account.displayName, address: account.email },
@@ -50,7 +51,8 @@ export async function buildLetter(
     messageId,
     ...(inReplyTo && { inReplyTo }),
     ...(references.length > 0 && { references }),
-    ...signedBody(body, signature),
+    text: withMailLineEnds(text),
+    ...(html !== undefined && { html: withMailLineEnds(html) }),
     attachments: [
       ...attachments.map(({ content, ...rest }) => ({ ...rest, content: bytesAsStream(content) })),
       ...signature.attachments,
@@ -63,6 +65,9 @@ export async function buildLetter(
   if (raw.length > MAX_MESSAGE_BYTES) return fail('Готовое письмо превышает лимит 30 МБ', 'TOO_LARGE');
   return { raw, messageId, recipients: [...to, ...cc, ...bcc], inReplyTo };
 }
+
+/** The library turns the line ends of the whole letter into those of mail, but not the ones that it has encoded in Base64. */
+const withMailLineEnds = (text: string) => text.replace(/\r?\n/g, '\r\n');
 
 type Body = { text: string; html: string | undefined };
 
