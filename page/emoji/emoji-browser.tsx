@@ -174,7 +174,8 @@ const EmojiGrid = memo(function EmojiGrid({ entries, value, disabled, onChoose }
           tabIndex={emoji === reachable ? 0 : -1}
           disabled={disabled}
           onFocus={() => setFocused(emoji)}
-          onClick={() => onChoose(emoji)}
+          // Among the recent ones another is under the pointer at the second click of a double click.
+          onClick={({ detail }) => detail < 2 && onChoose(emoji)}
         >
           {emoji}
         </button>

@@ -62,3 +62,12 @@ test('an emoji and a colour are chosen by keyboard alone, and Escape leaves the 
   await userEvent.keyboard('{Escape}');
   expect(onClose).toHaveBeenCalledOnce();
 });
+
+test('a double click on a recent emoji chooses that one', async () => {
+  localStorage.setItem('velmora-recent-emoji', JSON.stringify(['😀', '🎄']));
+  await render(<BadgeDialog onClose={() => {}} />);
+  await page.getByRole('button', { name: 'Выбрать эмодзи и цвет' }).click();
+  await page.getByRole('button', { name: 'Недавние' }).click();
+  await page.getByRole('button', { name: 'Новогодняя елка' }).dblClick();
+  await expect.element(page.getByRole('textbox', { name: 'Эмодзи', exact: true })).toHaveValue('🎄');
+});
