@@ -6,6 +6,7 @@ import { successorOf } from './entry-successor.ts';
 import { FIELDS, firstControl, focusHome } from './focus.ts';
 import { IconButton } from './icon-button.tsx';
 import './modal.css';
+import './held-key.ts';
 import './second-click.ts';
 
 type Props = {

@@ -283,3 +283,15 @@ test('the second click of a double click presses nothing in a dialog that the fi
   await expect.element(dialog('Письмо')).not.toBeInTheDocument();
   expect(presses).toEqual(['Ответить', 'Сохранить']);
 });
+
+test('a key that is held down presses only what had the focus at first', async () => {
+  const presses: string[] = [];
+  await render(<ReplyInPlace onPress={(name) => presses.push(name)} />);
+  button('Ответить').element().focus();
+  await userEvent.keyboard('{Enter>5/}');
+  await expect.element(dialog('Письмо')).toBeVisible();
+  button('Сохранить').element().focus();
+  await userEvent.keyboard('{Enter>5/}');
+  await expect.element(dialog('Письмо')).not.toBeInTheDocument();
+  expect(presses).toEqual(['Ответить', 'Сохранить']);
+});
