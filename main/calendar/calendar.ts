@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
+import type { CalendarEvent, CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { Vault } from '../accounts/vault.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
@@ -35,6 +35,8 @@ type Dependencies = {
 /** The user's own events: in the shared calendar of the sync account when there is one, else in a file here. */
 export function createCalendar({ vault, dialogs, shared, now = () => new Date() }: Dependencies) {
   const inTurn = createSerialQueue();
+  /** The new event that could not be saved for certain. */
+  let unconfirmed: StoredEvent | undefined;
 
   async function readLocal(): Promise<{ events: StoredEvent[] }> {
     const document = await vault.read();
@@ -61,6 +63,18 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       await (isShared ? handle.save(events) : writeLocal(document));
       return result;
     });
+  }
+
+  /** Saved once more after a failure, it is still the same event: maybe only the answer was lost. */
+  async function add(event: CalendarEvent): Promise<StoredEvent> {
+    const repeated = unconfirmed && isDeepStrictEqual(normalizeEvent(unconfirmed), event) && unconfirmed;
+    const added = repeated || { ...event, id: randomUUID() };
+    unconfirmed = added;
+    await change((events) => {
+      if (!events.some((known) => known?.id === added.id)) events.push(added);
+    });
+    unconfirmed = undefined;
+    return added;
   }
 
   async function importBuffer(content: Uint8Array): Promise<CalendarImportResult> {
@@ -118,12 +132,8 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     async saveCalendarEvent(input) {
       const event = normalizeEvent(input);
       const { id } = input;
+      if (id === undefined) return add(event);
       return change((events, isLocal) => {
-        if (id === undefined) {
-          const added = { ...event, id: randomUUID() };
-          events.push(added);
-          return added;
-        }
         const index = events.findIndex((known) => known?.id === id);
         const old = events[index];
         if (!old) throw new UserError('Событие календаря не найдено.');

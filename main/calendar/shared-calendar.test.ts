@@ -68,12 +68,22 @@ test('an event whose answer was lost exists once, and what is known stays readab
   const computer = await createComputer(service, 'here');
   service.next('PUT /v1/calendar', lost);
   await computer.add('Обед');
+
+  // The connection goes away with the answer, and the user saves once more.
+  service.next('PUT /v1/calendar', async (answer) => {
+    service.next('GET /v1/calendar', unreachable());
+    return lost(answer, '');
+  });
+  await expect(computer.add('Поезд')).rejects.toThrow('Не удалось подключиться к общему календарю.');
+  await computer.add('Поезд');
+  expect(await computer.titles()).toEqual(['Обед', 'Поезд']);
+
   const restore = service.always('*', unreachable());
   await expect(computer.titles()).rejects.toThrow('Не удалось подключиться к общему календарю.');
-  expect(await computer.titles({ cacheOnly: true })).toEqual(['Обед']);
+  expect(await computer.titles({ cacheOnly: true })).toEqual(['Обед', 'Поезд']);
   await expect(computer.add('Встреча')).rejects.toThrow('Не удалось подключиться к общему календарю.');
   restore();
-  expect(await computer.titles()).toEqual(['Обед']);
+  expect(await computer.titles()).toEqual(['Обед', 'Поезд']);
   // Nothing of one person is shown when nobody is signed in.
   await computer.signOut();
   expect(await computer.titles({ cacheOnly: true })).toEqual([]);
