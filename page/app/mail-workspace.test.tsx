@@ -233,6 +233,13 @@ test('who passes through the empty search field finds the list and the letter as
     expect(shownText()).toContain('Письмо 3 целиком');
   }
 
+  // Back from the field lies the button that closes the search. The search stays until the keyboard is there.
+  await search.click();
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}');
+  await expect.element(button('Закрыть поиск')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(title('Входящие')).toHaveFocus();
+
   await search.click();
   await button('С вложениями').click();
   await expect.element(title('Поиск писем')).toBeVisible();

@@ -35,7 +35,7 @@ export function MessageListPane() {
       data-message-list-view={state.appearance.messageListView}
       data-reader-open={state.openMessage ? true : undefined}
       onKeyDown={(event) => {
-        tabbed.current = event.key === 'Tab';
+        tabbed.current = event.key === 'Tab' && !event.shiftKey;
         if (handleListKey(workspace, event.nativeEvent)) event.stopPropagation();
       }}
       onFocus={() => {
