@@ -3,13 +3,13 @@ import {
   maxAddressBookImportContacts,
   normalizeAddressBookContactFields,
 } from '../../shared/contacts/contact-fields.ts';
+import type { ContactProvider, ContactProviderImportAttempt } from '../../shared/contacts/contact-import.ts';
 import {
   type ContactProviderImportErrorCode,
   isContactProviderImportErrorCode,
   contactProviderImportError as providerError,
 } from '../../shared/contacts/provider-import-error.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
-import type { ContactProvider, ContactProviderImportAttempt } from '../../shared/sync/address-book.ts';
 import { isIdentifier, isSecretText } from '../../shared/text.ts';
 import { parseProviderPage } from '../accounts/sign-in/provider-page.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import { applyAddressBookChange, readAddressBook } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import type { AddressBookContact } from '../../shared/sync/address-book.ts';
 import { openProgram } from '../testing/open-program.tsx';
 import { testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';

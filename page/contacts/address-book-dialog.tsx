@@ -1,7 +1,7 @@
 import { BookUser, Check, Pencil, Plus, Trash2, Users } from 'lucide-react';
 import { memo, useCallback, useMemo, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { AddressBookContact, AddressBookGroup } from '../../shared/sync/address-book.ts';
+import type { AddressBookContact, AddressBookGroup } from '../../shared/contacts/address-book.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { FindField } from '../kit/find-field.tsx';
 import { IconButton } from '../kit/icon-button.tsx';

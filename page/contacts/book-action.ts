@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { AddressBook, AddressBookChange } from '../../shared/sync/address-book.ts';
+import type { AddressBook, AddressBookChange } from '../../shared/contacts/address-book.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { useSingleAction } from '../kit/single-action.ts';
 import { addressBookErrorText, isBookConflict } from './address-book-error.ts';

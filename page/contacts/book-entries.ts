@@ -1,4 +1,8 @@
-import type { AddressBook, AddressBookContact, AddressBookGroup } from '../../shared/sync/address-book.ts';
+import type {
+  AddressBook,
+  AddressBookContact,
+  AddressBookGroup,
+} from '../../shared/contacts/address-book.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 
 export type AddressBookTab = 'contacts' | 'groups';

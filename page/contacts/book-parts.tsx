@@ -1,4 +1,4 @@
-import type { AddressBook } from '../../shared/sync/address-book.ts';
+import type { AddressBook } from '../../shared/contacts/address-book.ts';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';

@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { AddressBookChange } from '../../shared/contacts/address-book.ts';
 import { takesMail } from '../../shared/mail/folder.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import type { AddressBookChange } from '../../shared/sync/address-book.ts';
 import { addressBookErrorText } from './address-book-error.ts';
 import {
   contactFolderRule,

@@ -1,5 +1,5 @@
+import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import type { AddressBookContact } from '../../shared/sync/address-book.ts';
 
 /** A mailbox and a folder of it; without a path new mail stays in the inbox. */
 export type FolderChoice = { accountId: string; path: string };

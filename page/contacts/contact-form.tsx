@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import { normalizeAddressBookContactFields } from '../../shared/contacts/contact-fields.ts';
-import type { AddressBookContact } from '../../shared/sync/address-book.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';

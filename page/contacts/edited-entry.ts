@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { AddressBook } from '../../shared/sync/address-book.ts';
+import type { AddressBook } from '../../shared/contacts/address-book.ts';
 import { useBookAction } from './book-action.ts';
 import type { OpenBook } from './open-book.ts';
 

@@ -1,5 +1,5 @@
 import { type FormEvent, memo, useCallback, useMemo, useState } from 'react';
-import type { AddressBookGroup } from '../../shared/sync/address-book.ts';
+import type { AddressBookGroup } from '../../shared/contacts/address-book.ts';
 import { FindField } from '../kit/find-field.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';

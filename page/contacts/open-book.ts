@@ -1,5 +1,5 @@
+import type { AddressBook } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import type { AddressBook } from '../../shared/sync/address-book.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { type Loaded, useLoaded } from '../kit/loaded.ts';
 import { addressBookErrorText, upperFailureCode } from './address-book-error.ts';

@@ -4,6 +4,7 @@ import { archiveOperations } from '../archive/operations.ts';
 import { calendarOperations, googleCalendarOperations } from '../calendar/operations.ts';
 import { composeOperations } from '../compose/operations.ts';
 import { connectedOperations } from '../connected/operations.ts';
+import { contactOperations } from '../contacts/operations.ts';
 import { mailOperations } from '../mail/operations.ts';
 import { noticeOperations } from '../notices/operations.ts';
 import { reminderOperations } from '../reminders/operations.ts';
@@ -26,6 +27,7 @@ export const bridgeOperations = {
   ...searchOperations,
   ...reminderOperations,
   ...syncOperations,
+  ...contactOperations,
   ...connectedOperations,
   ...calendarOperations,
   ...googleCalendarOperations,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AddressBookContact } from '../sync/address-book.ts';
+import type { AddressBookContact } from './address-book.ts';
 import { applyAddressBookChange, applyAddressBookImport, readAddressBook } from './address-book.ts';
 import { normalizeAddressBookContactFields } from './contact-fields.ts';
 

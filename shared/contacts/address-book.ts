@@ -1,17 +1,26 @@
 import { hasOnly, isRecord, type JsonRecord } from '../records.ts';
-import type {
-  AddressBook,
-  AddressBookContact,
-  AddressBookGroup,
-  AddressBookImportResult,
-} from '../sync/address-book.ts';
 import { isIdentifier, isLowerCaseUuid } from '../text.ts';
 import { addressBookError } from './address-book-error.ts';
 import {
+  type ContactFields,
   cleanName,
   maxAddressBookImportContacts,
   normalizeAddressBookContactFields,
 } from './contact-fields.ts';
+
+export type AddressBookContact = ContactFields & { id: string };
+export type AddressBookGroup = { id: string; name: string; contactIds: string[] };
+/** The contacts that all devices of one sync user share. */
+export type AddressBook = { contacts: AddressBookContact[]; groups: AddressBookGroup[] };
+
+/** `base` is the entry as it was when editing began; null for a new one. */
+export type AddressBookChange = { syncOwner: string } & (
+  | { kind: 'save-contact'; contact: AddressBookContact; base: AddressBookContact | null }
+  | { kind: 'delete-contact'; base: AddressBookContact }
+  | { kind: 'save-group'; group: AddressBookGroup; base: AddressBookGroup | null }
+  | { kind: 'delete-group'; base: AddressBookGroup }
+);
+export type AddressBookImportResult = { book: AddressBook; added: number; duplicates: number };
 
 /** The part of the shared settings that holds the book. Every device, and the browser, reads it by these rules. */
 type BookHolder = { addressBook?: unknown };

@@ -1,6 +1,7 @@
 import { isRecord } from '../records.ts';
-import type { ContactFields } from '../sync/address-book.ts';
 import { addressBookError } from './address-book-error.ts';
+
+export type ContactFields = { name: string; email: string };
 
 /** The most people that one import may bring. */
 export const maxAddressBookImportContacts = 3_000;

@@ -1,13 +1,5 @@
 import type { MailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { operation } from '../bridge/operation.ts';
-import type {
-  AddressBook,
-  AddressBookChange,
-  AddressBookImportResult,
-  ContactFields,
-  ContactProvider,
-  ContactProviderImportAttempt,
-} from './address-book.ts';
 
 /** What taking over a copy of the accounts and settings would do, for the user to review. */
 export type TransferPreview = {
@@ -31,7 +23,6 @@ type TransferResult = { added: number; replaced: number; kept: number };
 export type SyncDevice = { id: string; name: string; current: boolean; expiresAt: number };
 
 type Passphrase = { passphrase: string };
-type ImportAttempt = { syncOwner: string; id: string };
 
 export const syncOperations = {
   checkSyncConnectivity: operation<void, boolean>(),
@@ -66,18 +57,4 @@ export const syncOperations = {
   setSenderDisplayName: operation<{ accountId: string; displayName: string; base: string }, string>(),
   /** Takes the version to keep: this program's or the browser's. */
   resolveWorkspaceConflict: operation<'windows' | 'browser', void>(),
-
-  getAddressBook: operation<{ syncOwner: string } | undefined, AddressBook>(),
-  mutateAddressBook: operation<AddressBookChange, AddressBook>(),
-  importAddressBookContacts: operation<
-    { syncOwner: string; contacts: ContactFields[] },
-    AddressBookImportResult
-  >(),
-  getAddressBookImportProviders: operation<void, { providers: ContactProvider[] }>(),
-  startAddressBookProviderImport: operation<
-    { syncOwner: string; provider: ContactProvider },
-    { id: string; expiresAt: number }
-  >(),
-  getAddressBookProviderImport: operation<ImportAttempt, ContactProviderImportAttempt>(),
-  cancelAddressBookProviderImport: operation<ImportAttempt, void>(),
 };

@@ -1,8 +1,9 @@
+import type { ContactFields } from '../../../shared/contacts/contact-fields.ts';
 import {
   maxAddressBookImportContacts,
   normalizeAddressBookContactFields,
 } from '../../../shared/contacts/contact-fields.ts';
-import type { ContactFields, ContactImportPreview } from '../../../shared/sync/address-book.ts';
+import type { ContactImportPreview } from '../../../shared/contacts/contact-import.ts';
 import { readCsvContacts } from './csv-contacts.ts';
 import { badEncoding, badFormat, tooMuch } from './import-failure.ts';
 import { readVcardContacts } from './vcard-contacts.ts';

@@ -1,11 +1,8 @@
 import { FileText, FileUp } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import type {
-  AddressBook,
-  AddressBookImportResult,
-  ContactFields,
-  ContactProvider,
-} from '../../../shared/sync/address-book.ts';
+import type { AddressBook, AddressBookImportResult } from '../../../shared/contacts/address-book.ts';
+import type { ContactFields } from '../../../shared/contacts/contact-fields.ts';
+import type { ContactProvider } from '../../../shared/contacts/contact-import.ts';
 import { withoutDirectionMarks } from '../../../shared/text.ts';
 import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';

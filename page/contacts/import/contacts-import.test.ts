@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ContactProviderImportAttempt } from '../../../shared/sync/address-book.ts';
+import type { ContactProviderImportAttempt } from '../../../shared/contacts/contact-import.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { ContactsImport, type ContactsImportBridge } from './contacts-import.ts';
 

@@ -1,11 +1,7 @@
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
-import type {
-  AddressBook,
-  AddressBookImportResult,
-  ContactFields,
-  ContactImportPreview,
-  ContactProvider,
-} from '../../../shared/sync/address-book.ts';
+import type { AddressBook, AddressBookImportResult } from '../../../shared/contacts/address-book.ts';
+import type { ContactFields } from '../../../shared/contacts/contact-fields.ts';
+import type { ContactImportPreview, ContactProvider } from '../../../shared/contacts/contact-import.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import { createStore } from '../../kit/store.ts';

@@ -1,5 +1,5 @@
+import type { ContactProvider } from '../../../shared/contacts/contact-import.ts';
 import type { ContactProviderImportErrorCode } from '../../../shared/contacts/provider-import-error.ts';
-import type { ContactProvider } from '../../../shared/sync/address-book.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 
 /** In the order in which they are offered. */
