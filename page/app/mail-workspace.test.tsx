@@ -4,10 +4,10 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
+import { listedMessage } from '../testing/listed-message.ts';
 import { openProgram } from '../testing/open-program.tsx';
 import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { shownText } from '../testing/shown-letter.ts';
-import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));

@@ -10,6 +10,7 @@ import { listNotices } from '../messages/list-notices.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
 import { connectionText } from '../model/list-texts.ts';
 import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
+import { listedMessage } from '../testing/listed-message.ts';
 import {
   openWorkspace,
   scriptedBridge,
@@ -17,7 +18,6 @@ import {
   until,
   wholeMessage,
 } from '../testing/scripted-bridge.ts';
-import { listedMessage } from '../testing/simulated-mailbox.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';
 

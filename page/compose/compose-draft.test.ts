@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
-import { listedMessage } from '../testing/simulated-mailbox.ts';
+import { listedMessage } from '../testing/listed-message.ts';
 import { createComposeDraft } from './compose-draft.ts';
 
 const account = (id: string, email: string): PublicMailAccount => ({

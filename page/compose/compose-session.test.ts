@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { DraftInput, PublicDraft, SendMessageInput } from '../../shared/compose/draft.ts';
-import { listedMessage, VirtualTime } from '../testing/simulated-mailbox.ts';
+import { listedMessage } from '../testing/listed-message.ts';
+import { VirtualTime } from '../testing/virtual-time.ts';
 import { type ComposeBridge, createComposeActions } from './compose-actions.ts';
 import { createComposeDraft } from './compose-draft.ts';
 import { ComposeSession } from './compose-session.ts';

@@ -3,8 +3,8 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { shownGroups } from '../model/grouping.ts';
 import { handleReadingKey } from '../reading/reading-keys.ts';
+import { listedMessage } from '../testing/listed-message.ts';
 import { openWorkspace, scriptedBridge, until, wholeMessage } from '../testing/scripted-bridge.ts';
-import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { handleListKey } from './list-keys.ts';
 import { readingPosition } from './reading-sequence.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { listedMessage } from '../testing/simulated-mailbox.ts';
+import { listedMessage } from '../testing/listed-message.ts';
 import { threadCountLabel } from './message-indicators.tsx';
 import { shownPreview, shownSender } from './row-texts.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { listedMessage } from '../testing/simulated-mailbox.ts';
+import { listedMessage } from '../testing/listed-message.ts';
 import { sortMessageSummaries } from './message-lists.ts';
 
 test('letters of one moment stand in the Russian order of their accounts and folders, the newest number first', () => {

@@ -5,7 +5,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { createWorkspace, type Workspace } from '../app/create-workspace.ts';
 import { startWorkspace } from '../app/start-workspace.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
-import { listedMessage } from './simulated-mailbox.ts';
+import { listedMessage } from './listed-message.ts';
 
 export const testAccount: PublicMailAccount = {
   id: 'a',

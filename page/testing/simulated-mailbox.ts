@@ -3,61 +3,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { FeedReply } from '../messages/feed/feed-merge.ts';
 import type { FeedDependencies } from '../messages/feed/message-feed.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
-
-/** Time that passes only when a test lets it: no test waits, and every order of events can be had. */
-export class VirtualTime {
-  now = 0;
-  #waiting: { at: number; run: () => void }[] = [];
-
-  after = (delay: number, run: () => void): (() => void) => {
-    const entry = { at: this.now + delay, run };
-    this.#waiting.push(entry);
-    return () => {
-      this.#waiting = this.#waiting.filter((other) => other !== entry);
-    };
-  };
-
-  async pass(duration: number): Promise<void> {
-    const end = this.now + duration;
-    await settled();
-    for (;;) {
-      const next = this.#waiting.toSorted((a, b) => a.at - b.at)[0];
-      if (!next || next.at > end) break;
-      this.#waiting = this.#waiting.filter((entry) => entry !== next);
-      this.now = next.at;
-      next.run();
-      await settled();
-    }
-    this.now = end;
-  }
-}
-
-async function settled(): Promise<void> {
-  for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
-}
-
-export function listedMessage(uid: number, change: Partial<MessageSummary> = {}): MessageSummary {
-  const person = { name: 'Анна', address: 'anna@example.test' };
-  return {
-    id: `a:INBOX:${uid}`,
-    accountId: 'a',
-    folder: 'INBOX',
-    uid,
-    uidValidity: '7',
-    from: person,
-    to: [person],
-    cc: [],
-    subject: `Письмо ${uid}`,
-    date: new Date(Date.UTC(2026, 0, 1) + uid * 60_000).toISOString(),
-    messageId: `<${uid}@example.test>`,
-    preview: 'Текст',
-    read: false,
-    starred: false,
-    hasAttachments: false,
-    size: 100,
-    ...change,
-  };
-}
+import { VirtualTime } from './virtual-time.ts';
 
 /** Inboxes on a server that answers late, out of order or not at all. */
 export class SimulatedMailbox {

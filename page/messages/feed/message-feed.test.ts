@@ -2,7 +2,8 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { messageKey } from '../../model/message-keys.ts';
-import { listedMessage, SimulatedMailbox } from '../../testing/simulated-mailbox.ts';
+import { listedMessage } from '../../testing/listed-message.ts';
+import { SimulatedMailbox } from '../../testing/simulated-mailbox.ts';
 import { keepUnchanged } from './feed-merge.ts';
 import { MessageFeed } from './message-feed.ts';
 

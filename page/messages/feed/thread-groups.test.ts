@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { listedMessage } from '../../testing/simulated-mailbox.ts';
+import { listedMessage } from '../../testing/listed-message.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
 test('the sizes of conversations follow the list as messages are marked, arrive and leave', () => {
