@@ -28,6 +28,8 @@ process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules/.cach
 export default defineConfig({
   test: {
     reporters: ['default', './tools/test-count-reporter.ts'],
+    // From the second run on only what has changed is translated, and a single test file starts in half the time.
+    experimental: { fsModuleCache: true },
     projects: [
       {
         test: {
@@ -58,12 +60,13 @@ export default defineConfig({
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
           setupFiles: [patientWaits, 'page/testing/fresh-page.ts'],
-          // One page at a time has the focus, which dragging and typing need. It is also faster than several.
-          fileParallelism: false,
           ...patience,
           browser: {
             enabled: true,
             headless: true,
+            // One page at a time has the focus, which dragging and typing need. It is also faster than several. The same
+            // setting outside of "browser" would let the pages begin only when all other tests are done.
+            fileParallelism: false,
             // Runs in several work trees at once would otherwise take the same port, and meet each other's pages.
             api: { port: 20_000 + (process.pid % 10_000) },
             screenshotFailures: false,
