@@ -6,6 +6,7 @@ import { build } from 'electron-builder';
 import { build as compile } from 'rolldown';
 import { expect, test, vi } from 'vitest';
 import type { OperationName, OperationTable } from '../shared/bridge/operations.ts';
+import { isWholeCopy } from '../tests/archive/whole-copy.ts';
 import { trustedCertificate } from '../tests/mail-servers/certificate.ts';
 import { startDovecot } from '../tests/mail-servers/dovecot.ts';
 import { startSmtp } from '../tests/mail-servers/smtp.ts';
@@ -30,7 +31,7 @@ async function packProgram(folder: string): Promise<string> {
 
 async function startPacked(program: string, folder: string, env: NodeJS.ProcessEnv) {
   const driver = join(folder, 'driver.mjs');
-  const input = join(import.meta.dirname, '../tests/packaged-program-driver.ts');
+  const input = join(import.meta.dirname, '../tests/electron-double/packaged-program-driver.ts');
   await compile({ input, platform: 'node', logLevel: 'warn', output: { file: driver } });
   const owned = startOwned(process.execPath, ['--no-strip-types', driver, program], env);
   const answers = createInterface({ input: owned.stdout })[Symbol.asyncIterator]();
@@ -75,7 +76,7 @@ test('the packed program needs nothing beside it: it opens, downloads mail and s
   await app.call('addAccount', account);
   await vi.waitUntil(async () => {
     const { accounts } = await app.call('getMailArchiveStatus');
-    return accounts.some(({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+    return accounts.some(isWholeCopy);
   });
   const found = await app.call('listMessages', { query: 'lighthouse', cacheOnly: true });
   expect(found.messages).toMatchObject([{ subject: 'Plan' }]);

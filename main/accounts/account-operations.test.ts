@@ -8,7 +8,7 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import {
   type AuthorizationServer,
   startAuthorizationServer,
-} from '../../tests/sign-in/authorization-server.ts';
+} from '../../tests/stand-ins/authorization-server.ts';
 import { carryMailbox } from '../connected/carried-mailbox.ts';
 import { createImapClient } from '../mail/imap/imap-client.ts';
 import { createMailService } from '../mail/mail-service.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { openTestArchive } from '../../tests/test-archive.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { createLocalArchive } from './local-archive.ts';

@@ -1,7 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { openGmail } from '../../tests/gmail-computer.ts';
+import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { altered } from '../../tests/stand-ins/plays.ts';
 import type { GmailArchiveFolder } from './archive-source.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { UserError } from '../../shared/user-error.ts';
-import { openGmail } from '../../tests/gmail-computer.ts';
+import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
 import { lost, onlyFor, refused } from '../../tests/stand-ins/plays.ts';

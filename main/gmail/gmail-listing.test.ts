@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { openGmail } from '../../tests/gmail-computer.ts';
+import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
 import { nowAndThen, onlyFor, refused } from '../../tests/stand-ins/plays.ts';

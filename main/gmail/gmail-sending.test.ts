@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openGmail } from '../../tests/gmail-computer.ts';
+import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';

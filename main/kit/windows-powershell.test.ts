@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { installPowerShellStandIn } from '../../tests/windows-powershell.ts';
+import { installPowerShellStandIn } from '../../tests/desktop/windows-powershell.ts';
 import { runWindowsPowerShell } from './windows-powershell.ts';
 
 /** The stand-in does what its input says. */

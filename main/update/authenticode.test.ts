@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { installPowerShellStandIn } from '../../tests/windows-powershell.ts';
+import { installPowerShellStandIn } from '../../tests/desktop/windows-powershell.ts';
 import { verifyAuthenticode } from './authenticode.ts';
 
 test('what Windows says of the file is the proof', async () => {

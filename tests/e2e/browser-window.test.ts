@@ -7,10 +7,10 @@ import { expect, test, vi } from 'vitest';
 import type { DesktopWindow, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
+import { AFTER_ALL_OPENED, testWindowContract } from '../desktop/shell-contract.ts';
+import { startVirtualDisplay } from '../desktop/virtual-display.ts';
 import { temporaryFolder } from '../owned-process.ts';
 import { serveLocally } from '../serve-locally.ts';
-import { AFTER_ALL_OPENED, testWindowContract } from '../shell-contract.ts';
-import { startVirtualDisplay } from '../virtual-display.ts';
 
 const folder = temporaryFolder('window');
 const answers = new Map<string, unknown>();

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { namedServers } from '../../tools/sandbox/mail-names.ts';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
+import { isWholeCopy } from '../archive/whole-copy.ts';
 import { annaAtHome, house } from '../sample-mail/people.ts';
 import { refused, unreachable } from '../stand-ins/plays.ts';
 import { testAccount } from '../test-account.ts';
@@ -65,7 +66,7 @@ test('a mailbox of all devices that its password opens again has all its letters
   const accountId = (await call('getState')).accounts.find(({ email }) => email === house.address)?.id ?? '';
   const isWhole = async () => {
     const copy = (await call('getMailArchiveStatus')).accounts.find((one) => one.accountId === accountId);
-    return copy !== undefined && copy.folders > 0 && copy.folders === copy.completedFolders;
+    return copy !== undefined && isWholeCopy(copy);
   };
   await vi.waitUntil(isWhole, { interval: 300 });
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
+import { isWholeCopy } from '../archive/whole-copy.ts';
 import { annaAtHome } from '../sample-mail/people.ts';
 import { openProgram } from './harness.ts';
 import { personAt } from './person.ts';
@@ -14,7 +15,7 @@ test('a disk that has spoilt the files of the profile costs nobody a letter, a d
   await app.call('setMailArchivePaused', false);
   const isWhole = async (page = app.page) => {
     const { accounts } = await callBridge(page, 'getMailArchiveStatus');
-    return accounts.every(({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+    return accounts.every(isWholeCopy);
   };
   await vi.waitUntil(() => isWhole(), { interval: 300 });
   const { accounts } = await app.call('getState');

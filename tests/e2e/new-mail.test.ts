@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { startDesktopNotices } from '../desktop-notices.ts';
+import { startDesktopNotices } from '../desktop/desktop-notices.ts';
 import { anna } from '../sample-mail/people.ts';
 import { openProgram } from './harness.ts';
 

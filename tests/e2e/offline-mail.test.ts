@@ -2,7 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createMailService } from '../../main/mail/mail-service.ts';
-import { startFileDialogs } from '../file-dialog.ts';
+import { isWholeCopy } from '../archive/whole-copy.ts';
+import { startFileDialogs } from '../desktop/file-dialog.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { testAccount } from '../test-account.ts';
 import { openProgram } from './harness.ts';
@@ -17,7 +18,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   await vi.waitUntil(
     async () => {
       const { accounts } = await app.call('getMailArchiveStatus');
-      return accounts.every(({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+      return accounts.every(isWholeCopy);
     },
     { interval: 500 },
   );

@@ -5,10 +5,10 @@ import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { buildPageIfOlder } from '../../tools/build-page.ts';
-import { startDesktopSession } from '../../tools/sandbox/desktop-session.ts';
 import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
+import { startDesktopSession } from '../desktop/desktop-session.ts';
+import { startVirtualDisplay } from '../desktop/virtual-display.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
-import { startVirtualDisplay } from '../virtual-display.ts';
 
 const MAIN = join(import.meta.dirname, '../../main/main.ts');
 const folder = temporaryFolder('profiles');

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { simpleParser } from 'mailparser';
 import { expect, test } from 'vitest';
-import { startFileDialogs } from '../file-dialog.ts';
+import { startFileDialogs } from '../desktop/file-dialog.ts';
 import { type OpenProgram, openProgram } from './harness.ts';
 
 /** Types into one field after the other. */

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { runInContext } from 'node:vm';
 import { vi } from 'vitest';
 import { buildScript, PRELOAD } from '../../tools/build-program.ts';
+import type { TestedDesktop } from '../desktop/shell-contract.ts';
 import { temporaryFolder } from '../owned-process.ts';
-import type { TestedDesktop } from '../shell-contract.ts';
 
 let built: Promise<string> | undefined;
 

@@ -9,11 +9,12 @@ import type { MailArchive } from '../../main/archive/store/mail-archive.ts';
 import { createMailArchiveView } from '../../main/archive/view/mail-archive-view.ts';
 import type { MailProvider } from '../../main/mail/mail-provider.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
+import { isWholeCopy } from '../../tests/archive/whole-copy.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { openTestArchive } from '../../tests/test-archive.ts';
 import { duration } from './duration.ts';
 import type { Measurement } from './measurements.ts';
 
@@ -55,8 +56,7 @@ export async function archiveDownload(): Promise<Measurement[]> {
     sync = await download(archive, (downloaded) => downloaded === MESSAGES);
   });
   if (!sync) throw new Error('Nothing was downloaded');
-  while ((await sync.status()).accounts.some(({ folders, completedFolders }) => completedFolders < folders))
-    await delay(50);
+  while (!(await sync.status()).accounts.every(isWholeCopy)) await delay(50);
   await sync.stop();
 
   const view = createMailArchiveView({

@@ -1,6 +1,6 @@
 import words from 'emojibase-data/ru/data.json' with { type: 'json' };
 import { searchFolder } from '../../main/archive/view/local-search.ts';
-import { openTestArchive, type TestArchive } from '../../tests/test-archive.ts';
+import { openTestArchive, type TestArchive } from '../../tests/archive/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { duration } from './duration.ts';
 import type { Measurement } from './measurements.ts';

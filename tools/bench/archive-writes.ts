@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { openTestArchive } from '../../tests/test-archive.ts';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import type { Measurement } from './measurements.ts';
 

@@ -1,8 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { createGmailArchiveSync } from '../../main/archive/gmail/gmail-archive-sync.ts';
-import { openGmail } from '../../tests/gmail-computer.ts';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
+import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
-import { openTestArchive } from '../../tests/test-archive.ts';
 import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 1_000;

@@ -1,5 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isWholeCopy } from '../../tests/archive/whole-copy.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 import type { Measurement } from './measurements.ts';
@@ -13,10 +14,7 @@ export async function idleProcessorTime(): Promise<Measurement[]> {
   const sandbox = await startSandbox({ hidden: true, messages: 100 });
   const isLoading = async () => {
     const { accounts } = await callBridge(sandbox.page, 'getMailArchiveStatus');
-    return (
-      accounts.length < 2 ||
-      accounts.some(({ folders, completedFolders }) => folders === 0 || completedFolders < folders)
-    );
+    return accounts.length < 2 || !accounts.every(isWholeCopy);
   };
   while (await isLoading()) await delay(1_000);
   await delay(10_000);

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { isWholeCopy } from '../../tests/archive/whole-copy.ts';
 import { notices } from '../../tests/sample-mail/notices.ts';
 import { anna } from '../../tests/sample-mail/people.ts';
 import { type Sandbox, startSandbox } from '../sandbox/sandbox.ts';
@@ -29,7 +30,5 @@ export async function startWithLargeMailbox(): Promise<Sandbox> {
 async function isWhole({ page }: Sandbox): Promise<boolean> {
   const { accounts } = await callBridge(page, 'getMailArchiveStatus');
   const isKnown = accounts.length === MAILBOXES && accounts.some(({ folders }) => folders >= FOLDERS);
-  return (
-    isKnown && accounts.every(({ folders, completedFolders }) => folders > 0 && folders === completedFolders)
-  );
+  return isKnown && accounts.every(isWholeCopy);
 }

@@ -1,5 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { startDesktopSession } from '../../tests/desktop/desktop-session.ts';
+import { startVirtualDisplay } from '../../tests/desktop/virtual-display.ts';
 import { startGoogleServer } from '../../tests/google-services/google-server.ts';
 import { trustedCertificate } from '../../tests/mail-servers/certificate.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
@@ -7,7 +9,6 @@ import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
 import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
-import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { buildPageIfOlder } from '../build-page.ts';
 import {
   connectedUsers,
@@ -16,7 +17,6 @@ import {
   outlookServers,
   startOutlookSmtp,
 } from './connected-mail.ts';
-import { startDesktopSession } from './desktop-session.ts';
 import { addGoogleAccount, calendarClient, connectGoogle } from './google-account.ts';
 import { namedServers } from './mail-names.ts';
 import { addSyncAccount } from './sync-account.ts';

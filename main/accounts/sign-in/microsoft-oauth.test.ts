@@ -4,7 +4,7 @@ import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import {
   type AuthorizationServer,
   startAuthorizationServer,
-} from '../../../tests/sign-in/authorization-server.ts';
+} from '../../../tests/stand-ins/authorization-server.ts';
 import { validateAccount } from '../mail-account.ts';
 import { createMicrosoftOAuth } from './microsoft-oauth.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { installPowerShellStandIn } from '../../../tests/windows-powershell.ts';
+import { installPowerShellStandIn } from '../../../tests/desktop/windows-powershell.ts';
 import { decryptYandexClientSecret } from './windows-secret.ts';
 
 // On Windows itself a shell script is no program that could stand in.

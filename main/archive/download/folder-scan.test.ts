@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { openTestArchive } from '../../../tests/archive/test-archive.ts';
 import { startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { openTestArchive } from '../../../tests/test-archive.ts';
 import { createImapClient } from '../../mail/imap/imap-client.ts';
 import type { ListedFolder, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';

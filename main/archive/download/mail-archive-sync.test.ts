@@ -6,10 +6,10 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { statusWith, wholeCopy } from '../../../tests/archive-status.ts';
+import { statusWith, wholeCopy } from '../../../tests/archive/archive-status.ts';
+import { openTestArchive, type TestArchive } from '../../../tests/archive/test-archive.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { openTestArchive, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';

@@ -1,12 +1,12 @@
 import { buffer } from 'node:stream/consumers';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { statusWith, wholeCopy } from '../../../tests/archive-status.ts';
-import { openGmail } from '../../../tests/gmail-computer.ts';
+import { statusWith, wholeCopy } from '../../../tests/archive/archive-status.ts';
+import { openTestArchive, putLetter } from '../../../tests/archive/test-archive.ts';
+import { openGmail } from '../../../tests/google-services/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
-import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { reminderMailbox } from '../../changes/reminder-places.ts';
 import { carryMailbox } from '../../connected/carried-mailbox.ts';

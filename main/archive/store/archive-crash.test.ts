@@ -6,12 +6,12 @@ import { createInterface } from 'node:readline';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { letterSize, openTestArchive } from '../../../tests/archive/test-archive.ts';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import { letterSize, openTestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { encryptedBlobBytes } from './message-frames.ts';
 
-const SCRIPT = join(import.meta.dirname, '../../../tests/store-until-killed.ts');
+const SCRIPT = join(import.meta.dirname, '../../../tests/archive/store-until-killed.ts');
 const ROUNDS = 3;
 
 test('a program that is killed at any moment leaves no message doubled, lost or half stored', async () => {

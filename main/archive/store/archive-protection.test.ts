@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { openTestArchive, putLetter, type TestArchive } from '../../../tests/archive/test-archive.ts';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { createMailArchive } from './create-mail-archive.ts';
 import type { MailArchive } from './mail-archive.ts';
@@ -211,7 +211,10 @@ test.skipIf(process.platform !== 'linux')('on a full disk stored letters can sti
   await using test = await openTestArchive();
   // The small disk is gone with the program.
   const onSmallDisk = 'mount -t tmpfs -o size=2M tmpfs "$TMPDIR"; exec "$@"';
-  const program = [process.execPath, join(import.meta.dirname, '../../../tests/read-on-full-disk.ts')];
+  const program = [
+    process.execPath,
+    join(import.meta.dirname, '../../../tests/archive/read-on-full-disk.ts'),
+  ];
   const { stdout, stderr } = spawnSync(
     'unshare',
     ['--mount', '--map-root-user', 'sh', '-c', onSmallDisk, 'sh', ...program],

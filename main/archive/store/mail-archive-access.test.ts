@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
-import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/archive/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { combineArchiveStatus } from './combine-archive-status.ts';
 import type { MailArchive } from './mail-archive.ts';

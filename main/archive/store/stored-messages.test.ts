@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/archive/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import type { MailArchive } from './mail-archive.ts';
 

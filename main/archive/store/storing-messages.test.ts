@@ -2,7 +2,7 @@ import { rm, stat } from 'node:fs/promises';
 import { PassThrough, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
-import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/archive/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { type MailArchive, MIN_FREE_BYTES } from './mail-archive.ts';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
-import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter, type TestArchive } from '../../../tests/archive/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import type { ListingOptions } from '../../mail/mail-provider.ts';
 import { searchFolder } from './local-search.ts';

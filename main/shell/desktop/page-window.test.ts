@@ -1,5 +1,5 @@
+import { testWindowContract } from '../../../tests/desktop/shell-contract.ts';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
-import { testWindowContract } from '../../../tests/shell-contract.ts';
 
 testWindowContract(async () => {
   const desktop = await startDesktop('win32');

@@ -1,9 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { testSecretStoreContract } from '../../../tests/desktop/secret-store-contract.ts';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
-import { testSecretStoreContract } from '../../../tests/secret-store-contract.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 import { WRITTEN_AFTER_MS } from './kept-system-key.ts';
 

@@ -1,7 +1,7 @@
 import dbus, { type Message as BusMessage } from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { openFileDialog } from '../../../tests/file-dialog.ts';
-import { type DesktopSession, startDesktopSession } from '../../../tools/sandbox/desktop-session.ts';
+import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
+import { openFileDialog } from '../../../tests/desktop/file-dialog.ts';
 import { createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { createNotices } from './notices.ts';

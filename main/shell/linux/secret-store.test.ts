@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { testSecretStoreContract } from '../../../tests/secret-store-contract.ts';
-import { type DesktopSession, startDesktopSession } from '../../../tools/sandbox/desktop-session.ts';
+import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
+import { testSecretStoreContract } from '../../../tests/desktop/secret-store-contract.ts';
 import { createSecretStore } from './secret-store.ts';
 
 let desktop: DesktopSession;

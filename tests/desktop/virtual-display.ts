@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { startOwned } from './owned-process.ts';
+import { startOwned } from '../owned-process.ts';
 
 /** A screen that nobody sees, for windows that must open for real. */
 export async function startVirtualDisplay({ width = 1600, height = 1000 } = {}) {

@@ -1,7 +1,7 @@
-import { createMailArchive } from '../main/archive/store/create-mail-archive.ts';
-import { createSecretsInMemory } from './secrets-in-memory.ts';
+import { createMailArchive } from '../../main/archive/store/create-mail-archive.ts';
+import { createSecretsInMemory } from '../secrets-in-memory.ts';
+import { testMessage } from '../test-message.ts';
 import { letterSize, putLetter } from './test-archive.ts';
-import { testMessage } from './test-message.ts';
 
 // Stores and deletes letters, tells each one that is done and goes on until the process is killed.
 const [directory = '', key = '', first = ''] = process.argv.slice(2);

@@ -3,10 +3,10 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { createMailArchive } from '../main/archive/store/create-mail-archive.ts';
-import type { MailArchive } from '../main/archive/store/mail-archive.ts';
-import type { MessageSummary } from '../shared/mail/message.ts';
-import { createSecretsInMemory } from './secrets-in-memory.ts';
+import { createMailArchive } from '../../main/archive/store/create-mail-archive.ts';
+import type { MailArchive } from '../../main/archive/store/mail-archive.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { createSecretsInMemory } from '../secrets-in-memory.ts';
 
 type Options = Partial<Omit<Parameters<typeof createMailArchive>[0], 'directory'>>;
 

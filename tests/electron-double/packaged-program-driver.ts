@@ -3,13 +3,13 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Context, runInContext } from 'node:vm';
-import { electronDouble } from './electron-double/electron.ts';
+import { electronDouble } from './electron.ts';
 
 /**
  * Compiled, this file runs the program in the folder that it is started with, and is the shell that the program imports.
  * Each line that comes in is an expression for the program's page; its value or failure goes back as a line of JSON.
  */
-export * from './electron-double/electron.ts';
+export * from './electron.ts';
 
 registerHooks({
   resolve: (name, context, next) =>

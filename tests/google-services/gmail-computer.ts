@@ -1,7 +1,7 @@
-import { validateAccount } from '../main/accounts/mail-account.ts';
-import { createGmail } from '../main/gmail/gmail.ts';
-import { createGoogleServices } from './google-services/google-services.ts';
-import { createSecretsInMemory } from './secrets-in-memory.ts';
+import { validateAccount } from '../../main/accounts/mail-account.ts';
+import { createGmail } from '../../main/gmail/gmail.ts';
+import { createSecretsInMemory } from '../secrets-in-memory.ts';
+import { createGoogleServices } from './google-services.ts';
 
 /** A mailbox that the sync service lends tokens for, and the program that reads it. */
 export function openGmail(options?: Parameters<typeof createGoogleServices>[0] & { indexFile?: string }) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SecretStore } from '../main/shell/desktop-shell.ts';
+import type { SecretStore } from '../../main/shell/desktop-shell.ts';
 
 /** What every desktop's secret store does. Each call of `start` is another start of the program. */
 export function testSecretStoreContract(start: () => SecretStore) {

@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
+import { testMessage } from '../test-message.ts';
 import { openTestArchive, putLetter } from './test-archive.ts';
-import { testMessage } from './test-message.ts';
 
 /** Stores a letter, fills the disk of the temporary folder, opens the archive anew and prints the letter. */
 const letter = testMessage(1, { subject: 'Смета' });

@@ -4,7 +4,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { type OwnedProcess, startOwned, temporaryFolder } from '../../tests/owned-process.ts';
+import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 
 /**
  * A session bus of its own with an unlocked, empty keyring. Programs started with `env` find it; nothing they do

@@ -1,10 +1,10 @@
 import { createServer } from 'node:http';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { pageBridge } from '../main/bridge/page-script.ts';
-import type { DesktopWindow, PageCall, WindowOptions } from '../main/shell/desktop-shell.ts';
-import type { OperationTable } from '../shared/bridge/operations.ts';
-import { CONTENT_POLICY } from '../tools/content-policy.ts';
-import { serveLocally } from './serve-locally.ts';
+import { pageBridge } from '../../main/bridge/page-script.ts';
+import type { DesktopWindow, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { CONTENT_POLICY } from '../../tools/content-policy.ts';
+import { serveLocally } from '../serve-locally.ts';
 
 /** A desktop with the user in front of it. */
 export type TestedDesktop = {
