@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
-import { CONTENT_POLICY } from './tools/content-policy.ts';
-import { framePages } from './tools/frame-pages.ts';
-import { pageFileCheck } from './tools/page-file-check.ts';
-import { pdfResources } from './tools/pdf-resources.ts';
+import { CONTENT_POLICY } from './tools/page-build/content-policy.ts';
+import { framePages } from './tools/page-build/frame-pages.ts';
+import { pageFileCheck } from './tools/page-build/page-file-check.ts';
+import { pdfResources } from './tools/page-build/pdf-resources.ts';
 
 const PAGE = join(import.meta.dirname, 'page');
 

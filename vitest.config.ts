@@ -3,8 +3,8 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './main/shell/linux/find-chromium.ts';
-import { framePages } from './tools/frame-pages.ts';
-import { pdfResources } from './tools/pdf-resources.ts';
+import { framePages } from './tools/page-build/frame-pages.ts';
+import { pdfResources } from './tools/page-build/pdf-resources.ts';
 
 /**
  * A busy machine is slow, not wrong: what must come is waited for, and only a test that will never end is ended.

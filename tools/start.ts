@@ -1,7 +1,7 @@
 import { flushCompileCache } from 'node:module';
 import { join } from 'node:path';
-import { buildPageIfOlder, servePage } from './build-page.ts';
 import { compiledProgram } from './compiled-program.ts';
+import { buildPageIfOlder, servePage } from './page-build/build-page.ts';
 import { PROGRAM_ENVIRONMENT, PROGRAM_OPTIONS } from './program-process.ts';
 
 const PROGRAM = join(import.meta.dirname, '../main/main.ts');

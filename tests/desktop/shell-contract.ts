@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { pageBridge } from '../../main/bridge/page-script.ts';
 import type { DesktopWindow, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { CONTENT_POLICY } from '../../tools/content-policy.ts';
+import { CONTENT_POLICY } from '../../tools/page-build/content-policy.ts';
 import { serveLocally } from '../serve-locally.ts';
 
 /** A desktop with the user in front of it. */

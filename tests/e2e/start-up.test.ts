@@ -4,7 +4,7 @@ import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { buildPageIfOlder } from '../../tools/build-page.ts';
+import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
 import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
 import { startVirtualDisplay } from '../desktop/virtual-display.ts';

@@ -5,7 +5,7 @@ import { findChromium } from '../../main/shell/linux/find-chromium.ts';
 import { initialStateSnapshot } from '../../page/workspace/workspace-state.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
-import { buildPageIfOlder } from '../build-page.ts';
+import { buildPageIfOlder } from '../page-build/build-page.ts';
 
 type ServedMail = { rows?: number; drafts?: PublicDraft[] };
 

@@ -9,7 +9,7 @@ import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
 import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
-import { buildPageIfOlder } from '../build-page.ts';
+import { buildPageIfOlder } from '../page-build/build-page.ts';
 import {
   connectedUsers,
   connectMail,

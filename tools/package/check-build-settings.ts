@@ -1,11 +1,14 @@
 import { readFile } from 'node:fs/promises';
-import { googleDesktopCredentials, sameGoogleOAuthProject } from '../main/accounts/sign-in/google-client.ts';
-import { validYandexClientId } from '../main/accounts/sign-in/sign-in-environment.ts';
-import { isReleaseFolder } from '../main/notices/release-poll.ts';
-import { validateSyncOrigin } from '../main/sync/sync-origin.ts';
-import { feedConfiguration } from '../main/update/update-feed.ts';
-import { isRecord, type JsonRecord } from '../shared/records.ts';
-import { errorCode } from '../shared/user-error.ts';
+import {
+  googleDesktopCredentials,
+  sameGoogleOAuthProject,
+} from '../../main/accounts/sign-in/google-client.ts';
+import { validYandexClientId } from '../../main/accounts/sign-in/sign-in-environment.ts';
+import { isReleaseFolder } from '../../main/notices/release-poll.ts';
+import { validateSyncOrigin } from '../../main/sync/sync-origin.ts';
+import { feedConfiguration } from '../../main/update/update-feed.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { errorCode } from '../../shared/user-error.ts';
 
 type Setting = { name: string; without: string; isRight: (value: unknown, signIn: JsonRecord) => unknown };
 

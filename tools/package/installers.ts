@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the packager puts the version and the architecture in.
 import type { Configuration } from 'electron-builder';
-import { INSTALLED_APP_ID } from '../main/kit/app-id.ts';
+import { INSTALLED_APP_ID } from '../../main/kit/app-id.ts';
 
 /** What the packager makes for Windows and macOS, and what it takes for it. */
 export const installers: Configuration = {

@@ -5,15 +5,15 @@ import { createInterface } from 'node:readline';
 import { build } from 'electron-builder';
 import { build as compile } from 'rolldown';
 import { expect, test, vi } from 'vitest';
-import type { OperationName, OperationTable } from '../shared/bridge/operations.ts';
-import { isWholeCopy } from '../tests/archive/whole-copy.ts';
-import { trustedCertificate } from '../tests/mail-servers/certificate.ts';
-import { startDovecot } from '../tests/mail-servers/dovecot.ts';
-import { startSmtp } from '../tests/mail-servers/smtp.ts';
-import { startOwned, temporaryFolder } from '../tests/owned-process.ts';
-import { testAccount } from '../tests/test-account.ts';
-import { buildPageIfOlder } from './build-page.ts';
-import { buildProgram } from './build-program.ts';
+import type { OperationName, OperationTable } from '../../shared/bridge/operations.ts';
+import { isWholeCopy } from '../../tests/archive/whole-copy.ts';
+import { trustedCertificate } from '../../tests/mail-servers/certificate.ts';
+import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startSmtp } from '../../tests/mail-servers/smtp.ts';
+import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { buildProgram } from '../build-program.ts';
+import { buildPageIfOlder } from '../page-build/build-page.ts';
 import { installers } from './installers.ts';
 
 /** Lets the packager put the program together around an empty shell. */
@@ -31,7 +31,7 @@ async function packProgram(folder: string): Promise<string> {
 
 async function startPacked(program: string, folder: string, env: NodeJS.ProcessEnv) {
   const driver = join(folder, 'driver.mjs');
-  const input = join(import.meta.dirname, '../tests/electron-double/packaged-program-driver.ts');
+  const input = join(import.meta.dirname, '../../tests/electron-double/packaged-program-driver.ts');
   await compile({ input, platform: 'node', logLevel: 'warn', output: { file: driver } });
   const owned = startOwned(process.execPath, ['--no-strip-types', driver, program], env);
   const answers = createInterface({ input: owned.stdout })[Symbol.asyncIterator]();

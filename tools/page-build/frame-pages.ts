@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build, type Plugin } from 'vite';
 
-const PAGE = join(import.meta.dirname, '../page');
+const PAGE = join(import.meta.dirname, '../../page');
 type FramePage = { script: string; style?: string; policy: string };
 
 /**

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import type { Plugin } from 'vite';
-import { PAGE_FILE_TYPES } from '../main/window/page-files.ts';
+import { PAGE_FILE_TYPES } from '../../main/window/page-files.ts';
 
 /** Fails a build with a file that the window would not be given. */
 export const pageFileCheck: Plugin = {

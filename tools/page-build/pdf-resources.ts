@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
-const RENDERER = join(import.meta.dirname, '../node_modules/pdfjs-dist');
+const RENDERER = join(import.meta.dirname, '../../node_modules/pdfjs-dist');
 /** Fonts and character maps that a PDF may name without bringing them along. */
 const DIRECTORIES = { cmaps: /\.bcmap$/, standard_fonts: /\.(?:pfb|ttf)$/ };
 

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { temporaryFolder } from '../tests/owned-process.ts';
+import { temporaryFolder } from '../../tests/owned-process.ts';
 import { missingFromBuild } from './check-build-settings.ts';
 
 const google = (project: number) => ({

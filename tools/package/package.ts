@@ -1,7 +1,7 @@
 import { build } from 'electron-builder';
-import { BUILD_SETTINGS_FILE } from '../main/kit/build-settings.ts';
-import { buildPageIfOlder } from './build-page.ts';
-import { buildProgram } from './build-program.ts';
+import { BUILD_SETTINGS_FILE } from '../../main/kit/build-settings.ts';
+import { buildProgram } from '../build-program.ts';
+import { buildPageIfOlder } from '../page-build/build-page.ts';
 import { missingFromBuild } from './check-build-settings.ts';
 import { installers } from './installers.ts';
 

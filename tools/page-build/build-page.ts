@@ -1,8 +1,8 @@
 import { join } from 'node:path';
-import { lastChange } from './last-change.ts';
+import { lastChange } from '../last-change.ts';
 
-const ROOT = join(import.meta.dirname, '..');
-const SOURCES = ['page', 'shared', 'package-lock.json', 'vite.config.ts'];
+const ROOT = join(import.meta.dirname, '../..');
+const SOURCES = ['page', 'shared', 'tools/page-build', 'package-lock.json', 'vite.config.ts'];
 
 /** Builds the page when any of its sources is newer than the last build. */
 export async function buildPageIfOlder(): Promise<void> {
