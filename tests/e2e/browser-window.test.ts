@@ -73,8 +73,8 @@ const { calls } = testWindowContract(async () => {
 });
 
 test('a letter can only ask for an address, and even that is known to come from its frame', async () => {
-  await inPage(`mail.contentWindow.fetch('/call/saveDraft', { method: 'POST' }).then(String, String)`);
-  expect(calls.findLast((call) => call.name === 'saveDraft')?.caller.isTopFrame).toBe(false);
+  await inPage(`mail.contentWindow.fetch('/call/sendMessage', { method: 'POST' }).then(String, String)`);
+  expect(calls.findLast((call) => call.name === 'sendMessage')?.caller.isTopFrame).toBe(false);
 });
 
 test('neither do workers, pictures and sockets of the page reach any', async () => {

@@ -33,6 +33,8 @@ p::after { content: url(${address}/11) } li { list-style-image: url(${address}/1
 <script>fetch('${address}/20')</script><iframe src="${address}/21"></iframe><object data="${address}/22"></object>
 <video poster="${address}/23" src="${address}/24" autoplay></video><svg><image href="${address}/25"/></svg>
 <table background="${address}/26"><tr><td background="${address}/27">ячейка</td></tr></table>
+<form action="${address}/30"><input name="password" autofocus><button>Войти</button></form>
+<svg onload="fetch('${address}/31')"></svg><a href="javascript:fetch('${address}/32')">скидка</a>
 <a href="${address}/28" ping="${address}/29">ссылка</a></body></html>`;
 
 test('a letter reaches no address while it is read, and runs nothing', async () => {

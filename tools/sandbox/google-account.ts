@@ -4,7 +4,6 @@ import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
 import { fillWithSampleEvents } from '../../tests/google-services/sample-calendar.ts';
 import { annaAtHome } from '../../tests/sample-mail/people.ts';
-
 import { nowAndThen, refused } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { connectGoogleCalendar } from '../../tests/sync-service/google-calendar.ts';
