@@ -34,8 +34,7 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
     if (!locator || !isPauseOver(pauses.get(`${id}:${revision}`) ?? 0, PAUSE_MS)) return false;
     // An answer may have been lost. Then the old one is taken away even when the time of both has come.
     const made = known.find((other) => other.dueAt === dueAt && isDeepStrictEqual(other.locator, locator));
-    const isToCome = status === 'pending' && Date.parse(dueAt) > Date.now();
-    if (!made && !isToCome) return false;
+    if (!made && status !== 'pending') return false;
     const newId = made?.id ?? randomUUID();
     // Noted first: the letter may move on before the answer comes, or when it is lost.
     await mutate((profile) => followUnderNewId(profile, id, newId, locator));

@@ -32,7 +32,10 @@ beforeEach(() => {
     resolveMailReminder: async () => letter,
   };
 });
-afterEach(() => expect(service.malformed).toEqual([]));
+afterEach(() => {
+  vi.useRealTimers();
+  expect(service.malformed).toEqual([]);
+});
 
 function computer({ connected = true } = {}) {
   const { token } = service.openSession(service.user(anna.email));
@@ -167,6 +170,16 @@ test('a reminder stays with a letter that two computers move within a moment', a
 
   for (const { announced } of [first, second, second, first]) await announced();
   expect(await first.listMailReminders({ syncOwner })).toMatchObject([{ locator: last }]);
+});
+
+test('a reminder follows its letter also from a computer whose clock is ahead of its time', async () => {
+  const first = computer();
+  await first.remind();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR });
+  service.advance(-2 * HOUR);
+  await first.moveLetter();
+  await first.announced();
+  expect(await first.listMailReminders({ syncOwner })).toMatchObject([{ locator: moved }]);
 });
 
 test('a reminder whose letter was moved in quiet hours is told once, also where its old one was left over', async () => {
