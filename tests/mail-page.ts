@@ -25,7 +25,7 @@ export function openMailPage(
     microsoftOAuth: signIn,
     ...connectedMailboxes,
   });
-  const { operations, queue, readAttachments } = createMailbox({
+  const { operations, queue, notificationMail, readAttachments } = createMailbox({
     sharedRuleDestinations: async () => [],
     ...routes,
     store,
@@ -52,6 +52,7 @@ export function openMailPage(
   return {
     ...operations,
     queue,
+    notificationMail,
     readAttachments,
     status: async () => queue.status(await store.load()),
     /** The newest messages of one folder, named by its path. */

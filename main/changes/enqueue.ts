@@ -27,7 +27,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   account: MailAccount,
   operation: Operation,
   request: MessageInputs[Operation],
-  { summaries, target, changes, unasked }: MessageJobOptions,
+  { summaries, target, changes, unasked, pause }: MessageJobOptions,
 ): { job: MailMutationJob; messages: QueuedMessage[] } {
   const jobs = jobsOf(document, account);
   const input = withLatestPaths(jobs, request);
@@ -51,6 +51,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
     messages,
     ...(changes && { changes }),
     ...(unasked && { unasked }),
+    ...(pause && { retryAt: Date.now() + pause, retryPause: pause, mustWait: true }),
   });
   return { job, messages };
 }

@@ -135,6 +135,8 @@ export type MessageJobOptions = {
   target?: string;
   changes?: FlagChanges;
   unasked?: boolean;
+  /** So many milliseconds pass before the server is asked. Listings show the change at once. */
+  pause?: number;
   /** Told once how the change ended on the server, if the program lasts until then. */
   onEnd?: (end: JobEnd) => void;
 };

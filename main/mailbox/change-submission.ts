@@ -8,7 +8,7 @@ import {
   messagePlace,
 } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { JobEnd, MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue, MessageJobOptions } from '../changes/mail-mutation.ts';
 import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
@@ -57,14 +57,14 @@ export function createChangeSubmission(dependencies: Dependencies) {
     account: MailAccount,
     input: BatchInput,
     given: ReadonlyMap<number, MutationSummary> = new Map(),
-    onEnd?: (end: JobEnd) => void,
+    options: Pick<MessageJobOptions, 'onEnd' | 'pause'> = {},
   ): Promise<BatchResult> => {
     requireCurrentMethodRef(account, input);
     const { action, folder, uids } = input;
     const changes = flagChangesOf(action);
     const target = changes ? undefined : await targetFolder(account, input);
     if (target !== undefined && samePath(target, folder)) {
-      onEnd?.({});
+      options.onEnd?.({});
       return { applied: uids, moved: false, undo: [] };
     }
 
@@ -73,7 +73,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
       summaries,
       ...(target !== undefined && { target }),
       ...(changes && { changes }),
-      ...(onEnd && { onEnd }),
+      ...options,
     });
     if (target === undefined) return { applied: uids, moved: false, undo: [], ...(changes && { changes }) };
     const undo = messages.flatMap(({ source, target, summary }): BatchResult['undo'] =>

@@ -23,6 +23,12 @@ import type { MailboxRoutes } from './mailbox-route.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 
+/**
+ * The rules of all computers of a person meet a new letter at the same moment. Asked by two within a few milliseconds,
+ * Dovecot now and then files a copy for each.
+ */
+const SPREAD_MS = 3_000;
+
 type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Answers in place of the servers where it can. */
@@ -108,12 +114,14 @@ export function createMailbox(dependencies: Dependencies) {
     broughtToInbox: async (account) => broughtToInbox(queue.jobsFor(await load(), account)),
     async batchMessages(account, batch, onEnd) {
       const { destination } = batch;
-      const projected = destination && queue.projectedFolder(await load(), account, destination);
+      const profile = await load();
+      const projected = destination && queue.projectedFolder(profile, account, destination);
+      const isAlone = !profile.sync?.token || account.cloudConnection !== undefined;
       const result = await changes.submitMessageBatch(
         account,
         { ...batch, ...(projected && { destination: projected }) },
         new Map(),
-        onEnd,
+        { onEnd, ...(!isAlone && { pause: Math.random() * SPREAD_MS }) },
       );
       accountsChanged(account.id);
       return result;

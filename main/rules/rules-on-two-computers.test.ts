@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+
+test('the rules of two computers never move a letter at the same moment, which some servers would double', async () => {
+  const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
+  const server = new SimulatedMailbox(account);
+  server.add('INBOX', ['счёт']);
+  server.add('Дела');
+  const asked: number[] = [];
+  const move = server.batchMessages.bind(server);
+  server.batchMessages = (...request) => {
+    asked.push(performance.now());
+    return move(...request);
+  };
+  const moments = [0, 0.1];
+  using _ = vi.spyOn(Math, 'random').mockImplementation(() => moments.shift() ?? 0);
+  const batch = {
+    folder: 'INBOX',
+    uidValidity: '1',
+    uids: [1],
+    action: 'move' as const,
+    destination: 'Дела',
+  };
+  for (const token of ['here', 'there']) {
+    const profile = createProfileInMemory({ accounts: [account], sync: { token } });
+    const { notificationMail } = openMailPage(profile, server as unknown as MailProvider);
+    await notificationMail.batchMessages(account, batch, () => {});
+  }
+  await vi.waitUntil(() => asked.length === 2);
+  const [first = 0, second = 0] = asked;
+  expect(second - first).toBeGreaterThan(200);
+});
