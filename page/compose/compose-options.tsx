@@ -8,6 +8,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { ComposeTemplates } from './compose-templates.tsx';
+import { pasteWithAddresses } from './editor/pasted-text.ts';
 import type { LetterBodyActions } from './letter-body.ts';
 
 type Props = {
@@ -88,6 +89,7 @@ function ComposeOptionsPanel(props: PanelProps) {
             value={signature}
             disabled={busy}
             onChange={(event) => setSignature(event.target.value)}
+            onPaste={pasteWithAddresses}
           />
         </label>
         <div className="option-buttons">

@@ -8,6 +8,7 @@ import {
 import { confirmStep } from '../kit/confirm.tsx';
 import { focusField } from '../kit/focus.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { pasteWithAddresses } from './editor/pasted-text.ts';
 
 type Props = {
   templates: readonly ComposeTemplate[];
@@ -136,6 +137,7 @@ function TemplateFields({ template, busy, onChange, onSave, onCancel }: Template
           maxLength={TEMPLATE_LENGTHS.text}
           value={template.text}
           onChange={(event) => onChange({ ...template, text: event.target.value })}
+          onPaste={pasteWithAddresses}
         />
       </label>
       <div className="option-buttons">

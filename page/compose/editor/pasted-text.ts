@@ -63,4 +63,4 @@ export function withAddress(words: string, link: Element): string {
 
 /** The same for all ways to write an address. */
 const fullAddress = (address: string) =>
-  URL.parse(address.trim().replace(/^(https?:\/\/)?/i, 'https://'))?.href;
+  URL.parse(address.trim().replace(/^(https?:\/\/)?/i, 'https://'))?.href ?? address;

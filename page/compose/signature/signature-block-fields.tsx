@@ -1,4 +1,5 @@
 import { SIGNATURE_LENGTHS, type SignatureBlock } from '../../../shared/compose/signature.ts';
+import { pasteWithAddresses } from '../editor/pasted-text.ts';
 
 type Props = { block: SignatureBlock; onChange: (block: SignatureBlock) => void };
 
@@ -13,6 +14,7 @@ export function SignatureBlockFields({ block, onChange }: Props) {
           maxLength={SIGNATURE_LENGTHS.text}
           value={block.text}
           onChange={({ target }) => onChange({ ...block, text: target.value })}
+          onPaste={pasteWithAddresses}
         />
         <select
           aria-label="Начертание"
