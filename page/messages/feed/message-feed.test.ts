@@ -203,6 +203,15 @@ test('a local change outlives the answer that was on its way, and a fresh refres
   expect(mailbox.requests.length).toBe(requests + 1);
 });
 
+test('a change that was refused in another mailbox does not keep the list from coming', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.messages = [listedMessage(1)];
+  const feed = openInbox(mailbox);
+  feed.restoreAccount('elsewhere');
+  await mailbox.time.pass(100);
+  expect(uids(mailbox)).toEqual([1]);
+});
+
 test('after a change only the account that has changed is asked, and the others are still polled in time', async () => {
   const mailbox = new SimulatedMailbox('a', 'b');
   mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];

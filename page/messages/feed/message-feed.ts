@@ -106,7 +106,7 @@ export class MessageFeed {
    */
   restoreAccount(accountId: string): void {
     const listing = this.#listing;
-    if (!listing) return;
+    if (!listing?.accountIds.has(accountId)) return;
     delete listing.gmailHistory[accountId];
     listing.generation += 1;
     this.refreshAccount(accountId);
