@@ -3,7 +3,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { inShownOrder } from '../model/known-folders.ts';
 import { after, every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
 
-/** How long the copy on this computer may take to learn the counts after a change that the server has carried out. */
+/** How long the copy on this computer may take to count what has just come to the server. */
 const COUNTS_DELAY_MS = 3_000;
 
 export const folderList: Task = {

@@ -50,9 +50,10 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
     const changed = moved || changes ? applied : [];
     // Without a UIDVALIDITY the UIDs may have meant other messages.
     const missing = input.uidValidity ? (result.missing ?? []) : [];
+    // Before anything is waited for, so that one look at the folder list serves both folders.
+    if (destination !== undefined) sync.wake(account.id, destination);
     if (changed.length > 0 || missing.length > 0)
       await reflect(account, input, { changes, changed, missing });
-    if (destination !== undefined) sync.wake(account.id, destination);
   }
 
   return {

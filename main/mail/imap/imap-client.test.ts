@@ -116,6 +116,17 @@ test('what a server was asked after it had said goodbye counts as not done', asy
   }
 });
 
+test('where the folders of a mailbox begin is asked once a session', async () => {
+  await using server = await startScriptedImap({
+    CAPABILITY: '* CAPABILITY IMAP4rev1 NAMESPACE\n$ OK',
+    NAMESPACE: '* NAMESPACE (("INBOX." ".")) NIL NIL\n$ OK',
+  });
+  const client = await connected(server);
+  const answers = [await client.namespace(), await client.namespace()];
+  expect(answers).toEqual(Array(2).fill({ prefix: 'INBOX.', delimiter: '.' }));
+  expect(server.commands.filter((command) => command.includes('NAMESPACE'))).toHaveLength(1);
+});
+
 test('a folder that was made anew while the server hung up makes no letter look damaged', async () => {
   let epoch = 0;
   await using server = await startScriptedImap({

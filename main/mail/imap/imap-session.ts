@@ -36,6 +36,7 @@ export class ImapSession extends PipelinedConnection {
   readonly partReaders = new Map<OnRow, unknown>();
   readonly #alwaysXoauth2: boolean;
   readonly #plainSignIn: string | undefined;
+  #ownNamespace: Namespace | undefined;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
     super(
@@ -158,8 +159,13 @@ export class ImapSession extends PipelinedConnection {
     }
   }
 
-  /** The user's own namespace. Asked for only where folders are changed. */
+  /** The user's own namespace, which no server changes during a session. */
   async readNamespace(): Promise<Namespace> {
+    this.#ownNamespace ??= await this.#askNamespace();
+    return this.#ownNamespace;
+  }
+
+  async #askNamespace(): Promise<Namespace> {
     const answer = (await this.run('NAMESPACE')) as NamespaceAnswer | undefined;
     // Left in place, it would go before every path that lacks the prefix, also one in a shared namespace.
     this.namespace = undefined;
