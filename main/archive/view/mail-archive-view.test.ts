@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -167,6 +167,23 @@ test('a search in a mailbox whose server has just been silent answers from what 
   const found = { messages: [testMessage(9)], next: null, reset: false, inboxUnread: null };
   answer.resolve(found);
   expect(await view.listMessages(account, search)).toMatchObject(found);
+});
+
+test('who tries one word after another finds what is stored, though the server never answers', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const search = (query: string, signal?: AbortSignal) =>
+    view.listMessages(account, { ...listing, query }, signal);
+  server.listMessages = (_account, _options, signal) =>
+    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+  for (const query of ['вход', 'северный вход', 'север']) {
+    const giveUp = new AbortController();
+    const given = search(query, giveUp.signal);
+    vi.setSystemTime(Date.now() + 8_000);
+    giveUp.abort(new UserError('Открыт другой список писем.'));
+    await expect(given).rejects.toThrow('Открыт другой список');
+  }
+  expect(await search('северного входа')).toMatchObject({ offline: true, messages: [{ uid: 2 }] });
 });
 
 test('a search that was given up for another one is not made in stored mail either', async () => {
