@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { successorOf } from '../kit/entry-successor.ts';
-import { focusHome } from '../kit/focus.ts';
+import { focusedControl, focusHome } from '../kit/focus.ts';
 import { useKeptFocus } from '../kit/kept-focus.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
@@ -34,7 +34,8 @@ export function FocusKeeper() {
   }, [workspace]);
 
   useLayoutEffect(() => {
-    const gone = focused.current?.isConnected === false ? focused.current : undefined;
+    // A Tab key may be on its way to a control that goes away with the one it leaves.
+    const gone = [focusedControl(), focused.current].find((control) => control?.isConnected === false);
     if (!gone || document.activeElement !== document.body || document.querySelector('[role=dialog]')) return;
     const next = successor.current();
     if (next) return next.focus({ preventScroll: true });

@@ -240,6 +240,11 @@ test('who passes through the empty search field finds the list and the letter as
   await userEvent.keyboard('{Enter}');
   await expect.element(title('Входящие')).toHaveFocus();
 
+  // So does the one that clears the field, when it holds nothing but a space.
+  await search.click();
+  await userEvent.keyboard(' {Tab}');
+  await expect.element(row(3)).toHaveFocus();
+
   await search.click();
   await button('С вложениями').click();
   await expect.element(title('Поиск писем')).toBeVisible();
