@@ -18,6 +18,7 @@ import {
   until,
   wholeMessage,
 } from '../testing/scripted-bridge.ts';
+import { SimulatedMailbox } from '../testing/simulated-mailbox.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -211,6 +212,21 @@ test('what is done to letters shows in the list and in all counts, and only a re
   await until(() => workspace.view().messages.length === 3);
   expect(listMessages).toHaveBeenCalledOnce();
   expect(getState).not.toHaveBeenCalled();
+});
+
+test('when all listed letters were dealt with, those below them are listed', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  Object.assign(mailbox, { messages, pageSize: 2 });
+  const workspace = await open({
+    listMessages: async (query) => mailbox.answer(query),
+    batchMessages: async (actions) => actions.map(() => ({ moved: false })),
+  });
+  workspace.set({ localSearch: { ...EMPTY_SEARCH, unreadOnly: true } });
+  const listed = () => workspace.view().messages.map(({ uid }) => uid);
+  await until(() => listed().length === 2);
+  await workspace.messages.runBulkAction(workspace.view().messages, 'read');
+  await until(() => listed().length > 0);
+  expect(listed()).toEqual([1]);
 });
 
 test('when the mailbox on show is removed, all mail is shown', async () => {
