@@ -85,8 +85,10 @@ export function createJobProcessor(
   async function followFolder(account: MailAccount, job: MailMutationJob, error: unknown): Promise<boolean> {
     const path = job.operation === 'batchMessages' ? job.input.destination : undefined;
     if (path === undefined || errorCode(error) !== 'FOLDER_MISSING') return false;
+    const known = new Set(catalogs.confirmed(await load(), account).map((folder) => folder.path));
     const destination = await renamedFolder?.(account.id, path).catch(() => undefined);
-    if (destination === undefined) return false;
+    // A folder that stood beside the old one is not its new name: the rule was only given another.
+    if (destination === undefined || (known.has(path) && known.has(destination))) return false;
     const id = randomUUID();
     await mutate((document) => {
       const stored = jobsOf(document, account).find((entry) => entry.id === job.id);

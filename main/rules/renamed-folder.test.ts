@@ -16,6 +16,7 @@ const accountId = 'anna';
 test.each([
   { what: 'renamed', failed: 0, folder: 'Дела' },
   { what: 'deleted', failed: 1, folder: 'INBOX' },
+  { what: 'given up for another', failed: 1, folder: 'INBOX' },
 ])(
   'a letter that a rule files into a folder that another computer has just $what is then in $folder',
   async ({ what, failed, folder }) => {
@@ -33,7 +34,7 @@ test.each([
       const renamedFolder = createRenamedFolders({ load: computer.load, askSettings });
       return { ...computer, page: openMailPage(computer.store, createMailService(), { renamedFolder }) };
     }) as [Computer, Computer];
-    await there.page.createMailFolder({ accountId, name: 'Work' });
+    for (const name of ['Work', 'Other']) await there.page.createMailFolder({ accountId, name });
     await settled(there);
     await there.signIn('register');
     await here.signIn();
@@ -41,7 +42,8 @@ test.each([
 
     if (what === 'renamed') await there.page.renameMailFolder({ accountId, path: 'Work', name: 'Дела' });
     else {
-      await there.mutate((profile) => void Object.assign(profile, { mailRules: [] }));
+      const rules = what === 'deleted' ? [] : [{ ...rule, id: 'work', destination: 'Other' }];
+      await there.mutate((profile) => void Object.assign(profile, { mailRules: rules }));
       await there.page.deleteMailFolder({ accountId, path: 'Work' });
     }
     await settled(there);
