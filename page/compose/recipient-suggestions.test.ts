@@ -34,3 +34,10 @@ test.each([
 ])('the pasted "%s" becomes "%s"', (pasted, plain) => {
   expect(withoutNames(inOneLine(pasted))).toBe(plain);
 });
+
+test('a long text that is pasted among the recipients by mistake does not hold the window up', () => {
+  const text = 'слово '.repeat(10_000);
+  const start = performance.now();
+  expect(withoutNames(text)).toBe(text);
+  expect(performance.now() - start).toBeLessThan(1_000);
+});

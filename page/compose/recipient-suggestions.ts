@@ -28,13 +28,13 @@ export function recipientSuggestions(value: string, remembered: readonly string[
 
 const NAMED_ADDRESS = /(^|[,;])(?=(\s*))\2(?:"[^"]*"|[^,;<>"])*<(?:mailto:)?([^\s<>]+@[^\s<>]+)>/g;
 
-const ROW_OF_CELLS = /(?! )[^,;]*\t[^,;]*/g;
+const ENTRY = /(?! )[^,;]+/g;
 
 /** Other programs copy an address with the name of its owner: `Анна <anna@example.org>`, or in a table beside it. */
 export const withoutNames = (pasted: string) =>
   pasted
     .replace(NAMED_ADDRESS, '$1$2$3')
-    .replace(ROW_OF_CELLS, (row) => row.split('\t').find((cell) => cell.includes('@')) ?? row);
+    .replace(ENTRY, (row) => row.split('\t').find((cell) => cell.includes('@')) ?? row);
 
 /** A column of addresses from a table, which ends with a line break, becomes a list. */
 export const inOneLine = (text: string) => text.replace(/[\r\n]\s*$/, '').replaceAll(/\s*[\r\n]+\s*/g, ', ');
