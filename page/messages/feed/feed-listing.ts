@@ -100,6 +100,12 @@ export function noteOutdated(listing: Listing, accountId: string | undefined): v
   else listing.changedAccounts.add(accountId);
 }
 
+/** After a change here: the answer that is on its way shows what was before. The same is asked again. */
+export function dropAnswer(listing: Listing): void {
+  listing.generation += 1;
+  if (listing.busy) noteOutdated(listing, listing.askedAccount);
+}
+
 /** Whatever makes it another listing: what is asked for, and the connection of each mailbox it is asked of. */
 export function listingKey(query: MailListQuery, accounts: readonly PublicMailAccount[]): string {
   const mailboxes = accounts.map((account) => {

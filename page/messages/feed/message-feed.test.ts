@@ -229,6 +229,15 @@ test('after a change only the account that has changed is asked, and the others 
   expect(asked.filter((account) => account !== 'b')).toEqual(['all']);
 });
 
+test('a change that is refused while the list is loading keeps no other mailbox out of it', async () => {
+  const mailbox = new SimulatedMailbox('a', 'b');
+  mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];
+  const feed = openInbox(mailbox);
+  feed.restoreAccount('a');
+  await mailbox.time.pass(100);
+  expect(uids(mailbox)).toEqual([2, 1]);
+});
+
 test('a message shown where a queued move will put it leads to its real row, and is not reported gone', async () => {
   const mailbox = new SimulatedMailbox('a');
   const provisional = listedMessage(900_001, { uidValidity: '0', messageId: '<moved@example.test>' });

@@ -9,6 +9,7 @@ import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
 import {
   backedOff,
+  dropAnswer,
   type Listing,
   type LoadKind,
   listingKey,
@@ -108,7 +109,7 @@ export class MessageFeed {
     const listing = this.#listing;
     if (!listing?.accountIds.has(accountId)) return;
     delete listing.gmailHistory[accountId];
-    listing.generation += 1;
+    dropAnswer(listing);
     this.refreshAccount(accountId);
   }
 
@@ -129,8 +130,7 @@ export class MessageFeed {
   ): void {
     const listing = this.#listing;
     if (!listing) return;
-    listing.generation += 1;
-    if (listing.busy) noteOutdated(listing, listing.askedAccount);
+    dropAnswer(listing);
     const counts = Object.entries(this.#feed.inboxUnread).map(([accountId, count]) => [
       accountId,
       Math.max(0, count + newUnread(accountId)),
