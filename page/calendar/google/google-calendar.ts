@@ -1,4 +1,5 @@
 import type {
+  GoogleCalendarEvent,
   GoogleCalendarMonthResult,
   GoogleCalendarState,
   GoogleCalendarTarget,
@@ -168,6 +169,13 @@ export function createGoogleCalendar(firstMonth?: string) {
     refresh(): void {
       set({ actionError: '' });
       void load();
+    },
+    /** A changed event is seen at once; the whole month may be long in coming. */
+    showChanged(event: GoogleCalendarEvent): void {
+      const { result } = get();
+      if (!result) return;
+      const events = result.answer.events.map((known) => (known.id === event.id ? event : known));
+      set({ result: { ...result, answer: { ...result.answer, events } } });
     },
     setChoosing: (choosing: boolean) => set({ choosing }),
 

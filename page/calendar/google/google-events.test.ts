@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GoogleCalendarEvent, GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
-import { createGoogleCalendar } from './google-calendar.ts';
+import { createGoogleCalendar, type GoogleCalendar } from './google-calendar.ts';
 import { createGoogleEvents, type GoogleEvents } from './google-events.ts';
 
 const CONNECTION = '11111111-1111-4111-8111-111111111111';
@@ -20,6 +20,7 @@ const failure = (code: string) => ({ name: 'VelmoraDraftError', code, message: c
 let bridge: Record<string, ReturnType<typeof vi.fn>>;
 let events: GoogleEvents;
 let told: string[];
+let google: GoogleCalendar;
 beforeEach(async () => {
   const answer = { state, events: [event('"2"')], stale: false };
   bridge = {
@@ -33,7 +34,7 @@ beforeEach(async () => {
   };
   vi.stubGlobal('velmora', bridge);
   told = [];
-  const google = createGoogleCalendar('2026-03');
+  google = createGoogleCalendar('2026-03');
   google.refresh();
   await vi.waitFor(() => expect(google.get().result).toBeDefined());
   events = createGoogleEvents({
@@ -72,7 +73,10 @@ test('an event that was changed elsewhere is saved only from its fresh version',
   expect([events.get().needsFresh, bridge.updateGoogleCalendarEvent?.mock.calls.length]).toEqual([true, 1]);
   await events.openFresh();
   expect(events.get().form?.title).toBe('Смета "2"');
+  bridge.getGoogleCalendarMonth?.mockReturnValue(new Promise(() => {}));
   await events.save();
   expect(bridge.updateGoogleCalendarEvent?.mock.lastCall?.[0]).toMatchObject(version('"2"'));
   expect(told).toEqual(['2026-04 Событие изменено']);
+  // The month shows it, though the service is long in answering.
+  expect(google.get().result?.answer.events).toMatchObject([{ title: 'Смета "3"' }]);
 });

@@ -131,6 +131,7 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
             if (needsFreshVersion(error)) set({ needsFresh: true });
             throw error;
           });
+        google.showChanged(saved);
         set({ form: undefined, opened: undefined });
         changed(saved.start, 'Событие изменено');
         google.refresh();
