@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OffsetListing } from '../../shared/mail/listing.ts';
+import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -54,6 +56,26 @@ test('a change is tried again after growing pauses and holds only those behind i
   await vi.advanceTimersByTimeAsync(7_200_000);
   const [last = '', previous = ''] = runs.toReversed();
   expect(Number(last.split(' ')[1]) - Number(previous.split(' ')[1])).toBe(900);
+  await queue.stop();
+});
+
+test('a letter is taken off the unread ones once, also when the sync service has yet to say that it is read', async () => {
+  const answers = [new UserError('Изменение принято.', { code: 'MAIL_MUTATION_PENDING' })];
+  const { queue, store, pending } = open(async () => {
+    const accepted = answers.pop();
+    if (accepted) throw accepted;
+  });
+  const [account] = accounts as [MailAccount];
+  const unread = async (told: number) =>
+    queue.inboxUnread(await store.load(), account, told, performance.now());
+  expect(await unread(5)).toBe(5);
+  const input = { folder: 'INBOX', uidValidity: '7', uid: 1, read: true };
+  const summaries = new Map([[1, testMessage(1)]]);
+  await queue.queueMessages(account, 'updateFlags', input, { changes: { read: true }, summaries });
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([await pending(), await unread(4)]).toEqual([1, 4]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([await pending(), await unread(4)]).toEqual([0, 4]);
   await queue.stop();
 });
 

@@ -44,8 +44,10 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     inboxUnread(document, account, told, askedAt) {
       const jobs = jobsFor(document, account);
       if (told === undefined && !jobs.some(isPending)) return null;
-      // The server may have counted a change that was under way already, or not yet.
-      const isCertain = told !== undefined && !runner.hasRunSince(account, askedAt);
+      // The server may have counted a change that was under way already, or not yet. So it is with one that the sync
+      // service has accepted, until that says what became of it.
+      const isAccepted = jobs.some((job) => isPending(job) && job.mayBeDone && !job.attempts);
+      const isCertain = told !== undefined && !isAccepted && !runner.hasRunSince(account, askedAt);
       if (isCertain) catalogs.rememberInboxUnread(account, told);
       const count = isCertain ? told : (catalogs.inboxUnread(document, account) ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
