@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { MAX_UID, type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
+import { MAX_UID, type MessagePlace, messagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { latestPath } from './folder-paths.ts';
@@ -13,7 +13,7 @@ import type {
 } from './mail-mutation.ts';
 import { hasStableUids, mailboxBinding, sameMailbox } from './mailbox-binding.ts';
 import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
-import { isNeeded, isPending, jobsOf, neededPlaces, PROVISIONAL, pruneJobs } from './queued-jobs.ts';
+import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
 
 /** About what a job and each of its messages take in the profile without a summary, and what all may take. */

@@ -1,10 +1,10 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MessagePlace } from '../../shared/mail/message.ts';
+import { type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { hasStableUids } from './mailbox-binding.ts';
-import { isPending, PROVISIONAL } from './queued-jobs.ts';
+import { isPending } from './queued-jobs.ts';
 
 /**
  * Equal for two places of one message of an account. A provisional UID is given out once, so it names its message

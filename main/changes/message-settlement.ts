@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
+import { type MessagePlace, messagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import type { MailMutationJob, MessageJob, MutationResult, QueuedMessage } from './mail-mutation.ts';
-import { isNeeded, neededPlaces, PROVISIONAL } from './queued-jobs.ts';
+import { isNeeded, neededPlaces } from './queued-jobs.ts';
 import { inputUids, moveInput, type ReadyJob } from './ready-job.ts';
 
 /** The queue after a message job was applied. */

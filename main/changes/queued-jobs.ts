@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { PROVISIONAL } from '../../shared/mail/message.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
@@ -6,8 +7,6 @@ import { mailboxBinding, sameMailbox } from './mailbox-binding.ts';
 
 /** An applied job still shows in listings this long: a page may have been read just before, or from a cache. */
 const PROJECTION_TTL = 120_000;
-
-export const PROVISIONAL = '0';
 
 export function isPending(job: MailMutationJob): boolean {
   return job.appliedAt === undefined;

@@ -6,10 +6,10 @@ import {
   type MessageSummary,
   type MutationSummary,
   messagePlace,
+  PROVISIONAL,
 } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { MailMutationQueue, MessageJobOptions } from '../changes/mail-mutation.ts';
-import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';

@@ -12,6 +12,8 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
+/** The UID validity of a message whose move is still queued. */
+export const PROVISIONAL = '0';
 export const MAX_UID = 4_294_967_295;
 
 export function isUid(value: unknown): value is number {

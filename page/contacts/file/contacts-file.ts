@@ -1,5 +1,5 @@
-import type { ContactFields } from '../../../shared/contacts/contact-fields.ts';
 import {
+  type ContactFields,
   maxAddressBookImportContacts,
   normalizeAddressBookContactFields,
 } from '../../../shared/contacts/contact-fields.ts';

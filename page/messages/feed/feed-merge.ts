@@ -4,14 +4,13 @@ import {
   type MessageRef,
   type MessageSummary,
   type ObservedMessage,
+  PROVISIONAL,
 } from '../../../shared/mail/message.ts';
 import { FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 
 const VERIFY_BATCH_MAX = 512;
-/** The UID validity of a message whose move is still queued. */
-export const PROVISIONAL = '0';
 
 /** A listing's answer; the one to a request without a cursor has no `nextCursor`. */
 export type FeedReply = Omit<CursorListing, 'nextCursor'> & { nextCursor?: ListCursor | undefined };

@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
-import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { type MessageSummary, PROVISIONAL } from '../../../shared/mail/message.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import type { PageSignals } from '../../kit/page-signals.ts';
 import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
@@ -23,7 +23,6 @@ import {
   keepUnchanged,
   mergeFeedPage,
   missingFromPage,
-  PROVISIONAL,
   settledMoves,
   verificationWindow,
   withStoredCounts,
