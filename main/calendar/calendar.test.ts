@@ -125,6 +125,50 @@ test('a file is imported once, and tells where its first coming event is', async
   expect(await calendar.api.importCalendarFile()).toEqual({ ...result, added: 0, duplicates: 3 });
 });
 
+test('what is sent later of a meeting moves it, but never what somebody has changed here', async () => {
+  const meeting = (sent: number, uid: string, ...lines: string[]) => [
+    ...['BEGIN:VEVENT', `UID:${uid}`, `DTSTAMP:202612${sent}T080000Z`, ...lines, 'END:VEVENT'],
+  ];
+  const open = async (...meetings: string[][]) => {
+    const content = ['BEGIN:VCALENDAR', ...meetings.flat(), 'END:VCALENDAR'].join('\n');
+    const { added, duplicates, skipped, firstStart } = await calendar.importBuffer(Buffer.from(content));
+    return [added, duplicates, skipped, firstStart?.slice(5, 13)];
+  };
+  const days = async () =>
+    (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(
+      ({ title, start }) => `${title} ${start.slice(8, 13)}`,
+    );
+  const single = (sent: number, time: string) =>
+    meeting(sent, 'single', `DTSTART:202612${time}0000Z`, 'SUMMARY:Врач');
+  const series = (sent: number, start: string, ...changes: string[][]) => [
+    ...meeting(sent, 'series', `DTSTART:202612${start}0000Z`, 'RRULE:FREQ=DAILY;COUNT=3', 'SUMMARY:Отчёт'),
+    ...changes.flat(),
+  ];
+  const movedDate = (sent: number, from: string, to: string) =>
+    meeting(sent, 'series', `RECURRENCE-ID:202612${from}0000Z`, `DTSTART:202612${to}0000Z`, 'SUMMARY:Отчёт');
+
+  expect(await open(single(20, '28T10'))).toEqual([1, 0, 0, '12-28T10']);
+  expect(await open(single(21, '29T15'))).toEqual([1, 0, 0, '12-29T15']);
+  expect(await open(single(20, '28T10'))).toEqual([0, 1, 0, undefined]);
+  expect(await days()).toEqual(['Врач 29T15']);
+
+  expect(await open(movedDate(20, '27T10', '27T18'))).toEqual([0, 0, 1, undefined]);
+  expect(await open(series(20, '26T10'))).toEqual([3, 0, 0, '12-26T10']);
+  expect(await open(movedDate(21, '27T10', '27T18'))).toEqual([1, 0, 0, '12-27T18']);
+  expect(await days()).toEqual(['Отчёт 26T10', 'Отчёт 27T18', 'Отчёт 28T10', 'Врач 29T15']);
+  expect(await open(series(22, '26T12'))).toEqual([3, 0, 0, '12-26T12']);
+  expect(await days()).toEqual(['Отчёт 26T12', 'Отчёт 27T12', 'Отчёт 28T12', 'Врач 29T15']);
+
+  const [first, , , doctor] = await calendar.api.listCalendarEvents({ month: '2026-12' });
+  if (!first || !doctor) throw new Error('An event is missing.');
+  await calendar.api.saveCalendarEvent({ ...doctor, title: 'Врач с Анной' });
+  await calendar.api.saveCalendarEvent({ ...first, location: 'У меня' });
+  expect(await open(single(23, '30T09'), series(23, '26T14'))).toEqual([3, 1, 0, '12-26T14']);
+  expect(await days()).toEqual([
+    ...['Отчёт 26T12', 'Отчёт 26T14', 'Отчёт 27T14', 'Отчёт 28T14', 'Врач с Анной 29T15'],
+  ]);
+});
+
 test('the calendar takes 500 events, and an import fills it only up to there', async () => {
   sharedEvents = Array.from({ length: 499 }, (_, index) => ({
     ...event('Занято', '2026-01-01'),

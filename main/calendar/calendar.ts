@@ -6,6 +6,7 @@ import { UserError } from '../../shared/user-error.ts';
 import type { Vault } from '../accounts/vault.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
+import { addImported } from './add-imported.ts';
 import {
   displayOrder,
   inDisplayOrder,
@@ -81,31 +82,15 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     // Its reader is large, and seldom needed.
     const { parseCalendar } = await import('./ics/parse-calendar.ts');
     const parsed = await parseCalendar(content, now());
-    const { skipped, series } = parsed;
     return change((events) => {
-      const known = new Set(events.map((event) => event?.sourceKey));
-      const added: StoredEvent[] = [];
-      let duplicates = 0;
-      let { limited } = parsed;
-      for (const event of parsed.events) {
-        if (known.has(event.sourceKey)) duplicates += 1;
-        else if (events.length === MAX_EVENT_COUNT) limited = true;
-        else {
-          const stored = { ...event, id: randomUUID() };
-          events.push(stored);
-          added.push(stored);
-          known.add(event.sourceKey);
-        }
-      }
+      const { added, ...counts } = addImported(events, parsed);
       const inOrder = inDisplayOrder(added);
       const today = localDay(now());
       const first = inOrder.find((event) => displayOrder(event).slice(0, 10) >= today) ?? inOrder.at(-1);
       return {
+        ...counts,
         added: added.length,
-        duplicates,
-        skipped,
-        series,
-        limited,
+        series: parsed.series,
         ...(first && { firstStart: first.start }),
       };
     });

@@ -1,11 +1,14 @@
 import type { CalendarEvent, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { isRecord } from '../../shared/records.ts';
+import type { EventSource } from './ics/parse-calendar.ts';
 
 /** An event as `calendar.vault` and the shared calendar keep it. */
 export type StoredEvent = CalendarEvent & {
   id: string;
   /** Tells that an imported event is there already. */
   sourceKey?: string;
+  /** Where an imported event came from, and a hash of its fields: whoever has changed them since keeps their own. */
+  source?: EventSource & { fields: string };
   /** The sync user into whose shared calendar a local event was copied. */
   sharedCalendarOwner?: string;
 };
@@ -30,6 +33,6 @@ export function isReadableEvent(event: unknown): event is StoredEvent {
 }
 
 export function listedEvent(event: StoredEvent, isShared: boolean): ListedCalendarEvent {
-  const { sourceKey, sharedCalendarOwner, ...listed } = event;
+  const { sourceKey, source, sharedCalendarOwner, ...listed } = event;
   return { ...listed, ...(isShared && { sharedCalendar: true as const }) };
 }

@@ -32,25 +32,42 @@ export function singleOccurrence(description: EventPart): Occurrence & { length:
   return { start, end: end ?? (length && later(start, length)), length, description, planned: start };
 }
 
-/** What of a series touches the time between the two instants. Single dates may be taken out, moved or changed. */
+/** The date of a series that an event changes, however the event names it. */
+export function changedDate(change: EventPart, start: Moment): Moment[] {
+  return change.datesOfSeries('recurrence-id').map((moment) => plannedFor(start, moment));
+}
+
+const plannedFor = (start: Moment, moment: Moment) =>
+  start.allDay ? wholeDay(moment) : withZoneOf(start, moment);
+
+/**
+ * What of a series touches the time between the two instants. Single dates may be taken out, moved or changed. One that
+ * was moved to a time that can't be read is undefined.
+ */
 export function expandSeries(
   { main, changes }: CalendarSeries,
   rule: RecurrenceRule,
   window: { from: number; to: number },
-): Occurrence[] {
+): (Occurrence | undefined)[] {
   const original = singleOccurrence(main);
   const { start } = original;
   const isAfterLast = lastDate(main);
-  const plannedFor = (moment: Moment) => (start.allDay ? wholeDay(moment) : withZoneOf(start, moment));
-  const changed = changes.map((change) => ({
-    ...singleOccurrence(change),
-    planned: plannedFor(change.moment('recurrence-id') ?? start),
-  }));
-  const taken = new Set(
-    [...main.moments('exdate').map(plannedFor), ...changed.map(({ planned }) => planned)].map(nameOf),
-  );
-  const touches = ({ start: begin, end }: Occurrence) =>
+  const touches = ({ start: begin, end }: Pick<Occurrence, 'start' | 'end'>) =>
     begin.instant <= window.to && (begin.instant >= window.from || (end ?? begin).instant > window.from);
+
+  const taken = new Set(main.datesOfSeries('exdate').map((moment) => nameOf(plannedFor(start, moment))));
+  const changed: ReturnType<typeof singleOccurrence>[] = [];
+  const lost: undefined[] = [];
+  for (const change of changes) {
+    for (const planned of changedDate(change, start)) {
+      taken.add(nameOf(planned));
+      try {
+        changed.push({ ...singleOccurrence(change), planned });
+      } catch {
+        if (touches({ start: planned, end: undefined })) lost.push(undefined);
+      }
+    }
+  }
 
   const patterns = [original, ...changed.filter(({ description }) => description.changesLaterDates())]
     .map((one) => patternOf(one, start, window))
@@ -71,7 +88,7 @@ export function expandSeries(
     const occurrence = pattern.dateOf(planned, day);
     if (touches(occurrence)) occurrences.push(occurrence);
   }
-  return occurrences.sort((one, other) => one.start.instant - other.start.instant);
+  return [...occurrences.sort((one, other) => one.start.instant - other.start.instant), ...lost];
 }
 
 /** How the dates of a series are from one of them on. Days are counted from 1970-01-01. */

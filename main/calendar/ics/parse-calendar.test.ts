@@ -171,6 +171,24 @@ test('an event that cannot be read costs only itself', async () => {
   expect(skipped).toBe(bad.length);
 });
 
+test('a date that was moved to an unknown zone costs only itself, and zones matter nowhere else in a series', async () => {
+  const { events, skipped } = await read(
+    ...event(
+      'UID:1',
+      'DTSTART;TZID=Europe/Berlin:20270301T100000',
+      ['RRULE:FREQ=DAILY;COUNT=5', 'EXDATE;TZID=Customized Time Zone:20270305T100000'].join('\r\n'),
+    ),
+    ...event(
+      'UID:1',
+      'RECURRENCE-ID;TZID=Customized Time Zone:20270303T100000',
+      'DTSTART;TZID=Customized Time Zone:20270303T150000',
+    ),
+    ...event('UID:1', 'RECURRENCE-ID:20270304T090000Z', 'SUMMARY:без даты'),
+  );
+  expect(events.map(({ start }) => start.slice(5, 13))).toEqual(['03-01T09', '03-02T09']);
+  expect(skipped).toBe(2);
+});
+
 test('what other programs write loosely is understood', async () => {
   const { events } = await read(
     ...event('UID:1', 'DTSTART:20270101', 'rrule:freq=daily;count=2', 'SUMMARY:Отпуск'),

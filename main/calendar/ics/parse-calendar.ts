@@ -5,7 +5,7 @@ import { cutText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { DAY_MS, MAX_EVENT_COUNT, normalizeEvent } from '../calendar-events.ts';
 import { decodeFile } from './calendar-file.ts';
-import { expandSeries, type Occurrence, singleOccurrence } from './expand-series.ts';
+import { changedDate, expandSeries, type Occurrence, singleOccurrence } from './expand-series.ts';
 import type { Moment } from './moment.ts';
 import { type CalendarFile, type CalendarSeries, type EventPart, readCalendarFile } from './read-events.ts';
 
@@ -14,12 +14,21 @@ const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
 const MAX_BUSY_MS = 20;
 
-type ImportedEvent = CalendarEvent & { sourceKey: string };
-type ParsedCalendar = {
+/**
+ * `uid` stands for the event or series, and is empty where the file names none. `version` is greater in what was sent later
+ * of it.
+ */
+export type EventSource = { uid: string; version: string };
+export type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
+export type ParsedCalendar = {
   events: ImportedEvent[];
   skipped: number;
   series: number;
   limited: boolean;
+  /** Changed dates whose series the file doesn't have. They are counted as skipped, too. */
+  changes: ImportedEvent[];
+  /** Between the two times an event or series has no other dates than those of the file. */
+  told: (EventSource & { from: string; to: string })[];
 };
 
 /** Reads the events of an iCalendar file. A series becomes its dates of the next half year. */
@@ -35,25 +44,41 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
     from: new Date(now.getFullYear(), now.getMonth(), now.getDate() - IMPORT_PAST_DAYS).getTime(),
     to: new Date(now.getFullYear(), now.getMonth(), now.getDate() + IMPORT_FUTURE_DAYS + 1).getTime() - 1,
   };
-  const parsed: ParsedCalendar = { events: [], skipped: file.unreadable, series: 0, limited: false };
+  const parsed: ParsedCalendar = {
+    events: [],
+    skipped: file.unreadable,
+    series: 0,
+    limited: false,
+    changes: [],
+    told: [],
+  };
   let pause = performance.now() + MAX_BUSY_MS;
   for (const series of file.events) {
     if (parsed.events.length === MAX_EVENT_COUNT) {
       parsed.limited = true;
       break;
     }
-    const occurrences = occurrencesOf(series, window);
-    const isSeries = series.main.has('rrule');
+    const { main } = series;
+    const readOccurrences = occurrencesOf(series, window);
+    const occurrences = readOccurrences ?? [];
+    const isSeries = main.has('rrule');
     if (occurrences.length === 0) parsed.skipped += 1;
     else if (isSeries) parsed.series += 1;
 
     const limit = Math.min(MAX_OCCURRENCES, MAX_EVENT_COUNT - parsed.events.length);
-    if (occurrences.length > limit) parsed.limited = true;
+    const isCut = occurrences.length > limit;
+    if (isCut) parsed.limited = true;
     for (const occurrence of occurrences.slice(0, limit)) {
-      const event = normalizeOccurrence(occurrence, series.main);
+      const event = occurrence && normalizeOccurrence(occurrence, main);
       if (event) parsed.events.push(event);
       else parsed.skipped += 1;
     }
+    if (readOccurrences) {
+      const from = new Date(window.from).toISOString();
+      const to = new Date(window.to).toISOString();
+      parsed.told.push({ ...sourceOf(main, main), from, to: (isCut && parsed.events.at(-1)?.start) || to });
+    }
+    if (main.has('recurrence-id')) parsed.changes.push(...changeAlone(main));
     // Each of them may bring time zones of its own.
     if (isSeries || performance.now() > pause) {
       await otherWork();
@@ -71,14 +96,29 @@ function readFile(text: string): CalendarFile {
   }
 }
 
-/** None for what can't be imported: cancelled and unreadable events, and dates that a list adds to a rule. */
-function occurrencesOf(series: CalendarSeries, window: { from: number; to: number }): Occurrence[] {
+/** Undefined for what can't be imported: cancelled and unreadable events, and dates that a list adds to a rule. */
+function occurrencesOf(
+  series: CalendarSeries,
+  window: { from: number; to: number },
+): (Occurrence | undefined)[] | undefined {
   const { main } = series;
-  if (isCancelled(main) || main.has('recurrence-id') || main.has('rdate')) return [];
+  if (isCancelled(main) || main.has('recurrence-id') || main.has('rdate')) return undefined;
   try {
     if (!main.has('rrule')) return [singleOccurrence(main)];
     const rule = main.rule()?.rule;
-    return rule ? expandSeries(series, rule, window) : [];
+    return rule && expandSeries(series, rule, window);
+  } catch {
+    return undefined;
+  }
+}
+
+/** A changed date that comes without its series, as most calendars send it. */
+function changeAlone(change: EventPart): ImportedEvent[] {
+  try {
+    const occurrence = singleOccurrence(change);
+    return changedDate(change, occurrence.start).flatMap(
+      (planned) => normalizeOccurrence({ ...occurrence, planned }, change) ?? [],
+    );
   } catch {
     return [];
   }
@@ -103,7 +143,7 @@ function normalizeOccurrence(
       location: text('location', 240),
       description: text('description', 1_800),
     });
-    return { ...event, sourceKey: sourceKey(event, planned, main) };
+    return { ...event, sourceKey: sourceKey(event, planned, main), source: sourceOf(description, main) };
   } catch {
     return undefined;
   }
@@ -121,7 +161,13 @@ function allDayEnd(start: Moment, end: Moment | undefined): string {
 function sourceKey(event: CalendarEvent, planned: Moment, main: EventPart): string {
   const uid = main.text('uid');
   const { title, start, end, location } = event;
-  const key = main.has('rrule') ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
+  const isDateOfSeries = main.has('rrule') || main.has('recurrence-id');
+  const key = isDateOfSeries ? (planned.allDay ? allDayKey(planned) : instantOf(planned)) : '';
   const identity = uid ? ['uid', uid, key] : ['value', title, start, end, location];
   return hash('sha256', JSON.stringify(identity));
+}
+
+function sourceOf(described: EventPart, main: EventPart): EventSource {
+  const uid = main.text('uid');
+  return { uid: uid && hash('sha256', uid, 'base64url'), version: described.version() };
 }

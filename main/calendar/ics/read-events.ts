@@ -17,6 +17,10 @@ export type EventPart = {
   text(name: string): string;
   moment(name: string): Moment | undefined;
   moments(name: string): Moment[];
+  /** Dates of its series that it changes or takes out. A zone that nobody knows counts as none. */
+  datesOfSeries(name: 'recurrence-id' | 'exdate'): Moment[];
+  /** Text that is greater in what was sent later of the same event. */
+  version(): string;
   rule(): { parts: Record<string, unknown>; rule: RecurrenceRule | undefined } | undefined;
   /** Whether it changes all dates after its own, too. */
   changesLaterDates(): boolean;
@@ -91,8 +95,9 @@ function zoneChange(properties: readonly JsonProperty[]): ZoneChange {
 
 function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
   const find = (name: string) => properties.find((property) => property[0] === name);
-  const moments = ([, parameters, type, ...values]: JsonProperty) =>
-    values.map((value) => readMoment(value, type === 'date' || isDay(value), parameters.tzid, zones));
+  const momentsIn = ([, , type, ...values]: JsonProperty, zone: unknown) =>
+    values.map((value) => readMoment(value, type === 'date' || isDay(value), zone, zones));
+  const moments = (property: JsonProperty) => momentsIn(property, property[1].tzid);
   return {
     has: (name) => find(name) !== undefined,
     text: (name) => propertyText(properties, name),
@@ -101,6 +106,18 @@ function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
       return property && moments(property)[0];
     },
     moments: (name) => properties.filter((property) => property[0] === name).flatMap(moments),
+    datesOfSeries: (name) =>
+      properties
+        .filter((property) => property[0] === name)
+        .flatMap(
+          (property) =>
+            readable(() => moments(property)) ?? readable(() => momentsIn(property, undefined)) ?? [],
+        ),
+    version() {
+      // Some programs never renew the time, and only count. A single date may be counted apart from its series.
+      const sequence = String(find('sequence')?.[3] ?? 0).padStart(10, '0');
+      return `${propertyText(properties, 'dtstamp')} ${sequence}`;
+    },
     rule() {
       const parts = find('rrule')?.[3] as Record<string, unknown> | undefined;
       return parts && { parts, rule: readRule(parts) };
@@ -117,6 +134,14 @@ function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
       };
     },
   };
+}
+
+function readable<Value>(read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
 }
 
 function propertyText(properties: readonly JsonProperty[], name: string): string {
