@@ -72,7 +72,7 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
       operation(account, 'listFolders', [], signal) as ReturnType<MailProvider['listFolders']>,
     sendMessage: (account, message) =>
       operation(account, 'sendMessage', [
-        { ...encodedAttachments(message), displayName: account.displayName },
+        { ...encodedLetter(message), displayName: account.displayName },
       ]) as ReturnType<MailProvider['sendMessage']>,
     listMessages: (account, options, signal) =>
       operation(account, 'listMessages', [listing(options)], signal) as ReturnType<
@@ -124,7 +124,8 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
   };
 }
 
-function encodedAttachments({ attachments, ...message }: OutgoingMessage): object {
+/** The letter as the service takes it: it gives it a Message-ID of its own. */
+function encodedLetter({ attachments, onceAs, isUnattended, ...message }: OutgoingMessage): object {
   if (!attachments) return message;
   return {
     ...message,

@@ -132,8 +132,10 @@ export type BatchResult = {
 export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
   Partial<DraftContent> & {
     attachments?: OutgoingAttachment[];
-    /** Given to a letter that another device may have sent, too: under this id it leaves the mailbox only once. */
+    /** Names the letter in its Message-ID. What the Sent folder has under this id doesn't leave again. */
     onceAs?: string;
+    /** Nobody is there to be asked: without a look into that folder it doesn't leave. */
+    isUnattended?: true;
   };
 export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 

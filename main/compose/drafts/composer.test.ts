@@ -201,6 +201,20 @@ test('a letter that the server may have taken is sent again only by somebody who
   expect(await draftIds()).toEqual([]);
 });
 
+test('a letter has the same name after its profile was restored from a backup, unless it is wanted twice', async () => {
+  const { id } = await startProgram().saveDraft(letter);
+  const backup = structuredClone(await profile.load());
+  await startProgram().sendMessage({ ...letter, draftId: id });
+  for (const again of [{}, { isRepeated: true }]) {
+    profile = createProfileInMemory(backup);
+    await startProgram().sendMessage({ ...letter, draftId: id, ...again });
+  }
+  const [first, restored, repeated] = sent;
+  expect(first?.onceAs).toMatch(/^[\w-]{36}$/);
+  expect(restored?.onceAs).toBe(first?.onceAs);
+  expect(repeated).not.toHaveProperty('onceAs');
+});
+
 test('a sent draft that cannot be removed is not sent again, before or after a restart', async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);

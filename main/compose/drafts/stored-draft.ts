@@ -1,4 +1,4 @@
-import { hash, randomBytes } from 'node:crypto';
+import { hash, randomBytes, randomUUID } from 'node:crypto';
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
@@ -90,6 +90,15 @@ export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft, sentT
     ...(sentTo && { sent: { to: sentTo, letter: letterMark(draft) } }),
   };
   profile.leftCopies = [...(profile.leftCopies ?? []), copy];
+}
+
+/** Under its former id the letter may have left, or somebody else may go on with it. */
+export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft): void {
+  noteLeftCopy(profile, draft);
+  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sendingSince'] as const) {
+    delete draft[key];
+  }
+  draft.id = randomUUID();
 }
 
 /** What the user wrote, checked. Recipients stay as typed until the message is sent. */

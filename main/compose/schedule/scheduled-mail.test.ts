@@ -161,9 +161,12 @@ test('a letter that may have left already is scheduled again only by somebody wh
   });
   await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
   expect(await states()).toEqual([]);
-  await add('a', 1);
-  // What is left of the doubt would hold the letter back at its time.
-  expect((await store.load()).drafts?.[0]).not.toHaveProperty('sendingSince');
+  const { draftId } = (await add('a', 1)) ?? {};
+  // What is left of the doubt, or a copy among the sent ones, would hold the letter back at its time.
+  expect(draftId).not.toBe('a');
+  const [draft] = (await store.load()).drafts ?? [];
+  expect(draft).toMatchObject({ id: draftId });
+  expect(draft).not.toHaveProperty('sendingSince');
 });
 
 test('a refused letter comes back with the reason, and a settling that fails is no reason to send again', async () => {

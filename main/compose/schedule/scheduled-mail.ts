@@ -10,7 +10,13 @@ import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { unreadableFile } from '../drafts/attachment-rules.ts';
-import { dropDraft, letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import {
+  dropDraft,
+  letterOf,
+  makeOwnLetter,
+  type StoredDraft,
+  unconfirmedSending,
+} from '../drafts/stored-draft.ts';
 
 const maxPending = 30;
 const maxHistory = 20;
@@ -211,10 +217,10 @@ export function createScheduledMail(dependencies: Dependencies) {
           for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
           // At its time nobody may be there to be asked. The user is told once, as before a sending.
           if (draft.sendingSince !== undefined && !told.has(id)) return undefined;
-          delete draft.sendingSince;
+          if (draft.sendingSince !== undefined) makeOwnLetter(profile, draft);
           const sender = senderDisplayName(profile, draft.accountId);
           const item: ScheduledMailItem = {
-            draftId: id,
+            draftId: draft.id,
             accountId: draft.accountId,
             subject: (draft.subject ?? '').slice(0, MAX_SUBJECT),
             sendAt: new Date(time).toISOString(),

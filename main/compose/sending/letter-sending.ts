@@ -3,6 +3,7 @@ import type { DeliveryResult, DraftInput, SendMessageInput } from '../../../shar
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
+import { derivedUuid } from '../../kit/derived-uuid.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -77,11 +78,12 @@ export function createLetterSending(dependencies: Dependencies) {
   ): Promise<DeliveryResult> {
     const attachmentIds = readAttachmentIds(input.attachmentIds);
     const signature = scheduled ? readDraftSignature(profile, draft.mailSignature) : input.mailSignature;
-    const onceAs = input.isRepeated ? undefined : idOnDevices(draft, account);
     const message: OutgoingMessage = {
       ...contentOf(input),
       ...(signature && { mailSignature: signature }),
-      ...(onceAs !== undefined && { onceAs }),
+      // Who knows that it may have left and wants another one sends a letter of its own.
+      ...(!input.isRepeated && { onceAs: derivedUuid(draft.continues?.id ?? draft.id) }),
+      ...(scheduled && { isUnattended: true }),
     };
     const sender = withSenderName(profile, account, scheduled);
     const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
@@ -209,18 +211,6 @@ function succeeds(work: Promise<unknown>): Promise<boolean> {
     () => true,
     () => false,
   );
-}
-
-/**
- * A letter of the sync service that leaves past it, because it can't be reached, may have left another device in the same
- * way. Who has been asked about that sends a letter of its own.
- */
-function idOnDevices(
-  { keepLocal, continues, sendingSince }: StoredDraft,
-  { cloudConnection }: MailAccount,
-): string | undefined {
-  const isOwn = keepLocal || sendingSince !== undefined || cloudConnection !== undefined;
-  return continues?.revision && !isOwn ? continues.id : undefined;
 }
 
 function contentOf(input: SendMessageInput): OutgoingMessage {

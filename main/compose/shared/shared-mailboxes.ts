@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { derivedUuid } from '../../kit/derived-uuid.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { StoredDraft } from '../drafts/stored-draft.ts';
 
@@ -43,10 +43,5 @@ export const idOnService = (userId: string, connectionId: string, { id, continue
   continues?.id ?? migratedId(userId, connectionId, id);
 
 /** The id that a draft of this computer has on the service once it has moved there. */
-export function migratedId(userId: string, connectionId: string, draftId: string): string {
-  const identity = JSON.stringify([MIGRATION_PURPOSE, userId, connectionId, draftId]);
-  const bytes = createHash('sha256').update(identity).digest().subarray(0, 16);
-  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x40, 6);
-  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
-  return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
-}
+export const migratedId = (userId: string, connectionId: string, draftId: string): string =>
+  derivedUuid(JSON.stringify([MIGRATION_PURPOSE, userId, connectionId, draftId]));

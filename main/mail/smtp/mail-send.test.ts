@@ -94,15 +94,19 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   expect(await sentCopies()).toEqual([{ isRead: true, source }]);
 });
 
-test('a letter that another device has sent from the same mailbox leaves it again only as another one', async () => {
+test('a letter that is among the sent ones leaves its mailbox again only as another one', async () => {
   const shared = { ...letter, onceAs: '00000000-0000-4000-8000-000000000001' };
   const { copy } = await sendMessage(context, account, shared);
   if (copy) await fileSentCopy(context, account, copy);
   await expect(sendMessage(context, account, shared)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   expect(smtp.received).toHaveLength(1);
   await sendMessage(context, account, letter);
-  // Who can't look there sends the letter all the same.
-  await sendMessage(context, { ...account, imap: { ...account.imap, port: 1 } }, shared);
+  // Who can't look there sends the letter all the same, unless nobody is there to be asked.
+  const blind = { ...account, imap: { ...account.imap, port: 1 } };
+  await sendMessage(context, blind, shared);
+  expect(smtp.received).toHaveLength(3);
+  const atItsTime = { ...shared, isUnattended: true } as const;
+  await expect(sendMessage(context, blind, atItsTime)).rejects.toBeInstanceOf(UnreachedServer);
   expect(smtp.received).toHaveLength(3);
 });
 

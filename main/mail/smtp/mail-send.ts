@@ -16,7 +16,9 @@ import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
 import { type HandedOver, smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
 /** Nobody waits longer with a letter that is ready to leave. */
-const LOOK_MS = 10_000;
+const LOOK_MS = 3_000;
+/** The same at a time when nobody waits. */
+const LONG_LOOK_MS = 60_000;
 
 /** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
 export async function sendMessage(
@@ -33,9 +35,7 @@ export async function sendMessage(
     return context.sendGmail(account, letter);
   }
   const { messageId, raw: source } = letter;
-  if (message.onceAs !== undefined && (await isSent(context, account, messageId))) {
-    throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
-  }
+  if (message.onceAs !== undefined) await requireUnsent(context, account, messageId, message, signal);
   const recipients = await deliver(context, account, letter, signal);
   if (filesOwnCopy(account)) return { messageId, ...recipients, sentCopySaved: true };
   return { messageId, ...recipients, sentCopySaved: false, copy: { messageId, source } };
@@ -107,18 +107,29 @@ function filesOwnCopy({ smtp, imap }: DirectAccount): boolean {
   return smtp.host === PRESETS.gmail.smtp.host && imap.host === PRESETS.gmail.imap.host;
 }
 
-/** Whether another device has sent the letter from this mailbox. False when nobody can tell now. */
-async function isSent(
+/** Another device may have sent the letter, or this one before its profile was restored from a backup. */
+async function requireUnsent(
   context: MailServiceContext,
   account: MailAccount,
   messageId: string,
-): Promise<boolean> {
-  const signal = AbortSignal.timeout(LOOK_MS);
+  { isUnattended }: OutgoingMessage,
+  stopped?: AbortSignal,
+): Promise<void> {
+  const deadline = AbortSignal.timeout(isUnattended ? LONG_LOOK_MS : LOOK_MS);
+  const signal = stopped ? AbortSignal.any([deadline, stopped]) : deadline;
   const look = async (client: ImapClient) => {
-    await client.openMailbox(await resolveFolder(client, 'Sent'));
+    await client.openMailbox(await resolveFolder(client, 'Sent'), { readOnly: true });
     return (await client.search({ header: { 'message-id': messageId } })).length > 0;
   };
-  return withClient(context, account, look, { signal, onlyReads: true }).catch(() => false);
+  const isSent = await withClient(context, account, look, { signal, onlyReads: true }).catch(
+    (cause: unknown) => {
+      // A server that has no such folder, or refuses to search it, will say no more later.
+      const isAnswered = cause instanceof UserError || isServerRefusal(cause);
+      if (!isUnattended || isAnswered) return false;
+      throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
+    },
+  );
+  if (isSent) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
 }
 
 /** Puts the letter into the Sent folder, unless the server or an earlier attempt has done so. */
