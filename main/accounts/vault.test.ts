@@ -93,6 +93,20 @@ test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
   expect(await readdir(join(path, '..'))).toEqual([]);
 });
 
+test('damage to the file while the next one is written leaves an earlier version', async () => {
+  const vault = createVault({ path, secrets, keepsFormer: true });
+  for (const note of ['first', 'second']) await vault.write({ accounts: [], note });
+  let found: unknown;
+  async function encrypt(content: Buffer): Promise<Buffer> {
+    await writeFile(path, 'damaged');
+    found = await vault.read();
+    return secrets.encrypt(content);
+  }
+  const next = createVault({ path, secrets: { ...secrets, encrypt }, keepsFormer: true });
+  await next.write({ accounts: [], note: 'third' });
+  expect(found).toMatchObject({ note: 'first' });
+});
+
 test('what a newer version has written is neither replaced nor put aside', async () => {
   const vault = createVault({ path, secrets, keepsFormer: true, givesWay: true });
   await vault.write({ accounts: [account('a')] });

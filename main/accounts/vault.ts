@@ -88,9 +88,7 @@ export function createVault({
 
   async function write(document: VaultData): Promise<{ ok: true }> {
     const content = await vaultBytes(document, maxBytes, known);
-    await file.requireProtection();
-    if (keepsFormer) await former.keep();
-    await file.write(content);
+    await file.write(content, keepsFormer ? former.replaceBy : undefined);
     return { ok: true };
   }
 

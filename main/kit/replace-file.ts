@@ -4,15 +4,22 @@ import type { Readable } from 'node:stream';
 import { moveOver, removeFile } from './held-files.ts';
 import { writeFailure } from './write-failure.ts';
 
+/** Of a file that goes when the program starts again, if it is still there. */
+export const temporaryName = (path: string) => `${path}.${crypto.randomUUID()}.tmp`;
+
 /**
  * Puts a complete new file in the place of `path`, or leaves what was there. Only the owner may read it: Windows knows no
  * such mode, there the user's own folder keeps others out.
  */
-export async function replaceFile(path: string, content: Buffer): Promise<void> {
-  const temporary = `${path}.${crypto.randomUUID()}.tmp`;
+export async function replaceFile(
+  path: string,
+  content: Buffer,
+  putInPlace = (next: string) => moveOver(next, path),
+): Promise<void> {
+  const temporary = temporaryName(path);
   try {
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-    await writeTemporary(temporary, content, () => moveOver(temporary, path));
+    await writeTemporary(temporary, content, () => putInPlace(temporary));
   } catch (error) {
     throw writeFailure(error, 'Проверьте диск и повторите.');
   }

@@ -55,9 +55,9 @@ export function createSealedFile(dependencies: Dependencies) {
       }
     },
     /** Puts the content in the place of the last one, or leaves that as it was. */
-    async write(content: Buffer): Promise<void> {
+    async write(content: Buffer, putInPlace?: (next: string) => Promise<void>): Promise<void> {
       await requireProtection();
-      await replaceFile(path, await secrets.encrypt(content));
+      await replaceFile(path, await secrets.encrypt(content), putInPlace);
     },
     async remove(): Promise<void> {
       await removeFile(path);
