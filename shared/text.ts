@@ -25,6 +25,11 @@ export function withoutDirectionMarks(text: string): string {
   return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');
 }
 
+/** Every gap as one blank, also one of characters that only look like it. A long gap pushes out of sight what follows it. */
+export function withoutGaps(text: string): string {
+  return text.replace(/[\s\u115f\u1160\u2800\u3164\uffa0][\s\u2800\p{Default_Ignorable_Code_Point}]*/gu, ' ');
+}
+
 /** The id of an account, a rule, a device or a connection. */
 export function isIdentifier(value: unknown): value is string {
   return matches(value, /^[A-Za-z0-9_-]{1,128}$/);

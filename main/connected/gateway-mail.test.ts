@@ -44,6 +44,22 @@ test('an odd letter is shown with what it has, in its own mailbox, and one witho
   expect(await mail.listFolders?.(account)).toEqual([{ path: 'INBOX', name: 'INBOX', specialUse: null }]);
 });
 
+test('nobody turns round the names of senders and files that the service has read', async () => {
+  const from = { name: 'Банк \u202e', address: 'moc.knab@\u202etset.live' };
+  const file = { index: 0, filename: `счёт\u202efdp${'\u2800'.repeat(90)}.exe` };
+  const mail = gateway({
+    readMessage: { ...place, from, replyTo: [from], attachments: [file] },
+    readAttachment: { ...file, contentBase64: '' },
+  });
+  const [person, filename] = [{ name: 'Банк', address: '' }, 'счётfdp .exe'];
+  expect(await mail.readMessage?.(account, place)).toMatchObject({
+    from: person,
+    replyTo: [],
+    attachments: [{ filename }],
+  });
+  expect(await mail.readAttachment?.(account, { ...place, index: 0 })).toMatchObject({ filename });
+});
+
 test('a letter that is nested without an end is still read', async () => {
   const deep = JSON.parse(`${'{"tag":"b","children":['.repeat(20_000)}${']}'.repeat(20_000)}`);
   const mail = createGatewayMail(async () => ({ ...place, text: 'Смета', document: [deep] }));

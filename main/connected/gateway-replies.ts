@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath, isUid, isUidValidity } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { safeFilename } from '../mail/letter/safe-filename.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { receivedLetter, receivedSummary } from './received-letters.ts';
 import { flag, listOf, members, recordOf, text, texts, wholeNumber } from './reply-values.ts';
@@ -171,7 +172,7 @@ function attachment(value: unknown): JsonRecord {
   const { filename, contentType, size, contentBase64 } = recordOf(value);
   if (typeof contentBase64 !== 'string') throw invalidResponse();
   return {
-    filename: text(filename),
+    filename: safeFilename(text(filename)),
     contentType: text(contentType),
     size: wholeNumber(size) ?? 0,
     contentBase64,

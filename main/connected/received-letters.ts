@@ -8,12 +8,14 @@ import {
   type MessageSummary,
 } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { shownPerson, shownText } from '../mail/letter/letter-header.ts';
+import { safeFilename } from '../mail/letter/safe-filename.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
 import { flag, members, recordOf, text, texts, wholeNumber } from './reply-values.ts';
 
 function address(value: unknown): MailAddress {
   const { name, address: mailbox } = isRecord(value) ? value : {};
-  return { name: text(name), address: text(mailbox) };
+  return shownPerson(text(name), text(mailbox));
 }
 const addresses = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord).map(address) : []);
 
@@ -43,7 +45,7 @@ export function receivedSummary(value: unknown, accountId: string): MessageSumma
     from: address(letter.from),
     to: addresses(letter.to),
     cc: addresses(letter.cc),
-    subject: text(letter.subject),
+    subject: shownText(text(letter.subject)),
     preview: text(letter.preview),
     messageId: text(letter.messageId),
     date: Number.isNaN(Date.parse(text(date))) ? new Date(0).toISOString() : text(date),
@@ -66,7 +68,7 @@ export function receivedLetter(value: unknown, accountId: string): JsonRecord | 
       documentAppearance: members(documentAppearance, { html: attributes, body: attributes, styles: texts }),
     }),
     text: text(letter.text),
-    replyTo: addresses(letter.replyTo),
+    replyTo: addresses(letter.replyTo).filter(({ address }) => address !== ''),
     references: texts(letter.references),
     inReplyTo: text(letter.inReplyTo),
     attachments: (Array.isArray(attachments) ? attachments : []).flatMap(attachmentInfo),
@@ -76,7 +78,14 @@ export function receivedLetter(value: unknown, accountId: string): JsonRecord | 
 function attachmentInfo(file: unknown): AttachmentInfo[] {
   const { index, filename, contentType, size } = isRecord(file) ? file : {};
   if (!Number.isSafeInteger(index) || typeof filename !== 'string') return [];
-  return [{ index: Number(index), filename, contentType: text(contentType), size: wholeNumber(size) ?? 0 }];
+  return [
+    {
+      index: Number(index),
+      filename: safeFilename(filename),
+      contentType: text(contentType),
+      size: wholeNumber(size) ?? 0,
+    },
+  ];
 }
 
 const attributes = (value: unknown) =>

@@ -78,7 +78,8 @@ export function headerSummary(header: LetterHeader, maxRecipientsLength: number)
 }
 
 export function senderOf(header: LetterHeader): MailAddress {
-  return fieldAddresses(header, 'from', MAX_LISTED_RECIPIENTS)[0] ?? { name: '', address: '' };
+  const people = fieldAddresses(header, 'from');
+  return people.find(({ address }) => address !== '') ?? people[0] ?? { name: '', address: '' };
 }
 
 /** Agrees with what the MIME parser will list as an attachment when the message is read. */

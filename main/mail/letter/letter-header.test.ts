@@ -3,7 +3,8 @@ import { fieldAddresses } from './letter-header.ts';
 
 test.each([
   ['Анна <anna@b.c>', 'Анна'],
-  ['"Анна  (Бор)" <anna@b.c>', 'Анна  (Бор)'],
+  ['"Анна, \\"Бор\\"  (А)" <anna@b.c>', 'Анна, "Бор" (А)'],
+  ['anna@b.c (Анна)', 'Анна'],
   ['" Анна " <anna@b.c>', 'Анна'],
   ["O'Neil =?utf-8?B?0JA=?= <anna@b.c>", "O'Neil А"],
   ['<anna@b.c>', ''],

@@ -1,16 +1,13 @@
 import { isAscii } from 'node:buffer';
 import { TextDecoder } from 'node:util';
-import addressParser from 'nodemailer/lib/addressparser';
 import type { MailAddress } from '../../../shared/mail/message.ts';
-import { oneLine, withoutDirectionMarks } from '../../../shared/text.ts';
+import { oneLine, withoutDirectionMarks, withoutGaps } from '../../../shared/text.ts';
+import { readAddressList } from './address-list.ts';
 import { decodeWords } from './encoded-words.ts';
 import { decoderFor, isMostlyUtf8 } from './letter-charset.ts';
 
 /** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
 const MAX_ADDRESSES_LENGTH = 64 * 1024;
-
-const NAME_BEFORE_ADDRESS = /^("?)([^"(),:;<>@[\\\]\0-\x1f]*)\1 ?<([^<>]*)>$/;
-const PLAIN_ADDRESS = /^\w[\w.+-]*@\w[\w.-]*$/;
 
 /** The fields of a header by their names in small letters, each with all its values in order. */
 export type LetterHeader = ReadonlyMap<string, readonly string[]>;
@@ -63,42 +60,27 @@ export function fieldDate(header: LetterHeader): Date {
 }
 
 /** A mark at the end of a name would turn round the address that is shown beside it: another sender's, to the eye. */
-const shownText = (text: string) => oneLine(withoutDirectionMarks(text));
+export const shownText = (text: string) => oneLine(withoutGaps(withoutDirectionMarks(text)));
 
 export function fieldAddresses(
   header: LetterHeader,
   name: string,
   maxLength = MAX_ADDRESSES_LENGTH,
 ): MailAddress[] {
-  const value = wholeAddresses(fieldValue(header, name), maxLength);
-  const addresses = readAddresses(value);
-  if (addresses.some(({ address }) => address !== '')) return addresses;
-  // A quote or bracket that nobody closed takes the address with it.
-  const plainer = readAddresses(value.replace(/["()\\]/g, ' ').replace(/ +/g, ' '));
-  return plainer.some(({ address }) => address !== '') ? plainer : addresses;
-}
-
-/** One person, written as in nearly all letters. The library takes ten times as long for it. */
-function plainPerson(value: string): [MailAddress] | undefined {
-  const [, , name = '', address = value] = NAME_BEFORE_ADDRESS.exec(value) ?? [];
-  return PLAIN_ADDRESS.test(address) ? [{ name: name.trim(), address }] : undefined;
-}
-
-function readAddresses(value: string): MailAddress[] {
-  if (value === '') return [];
-  const listed = () => addressParser(value).flatMap((entry) => (entry.group?.length ? entry.group : [entry]));
-  return (plainPerson(value) ?? listed())
-    .map((entry) => {
-      const name = decodeWords(entry.name);
-      const address = plainAddress((entry.address ?? '').replace(/^mailto:/i, ''));
-      // What has no domain can't be written to. It still tells who wrote.
-      const isAddress = /^[^<>]+@[^\s@<>]+$/.test(address) && withoutDirectionMarks(address) === address;
-      return {
-        name: shownText(name || (isAddress ? '' : address)).slice(0, 300),
-        address: isAddress ? address.slice(0, 320) : '',
-      };
-    })
+  return readAddressList(wholeAddresses(fieldValue(header, name), maxLength))
+    .map(({ name, address }) =>
+      shownPerson(decodeWords(name), plainAddress(address.replace(/^mailto:/i, ''))),
+    )
     .filter(({ name, address }) => name !== '' || address !== '');
+}
+
+/** What has no domain can't be written to. It still tells who wrote. */
+export function shownPerson(name: string, address: string): MailAddress {
+  const isAddress = /^[^<>]+@[^\s@<>]+$/.test(address) && withoutDirectionMarks(address) === address;
+  return {
+    name: shownText(name || (isAddress ? '' : address)).slice(0, 300),
+    address: isAddress ? address.slice(0, 320) : '',
+  };
 }
 
 /** No part of an address may be encoded. One that is all the same must not turn out to be anything but an address. */

@@ -59,7 +59,7 @@ export async function parseMail(
     html: joinedHtml(texts),
     to: fieldAddresses(header, 'to'),
     cc: fieldAddresses(header, 'cc'),
-    replyTo: fieldAddresses(header, 'reply-to'),
+    replyTo: fieldAddresses(header, 'reply-to').filter(({ address }) => address !== ''),
     inReplyTo: messageIds(fieldValue(header, 'in-reply-to')).join(' '),
     references: messageIds(fieldValue(header, 'references')),
   };

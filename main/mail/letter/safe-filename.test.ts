@@ -6,6 +6,8 @@ test.each([
   ['../../etc/passwd', 'passwd'],
   ['папка/', 'папка'],
   [`счёт.pdf${' '.repeat(90)}.exe`, 'счёт.pdf .exe'],
+  [`счёт.pdf${'\u2800\u200b'.repeat(90)}.exe`, 'счёт.pdf .exe'],
+  [`счёт.pdf${'\u3164'.repeat(90)}.exe`, 'счёт.pdf .exe'],
   ['счёт\u202efdp.exe', 'счётfdp.exe'],
   ['\x00\x1f', 'attachment'],
   ['', 'attachment'],

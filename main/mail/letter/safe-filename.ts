@@ -1,4 +1,4 @@
-import { withoutDirectionMarks } from '../../../shared/text.ts';
+import { withoutDirectionMarks, withoutGaps } from '../../../shared/text.ts';
 
 const MAX_FILENAME_LENGTH = 200;
 
@@ -7,11 +7,7 @@ export function safeFilename(value: unknown): string {
   const path = withoutDirectionMarks(String(value || 'attachment'))
     .replaceAll('\\', '/')
     .replace(/\/+$/, '');
-  const name = path
-    .slice(path.lastIndexOf('/') + 1)
-    .replace(/[\x00-\x1f\x7f]/g, '')
-    // A long gap would push the extension out of sight.
-    .replace(/\s{2,}/g, ' ');
+  const name = withoutGaps(path.slice(path.lastIndexOf('/') + 1).replace(/[\x00-\x1f\x7f]/g, ''));
   // The extension tells what opens the file.
   const extension = /\.[^.]{1,20}$/.exec(name)?.[0] ?? '';
   const isLong = name.length > MAX_FILENAME_LENGTH;
