@@ -257,7 +257,6 @@ test('a letter that leaves the list when it is opened keeps its row under the po
   await button(/^Непрочитанные/).click();
   await row(3).click();
   await expect.poll(shownText).toContain('Письмо 3 целиком');
-  await expect.element(page.getByText('2 письма')).toBeVisible();
   // Longer than the moment in which nothing moves.
   await new Promise((resolve) => setTimeout(resolve, 2_200));
   await expect.element(row(3)).toBeVisible();
@@ -265,12 +264,19 @@ test('a letter that leaves the list when it is opened keeps its row under the po
   await expect.element(row(3)).not.toBeInTheDocument();
 });
 
-test('a letter that arrives does not push away the row that the pointer is moving to', async () => {
+test('a letter that arrives under a moving pointer moves no row, and nothing is done to it before it is seen', async () => {
   await page.viewport(1440, 900);
   const listed = [...messages];
   let arrive = () => {};
+  let told = 0;
+  const { listMessages } = scriptedBridge(listed);
   await open(
     {
+      listMessages: async (query) => {
+        const answer = await listMessages(query);
+        told = answer.messages.length;
+        return answer;
+      },
       onAccountsChanged: (listener) => {
         arrive = listener;
         return () => {};
@@ -278,13 +284,17 @@ test('a letter that arrives does not push away the row that the pointer is movin
     },
     listed,
   );
-  await row(2).hover();
-  const { top } = row(2).element().getBoundingClientRect();
-  listed.unshift(listedMessage(4));
+  await row(1).click();
+  const { top } = row(1).element().getBoundingClientRect();
+  listed.push(listedMessage(4, { date: listedMessage(2.5).date }));
   arrive();
-  await expect.element(page.getByText('4 письма')).toBeVisible();
-  expect(row(2).element().getBoundingClientRect().top).toBe(top);
+  await expect.poll(() => told).toBe(4);
+  await row(3).click({ modifiers: ['Shift'] });
+  expect(row(1).element().getBoundingClientRect().top).toBe(top);
+  await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
+  await button('Снять выделение').hover();
   await expect.element(row(4)).toBeVisible();
+  await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
 });
 
 test('a letter opened from its notice during a search stays open when the user comes back to the window', async () => {

@@ -1,6 +1,7 @@
 import { readFavoriteAccounts } from '../accounts/rail/favorite-accounts.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { keepRowsSteady } from '../messages/steady-rows.ts';
 import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';
@@ -15,6 +16,7 @@ export function startWorkspace(workspace: Workspace): () => void {
   const ended = new AbortController();
   const { signal } = ended;
 
+  keepRowsSteady(workspace, signal);
   keepConsistent(workspace, signal);
   const deriveCovered = createViewDeriver([]);
   const followView = () => {

@@ -1,4 +1,5 @@
 import { browserPage } from '../kit/page-signals.ts';
+import { FEED_PAGE_SIZE } from '../model/feed-state.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import { createBulkOperations } from './bulk-operations.ts';
 import { MessageFeed } from './feed/message-feed.ts';
@@ -16,6 +17,7 @@ export function createMessageList(workspace: WorkspaceBase) {
     list: requestMessageList,
     publish: (state) => workspace.set({ feed: state }),
   });
+  refillList(workspace, feed);
   const showChanges = createShowChanges(workspace, feed);
   const operations = createMessageOperations(workspace, feed, showChanges);
   const bulk = createBulkOperations(workspace, feed, showChanges);
@@ -27,4 +29,16 @@ export function createMessageList(workspace: WorkspaceBase) {
     ...createMessageDrag(workspace, bulk),
     ...createRefreshMail(workspace, feed),
   };
+}
+
+/** A list whose letters were dealt with is not the end of its mailbox: it goes on with those below them. */
+function refillList({ view, subscribe }: WorkspaceBase, feed: MessageFeed): void {
+  let shown = view();
+  subscribe(() => {
+    const before = shown;
+    shown = view();
+    const { length } = shown.messages;
+    const isSameList = shown.signature === before.signature;
+    if (isSameList && length < before.messages.length && length < FEED_PAGE_SIZE / 2) void feed.loadMore();
+  });
 }

@@ -1,6 +1,5 @@
 import { memo } from 'react';
 import { pluralRu } from '../kit/format.ts';
-import { useSteadyWhilePressed } from '../kit/steady-while-pressed.ts';
 import type { MessageGroup } from '../model/grouping.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -8,8 +7,7 @@ import { MessageGroupSection } from './group-section.tsx';
 import { MessageList } from './message-list.tsx';
 
 /** The list in groups by sender or by folder; only an open group has rows. */
-export const GroupedList = memo(function GroupedList(props: { groups: readonly MessageGroup[] }) {
-  const groups = useSteadyWhilePressed(props.groups);
+export const GroupedList = memo(function GroupedList({ groups }: { groups: readonly MessageGroup[] }) {
   const { workspace, state, view } = useWorkspace();
   const openKey = state.openMessage && messageKey(state.openMessage);
   return groups.map((group) => (

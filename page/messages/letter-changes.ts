@@ -1,6 +1,5 @@
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FEED_PAGE_SIZE } from '../model/feed-state.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 
@@ -11,17 +10,13 @@ export type LetterChange = { from: CountedLetter; to?: CountedLetter };
 export type ShowChanges = ReturnType<typeof createShowChanges>;
 
 /** Shows what was done to letters in the list and in all counts, without asking anybody for it. */
-export function createShowChanges({ get, set, view }: WorkspaceBase, feed: MessageFeed) {
+export function createShowChanges({ get, set }: WorkspaceBase, feed: MessageFeed) {
   return (
     transform: (messages: MessageSummary[]) => MessageSummary[],
     changes: readonly LetterChange[],
   ): void => {
     const countsOf = countChanges(changes);
-    const { length } = view().messages;
     feed.update(transform, (accountId) => countsOf(accountId, 'INBOX').unread);
-    const left = view().messages.length;
-    // A list that was cleared is not the end of its mailbox.
-    if (left < length && left < FEED_PAGE_SIZE / 2) void feed.loadMore();
     const { folderList } = get();
     if (!folderList) return;
     const folders = folderList.folders.map((folder) =>

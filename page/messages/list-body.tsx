@@ -8,7 +8,6 @@ import { hasNextPage } from './feed/feed-merge.ts';
 import { GroupedList } from './grouped-list.tsx';
 import { listNotices } from './list-notices.ts';
 import { MessageList } from './message-list.tsx';
-import { useSteadyRows } from './steady-rows.ts';
 
 /** The list itself, or what stands in its place. */
 export function ListBody() {
@@ -63,10 +62,9 @@ export function ListBody() {
 
 function ListedMessages() {
   const { state, view } = useWorkspace();
-  const messages = useSteadyRows(view.messages, state.demo ? state.demoMessages : state.feed.messages);
-  if (messages.length === 0) return !isFeedFailing(state) && <EmptyList />;
-  if (view.listMode === 'list') return <MessageList messages={messages} />;
-  return <GroupedList groups={shownGroups(state, { messages, listMode: view.listMode })} />;
+  if (view.messages.length === 0) return !isFeedFailing(state) && <EmptyList />;
+  if (view.listMode === 'list') return <MessageList messages={view.messages} />;
+  return <GroupedList groups={shownGroups(state, view)} />;
 }
 
 function LoadMore() {

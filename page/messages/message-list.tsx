@@ -1,7 +1,6 @@
 import { memo, useMemo, useRef } from 'react';
 import { inParts } from '../kit/in-parts.ts';
 import { useNearness, watchNearness } from '../kit/nearness.ts';
-import { useSteadyWhilePressed } from '../kit/steady-while-pressed.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { isCollecting } from '../model/selection.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -21,8 +20,7 @@ const watchSections = watchNearness('3000px');
  * The rows of a list. Thousands of them are held in sections, of which only those near the visible part have their
  * rows. A section draws its rows in blocks: those in sight at once, the others when there is time.
  */
-export function MessageList(props: { messages: readonly OpenMessage[] }) {
-  const messages = useSteadyWhilePressed(props.messages);
+export function MessageList({ messages }: { messages: readonly OpenMessage[] }) {
   const { workspace, state, view } = useWorkspace();
   const { openMessage, selection } = state;
   const current = selection?.view === view.signature ? selection : undefined;

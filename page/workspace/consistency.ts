@@ -138,13 +138,14 @@ function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Cha
 }
 
 function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
-  const { selection, rowMenu, feed, demoMessages } = state;
+  const { selection, rowMenu, feed, demoMessages, heldRows } = state;
   // It only covers the list.
   if (view.emptyGlobalSearch) return undefined;
   if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
   if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
   if (rowMenu && (view.modalOpen || !selection.keys.has(rowMenu.key))) return { rowMenu: undefined };
-  const isSameList = feed === before.feed && demoMessages === before.demoMessages;
+  const isSameList =
+    feed === before.feed && demoMessages === before.demoMessages && heldRows === before.heldRows;
   if (feed.loading || isSameList || selection.keys.size === 0) return undefined;
   if (selection.sender) return withoutRemoved(selection, feed.removedKeys);
   const listed = new Set(view.messages.map(messageKey));

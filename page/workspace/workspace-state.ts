@@ -10,6 +10,7 @@ import type { ReadingWalk } from '../messages/reading-walk.ts';
 import { type LocalAppearance, loadAppearance } from '../model/appearance.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 import type { GroupingMode } from '../model/grouping.ts';
+import type { HeldRows } from '../model/held-rows.ts';
 import type { SearchOptions } from '../model/search-criteria.ts';
 import type { MessageSelection } from '../model/selection.ts';
 import type { OpenDialog } from './dialog-requests.ts';
@@ -42,6 +43,7 @@ export type WorkspaceState = {
   folderList: FolderList | undefined;
   inboxUnread: Record<string, number>;
   feed: MailFeed;
+  heldRows: HeldRows | undefined;
   listMode: GroupingMode;
   expandedGroups: ReadonlySet<string>;
   selection: MessageSelection | undefined;
@@ -121,6 +123,7 @@ export function initialWorkspaceState(demoMessages: OpenMessage[]): WorkspaceSta
     folderList: undefined,
     inboxUnread: {},
     feed: EMPTY_FEED,
+    heldRows: undefined,
     listMode: 'list',
     expandedGroups: new Set(),
     selection: undefined,

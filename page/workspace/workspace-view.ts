@@ -9,6 +9,7 @@ import { memoizeLast } from '../kit/memoize.ts';
 import { collectGroupAccountIds } from '../model/account-groups.ts';
 import { matchesDemoFilter } from '../model/demo-mailbox.ts';
 import type { GroupingMode } from '../model/grouping.ts';
+import { withHeldRows } from '../model/held-rows.ts';
 import { collapseEmailCopies, sortMessageSummaries } from '../model/message-lists.ts';
 import {
   buildListQuery,
@@ -34,7 +35,8 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
     (query: MailListQuery): MailListQuery => ({ ...query, allFolders: true, groupByFolder: true }),
   );
   const demoListOf = memoizeLast(demoList);
-  const shownOf = memoizeLast(shownMessages);
+  const wantedOf = memoizeLast(wantedMessages);
+  const shownOf = memoizeLast(withHeldRows<OpenMessage>);
   const ownersOf = memoizeLast((...owners: (string | undefined)[]) =>
     owners.filter((owner) => owner !== undefined),
   );
@@ -77,11 +79,12 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
     const listedMessages = demo
       ? demoListOf(state.demoMessages, listQuery, scope.accountId)
       : state.feed.messages;
+    const signature = viewSignature(listQuery, demo, inAccounts);
     const messages = shownOf(
+      wantedOf(listedMessages, search.unreadOnly, starredView, allFolders && listMode !== 'folder'),
       listedMessages,
-      search.unreadOnly,
-      starredView,
-      allFolders && listMode !== 'folder',
+      state.feed.replaced,
+      state.heldRows?.view === signature ? state.heldRows : undefined,
     );
 
     const drafts = demo ? NO_DRAFTS : draftsOf(snapshot);
@@ -118,9 +121,10 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       listInteractive: listed && (liveList || (demo && !draftsView)),
       feedEnabled,
       modalOpen: state.dialogs.length > 0,
+      /** The rows of the list, as they are shown. Whatever acts on rows means these. */
       messages,
       /** A selection, a menu or a drag of another view is void. */
-      signature: viewSignature(listQuery, demo, inAccounts),
+      signature,
       syncOwner,
       addressBookAvailable: !demo && window.velmora !== undefined,
       reminderOwners: ownersOf(
@@ -203,7 +207,7 @@ function demoList(
   return sortMessageSummaries(listed);
 }
 
-function shownMessages(
+function wantedMessages(
   messages: OpenMessage[],
   unreadOnly: boolean,
   starredOnly: boolean,
