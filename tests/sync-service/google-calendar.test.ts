@@ -60,6 +60,24 @@ test('an event whose answer was lost is found by its operation, and exists once'
   expect(service.malformed).toEqual([]);
 });
 
+test('an event that only gets another title keeps its notes with their links, however long they are', async () => {
+  const calendars = google.calendars('nina@gmail.com');
+  const description = `<a href="https://stroy.example/plan">План</a> ${'подробно '.repeat(300)}`;
+  const { id } = calendars.addEvent(calendars.primary, {
+    summary: 'Осмотр',
+    description,
+    start: { dateTime: '2026-03-07T10:00:00Z' },
+    end: { dateTime: '2026-03-07T11:00:00Z' },
+  });
+  connectGoogleCalendar(user, calendars);
+  const { events } = await ask(`POST ${PATH}/month`, { month: '2026-03', refresh: false });
+  const { title, start, end, allDay, location, description: shown, editRef } = events[0];
+  const event = { title: `${title} дома`, start, end, allDay, location, description: shown };
+  const change = { calendarId: 'nina@gmail.com', ...editRef, event };
+  expect(await ask(`POST ${PATH}/event`, change)).toMatchObject({ title: 'Осмотр дома' });
+  expect(calendars.primary.events.get(id)).toMatchObject({ summary: 'Осмотр дома', description });
+});
+
 test('an invitation is answered, and a new connection is another one', async () => {
   const calendars = google.calendars('vera@gmail.com');
   calendars.addEvent(calendars.primary, {

@@ -5,7 +5,7 @@ import { matches } from '../../shared/text.ts';
 import type { GoogleCalendar, GoogleCalendars, GoogleEvent } from '../google-services/calendar-store.ts';
 import { isObject, isText, isUuid, listOf, oneOf, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Call, Chapter } from './chapter.ts';
-import { calendarInfo, listedEvent, mayEdit, writtenEvent } from './google-events.ts';
+import { calendarInfo, changedMembers, listedEvent, mayEdit, writtenEvent } from './google-events.ts';
 import { perUser, type User } from './users.ts';
 
 type Connection = {
@@ -143,11 +143,12 @@ export function googleCalendarChapter({ now, features }: Dependencies): Chapter 
       'POST /v1/calendar/google/event'({ user, body }) {
         const form = readForm(body, isEventRef, { event: isObject, responseStatus: isAnswer });
         const { calendars, calendar, told } = writable(user, form);
-        const { id, attendees } = requireVersion(calendar, form);
+        const stored = requireVersion(calendar, form);
+        const { id, attendees } = stored;
         const { event, responseStatus } = form;
         if ((event === undefined) === (responseStatus === undefined)) throw refusal('invalid_request');
         const answered = attendees?.map((guest) => (guest.self ? { ...guest, responseStatus } : guest));
-        const changes = event ? writtenEvent(requireEvent(event)) : { attendees: answered };
+        const changes = event ? changedMembers(requireEvent(event), told(stored)) : { attendees: answered };
         const changed = calendars.changeEvent(calendar, id, changes as Partial<GoogleEvent>);
         if (event) calendars.notify(changed);
         return told(changed);

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import type { GoogleCalendarEvent, GoogleCalendarInfo } from '../../shared/calendar/google-calendar.ts';
 import type { GoogleCalendar, GoogleCalendars, GoogleEvent } from '../google-services/calendar-store.ts';
@@ -50,11 +51,29 @@ const answerOf = ({ responseStatus = 'needsAction' }: { responseStatus?: string 
 
 const ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&amp;': '&' };
 const plainText = (html: string) =>
-  html.replace(/<[a-z/][^>]*>/gi, '').replace(/&(?:lt|gt|amp);/g, (entity) => ENTITIES[entity] ?? '');
+  html
+    .replace(/<[a-z/][^>]*>/gi, '')
+    .replace(/&(?:lt|gt|amp);/g, (entity) => ENTITIES[entity] ?? '')
+    .slice(0, 1_800)
+    .trim();
 
 /** The members that a client can write, as Google keeps them. */
 export function writtenEvent({ title, start, end, allDay, location, description }: CalendarEvent) {
   const time = (value: string) => (allDay ? { date: value } : { dateTime: value });
   const html = description.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
   return { summary: title, location, description: html, start: time(start), end: time(end) };
+}
+
+/** What of an event a client has changed. The rest stays as Google has it: notes keep their links and their full length. */
+export function changedMembers(wanted: CalendarEvent, shown: CalendarEvent): Partial<GoogleEvent> {
+  const { start, end, ...texts } = writtenEvent(wanted);
+  const before = writtenEvent(shown);
+  const hasMoved = !isDeepStrictEqual([start, end], [before.start, before.end]);
+  const changed = (['summary', 'location', 'description'] as const).filter(
+    (name) => texts[name] !== before[name],
+  );
+  return {
+    ...Object.fromEntries(changed.map((name) => [name, texts[name]])),
+    ...(hasMoved && { start, end }),
+  };
 }
