@@ -100,11 +100,13 @@ async function startEditing({ canEdit = true } = {}) {
   };
   const memory = createMemory();
   const calendar = start(oauth, memory);
+  /** The same computer with a build that only reads. */
+  const restartReading = () => start({ ...oauth, editingEnabled: false });
   const calendars = google.calendars(EMAIL);
   const { eventConnectionId: connectionId = '' } = await calendar.connect({ edit: true });
   await calendar.select([EMAIL]);
   const operation = { connectionId, calendarId: EMAIL, operationId: OPERATION };
-  return { ...calendar, calendars, connectionId, operation, memory };
+  return { ...calendar, calendars, connectionId, operation, memory, restartReading };
 }
 const addEvent = (more = {}) => {
   const calendars = google.calendars(EMAIL);
@@ -242,8 +244,17 @@ test('only the organizer deletes an event, and what became of it can be asked', 
   expect(await calendar.deleteStatus({ ...own, eventId: 'gone' })).toEqual({ status: 'deleted' });
 });
 
-test('without the right to edit there is no connection that claims it', async () => {
+test('without the right to edit there is no connection that claims it, and no stored event either', async () => {
   await expect(startEditing({ canEdit: false })).rejects.toThrow(
     'Google не подтвердил право редактирования.',
   );
+  const calendar = await startEditing();
+  addEvent();
+  await calendar.refreshMonth(MARCH);
+  const saved = async ({ getMonth }: Pick<typeof calendar, 'getMonth'>) => {
+    const { editRef, deleteRef } = (await getMonth(MARCH)).events[0] ?? {};
+    return [editRef, deleteRef].map(Boolean);
+  };
+  expect(await saved(calendar)).toEqual([true, true]);
+  expect(await saved(calendar.restartReading())).toEqual([false, false]);
 });

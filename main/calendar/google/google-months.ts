@@ -8,9 +8,9 @@ import {
   validSnapshot,
 } from './google-calendar-cache.ts';
 import { type AskCalendar, findCalendar, listCalendars, listMonth } from './google-calendar-client.ts';
-import type { CatalogEntry } from './google-calendar-entry.ts';
+import { type CatalogEntry, isEditRole } from './google-calendar-entry.ts';
 import type { GoogleCalendarConnection, GoogleConnection, LocalGoogleState } from './google-connection.ts';
-import { shownEvent } from './google-event.ts';
+import { type CachedGoogleEvent, shownEvent } from './google-event.ts';
 import type { Editing } from './google-event-rights.ts';
 import { APP_PERMISSION_LOST, PERMISSION_LOST } from './google-failures.ts';
 
@@ -73,9 +73,9 @@ export function createGoogleMonths({
     return {
       state: now,
       events: inOrder(
-        own.flatMap(({ calendarId: id, events }) => {
+        own.flatMap(({ calendarId: id, accessRole, events }) => {
           const name = calendars.get(id)?.name ?? '';
-          return events.map((event) => shownEvent(event, { id, name }));
+          return events.map((event) => shownEvent(withRightsOf(now, accessRole, event), { id, name }));
         }),
       ),
       stale: error !== undefined || own.length !== present.selectedIds.length,
@@ -152,6 +152,21 @@ export function createGoogleMonths({
       return step(() => monthResult(month));
     },
     refresh,
+  };
+}
+
+/** What may be done with a stored event now: the right to edit may have gone since it was stored. */
+function withRightsOf(
+  { canEdit, eventConnectionId }: LocalGoogleState,
+  accessRole: string,
+  { editRef, invitation, deleteRef, ...event }: CachedGoogleEvent,
+): CachedGoogleEvent {
+  const isEditor = isEditRole(accessRole);
+  return {
+    ...event,
+    ...(canEdit && editRef && { editRef }),
+    ...(canEdit && isEditor && invitation && { invitation }),
+    ...(eventConnectionId && isEditor && deleteRef && { deleteRef }),
   };
 }
 
