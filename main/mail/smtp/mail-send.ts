@@ -20,6 +20,9 @@ const LOOK_MS = 3_000;
 /** The same at a time when nobody waits. */
 const LONG_LOOK_MS = 60_000;
 
+/** A server without an index reads every letter that it searches: 50,000 take it up to 7 s, these less than 0.3 s. */
+const NEWEST = 2_000;
+
 /** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
 export async function sendMessage(
   context: MailServiceContext,
@@ -117,10 +120,8 @@ async function requireUnsent(
 ): Promise<void> {
   const deadline = AbortSignal.timeout(isUnattended ? LONG_LOOK_MS : LOOK_MS);
   const signal = stopped ? AbortSignal.any([deadline, stopped]) : deadline;
-  const look = async (client: ImapClient) => {
-    await client.openMailbox(await resolveFolder(client, 'Sent'), { readOnly: true });
-    return (await client.search({ header: { 'message-id': messageId } })).length > 0;
-  };
+  const look = async (client: ImapClient) =>
+    isAmongNewest(client, await resolveFolder(client, 'Sent'), messageId);
   const isSent = await withClient(context, account, look, { signal, onlyReads: true }).catch(
     (cause: unknown) => {
       // A server that has no such folder, or refuses to search it, will say no more later.
@@ -140,14 +141,20 @@ export async function fileSentCopy(
 ): Promise<void> {
   await withClient(context, account, async (client) => {
     const folder = await sentFolder(client);
-    await client.openMailbox(folder);
-    const copies = await client.search({ header: { 'message-id': messageId } }).catch((error: unknown) => {
+    const isFiled = await isAmongNewest(client, folder, messageId).catch((error: unknown) => {
       // A second copy is better than none.
-      if (isServerRefusal(error)) return [];
+      if (isServerRefusal(error)) return false;
       throw error;
     });
-    if (copies.length === 0) await client.append(folder, source, ['\\Seen']);
+    if (!isFiled) await client.append(folder, source, ['\\Seen']);
   });
+}
+
+async function isAmongNewest(client: ImapClient, folder: string, messageId: string): Promise<boolean> {
+  const { exists } = await client.openMailbox(folder, { readOnly: true });
+  if (exists === 0) return false;
+  const seq = `${Math.max(1, exists - NEWEST + 1)}:*`;
+  return (await client.search({ seq, header: { 'message-id': messageId } })).length > 0;
 }
 
 /** Many a new mailbox has only its inbox. */
