@@ -23,8 +23,6 @@ const rule = (more: Partial<MailRule> = {}): MailRule => ({
 });
 
 let time: number;
-/** How long the computer has slept. */
-let slept: number;
 let inbox: MessageSummary[];
 let uidValidity: string;
 let failure: Error | undefined;
@@ -39,7 +37,6 @@ let poll: (isCurrent?: () => boolean) => Promise<void>;
 
 beforeEach(() => {
   time = new Date('2026-12-25T12:00:00').getTime();
-  slept = 0;
   inbox = [];
   uidValidity = '1';
   failure = undefined;
@@ -67,7 +64,6 @@ beforeEach(() => {
     },
     reportRule: (_id, _version, outcome) => outcomes.push(outcome),
     now: () => time,
-    steady: () => time - slept,
   });
   poll = (isCurrent = () => true) => run(isCurrent);
 });
@@ -200,7 +196,6 @@ test('three hundred letters at once are all sorted and announced in one go, also
 });
 
 test('a letter that comes back to the inbox is not new', async () => {
-  const HOUR = 60 * MINUTE;
   state.mailRules = [rule({ action: 'spam' })];
   const shop = { from: { name: 'Shop', address: 'a@shop.ru' }, messageId: '<1@shop.ru>' };
   await poll();
@@ -213,8 +208,6 @@ test('a letter that comes back to the inbox is not new', async () => {
   // This program has just moved this one, and the server has not told its place yet.
   brought = [{ id: 'move', messageId: '<2@x.ru>' }];
   arrive(3, { messageId: '<2@x.ru>', arrivalAt: time });
-  // It arrived in the spam folder, and was found there by somebody else.
-  arrive(4, { messageId: '<3@x.ru>', arrivalAt: time - 5 * HOUR });
   await poll();
   expect(changes).toMatchObject([{ uids: [1] }]);
   expect(notices).toEqual([]);
@@ -224,14 +217,12 @@ test('a letter that comes back to the inbox is not new', async () => {
   expect(notices).toEqual(['Письмо 5 / Борис']);
 });
 
-test('new mail is announced although the clock here is hours ahead, or is set while the program runs', async () => {
-  const HOUR = 60 * MINUTE;
+test('a letter that its server collects days late is new', async () => {
   await poll();
-  arrive(1, { arrivalAt: time - 5 * HOUR });
-  await poll();
-  time += MINUTE;
-  arrive(2, { arrivalAt: time - 5 * HOUR });
-  await poll();
+  for (const [uid, days] of [0, 3].entries()) {
+    arrive(uid + 1, { messageId: `<${uid}@x.ru>`, arrivalAt: time - days * 24 * 60 * MINUTE });
+    await poll();
+  }
   expect(notices).toHaveLength(2);
 });
 
@@ -253,37 +244,18 @@ test('each copy of a letter is sorted, though a mailing list keeps its id and it
   expect(changes.flatMap(({ uids }) => uids)).toEqual([2, 3, 5, 6]);
 });
 
-test('a letter with an old date is new where the server takes the date for its arrival', async () => {
+test('what this program brings back while its mailbox fails is not new', async () => {
   await poll();
-  for (const [uid, age] of [0, 3 * 24 * 60].entries()) {
-    const arrivalAt = time - age * MINUTE;
-    arrive(uid + 1, { arrivalAt, date: new Date(arrivalAt).toISOString() });
-    await poll();
-  }
-  expect(notices).toHaveLength(2);
-});
-
-test('what comes back while the computer sleeps, or its mailbox fails, is not new', async () => {
-  const HOUR = 60 * MINUTE;
-  await poll();
-  arrive(1, { arrivalAt: time });
-  await poll();
-  slept = 10 * HOUR;
-  time += slept;
-  arrive(2, { arrivalAt: time - 15 * HOUR });
-  arrive(3, { arrivalAt: time - 5 * HOUR });
-  await poll();
-  expect(notices).toEqual(['Письмо 1 / Борис', 'Письмо 3 / Борис']);
   failure = new Error('нет связи');
   await poll();
   failure = undefined;
   brought = [{ id: 'move', messageId: '<4@x.ru>' }];
-  arrive(4, { messageId: '<4@x.ru>', arrivalAt: time });
+  arrive(4, { messageId: '<4@x.ru>' });
   await poll();
   brought = [];
   time += 2 * MINUTE;
   await poll();
-  expect(notices).toHaveLength(2);
+  expect(notices).toEqual([]);
 });
 
 test('a rule whose folder is gone says so, and its letter is announced; it counts only what the server has done', async () => {

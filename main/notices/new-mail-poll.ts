@@ -47,8 +47,6 @@ type Dependencies = {
   notify(notice: NewMailNotice): Promise<void>;
   reportRule?(ruleId: string, version: string, outcome: MailRuleOutcome): void;
   now?(): number;
-  /** Goes on evenly, whoever sets the clock. */
-  steady?(): number;
   mailError?(error: unknown): string;
 };
 type Watched = {
@@ -61,8 +59,7 @@ type Watched = {
 
 /** Looks for new mail in the inboxes, gives it to the rules and announces what is left. Each message once. */
 export function createNotificationPoll(dependencies: Dependencies) {
-  const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
-  const { steady = () => performance.now(), mailError = plainError } = dependencies;
+  const { readState, mail, notify, reportRule, now = Date.now, mailError = plainError } = dependencies;
   const states = new Map<string, MailboxPollState>();
   /** Each inbox is looked at once at a time, so that no message is announced twice. */
   const turns = new Map<string, ReturnType<typeof createSerialQueue>>();
@@ -90,7 +87,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
       const delay = Math.min(2 * (state?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
       states.set(account.id, {
         notificationsEnabled: false,
-        returned: createReturnedMail({ now, steady }),
+        returned: createReturnedMail(),
         ...state,
         identity,
         delay,
@@ -110,7 +107,6 @@ export function createNotificationPoll(dependencies: Dependencies) {
   ): Promise<boolean> {
     const { account, rules, ruleVersion } = watched;
     const before = states.get(account.id);
-    const askedAt = now();
     const page = await mail.inboxNotificationPage(account, before?.position, {
       includeRead: rules.length > 0,
     });
@@ -119,7 +115,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const { afterNotifications, afterRules } = checkpoints(watched, before, page);
     const isBehind = hasMore(page) && !isDeepStrictEqual(page.position, before?.position);
     const overtaken = before?.unannounced ?? [];
-    const returned = before?.returned ?? createReturnedMail({ now, steady });
+    const returned = before?.returned ?? createReturnedMail();
     const state: MailboxPollState = {
       identity,
       position: page.position,
@@ -137,7 +133,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
     returned.noteBrought(brought);
     // Gmail tells only of letters that have come in from outside.
     const isGmail = 'historyId' in page.position;
-    const news = isGmail ? page.messages : returned.newOnes(page.messages, askedAt, !isBehind);
+    const news = isGmail ? page.messages : returned.newOnes(page.messages);
     const unseen = news.filter((message) => !message.read && isAfter(message, afterNotifications));
     const later = (messages: MessageSummary[]) => {
       const latest = states.get(account.id);
