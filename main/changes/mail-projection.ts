@@ -7,6 +7,7 @@ import {
   newestFirst,
   type OffsetListing,
 } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { pendingInboxDelta } from './folder-deltas.ts';
@@ -37,6 +38,23 @@ export function projectMessages<Listing extends CursorListing | OffsetListing>(
     projected = projectAccount(projected, request, account.id, jobs, queue.foldersFor(document, account));
   }
   return projected === page ? page : { ...page, ...projected, messages: newestFirst(projected.messages) };
+}
+
+/**
+ * Of the messages that the server has just listed in one folder those that stay there after every queued change, in their
+ * order and as they will be.
+ */
+export function stayingMessages(
+  messages: readonly MessageSummary[],
+  account: MailAccount,
+  document: ProfileDocument,
+  queue: Pick<MailMutationQueue, 'jobsFor' | 'foldersFor'>,
+): MessageSummary[] {
+  const folders = queue.foldersFor(document, account);
+  const played = playJobs(account.id, queue.jobsFor(document, account), folders, messages, []);
+  return played.messages
+    .filter(({ listedIn, moved, gone }) => listedIn !== undefined && !moved && !gone)
+    .map(({ message }) => message);
 }
 
 function projectAccount(

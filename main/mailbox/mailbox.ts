@@ -6,6 +6,7 @@ import type { Calendar } from '../calendar/calendar.ts';
 import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
 import type { JobEnd } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import { stayingMessages } from '../changes/mail-projection.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
 import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
@@ -110,7 +111,12 @@ export function createMailbox(dependencies: Dependencies) {
   };
   /** The mail as background work uses it: what it changes is queued like the user's own changes. */
   const notificationMail: NotificationMail = {
-    inboxNotificationPage: mail.inboxNotificationPage,
+    // Whoever has just dealt with a new letter wants no notice of it, and no rule that undoes it.
+    async inboxNotificationPage(account, ...rest) {
+      const page = await mail.inboxNotificationPage(account, ...rest);
+      if (page.messages.length === 0) return page;
+      return { ...page, messages: stayingMessages(page.messages, account, await load(), queue) };
+    },
     broughtToInbox: async (account) => broughtToInbox(queue.jobsFor(await load(), account)),
     async batchMessages(account, batch, onEnd) {
       const { destination } = batch;
