@@ -20,6 +20,13 @@ export function cutText(text: string, maxLength: number): string {
   return part.isWellFormed() || !text.isWellFormed() ? part : part.slice(0, -1);
 }
 
+/**
+ * The text with its accents joined to their letters, so that names that look the same are the same. It ends where it surely
+ * holds more than `maxLength`: thousands of accents in a row would take minutes.
+ */
+export const composed = (text: string, maxLength: number, form: 'NFC' | 'NFKC' = 'NFC') =>
+  text.slice(0, 4 * maxLength).normalize(form);
+
 /** Marks that turn the reading direction can make "exe.txt" out of "txt.exe". */
 export function withoutDirectionMarks(text: string): string {
   return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');

@@ -1,4 +1,5 @@
 import { isRecord } from '../records.ts';
+import { composed } from '../text.ts';
 import { addressBookError } from './address-book-error.ts';
 
 export type ContactFields = { name: string; email: string };
@@ -14,7 +15,7 @@ const ADDRESS = /^[^\s@<>,;:"\\]+@[^\s@<>,;:"\\]+\.[^\s@<>,;:"\\]+$/;
 /** Name and address as the book keeps them. */
 export function normalizeAddressBookContactFields(value: unknown): ContactFields {
   const { name, email } = isRecord(value) ? value : {};
-  const address = cleanText(email);
+  const address = cleanText(email, MAX_ADDRESS_BYTES);
   // The length comes first: on a long text the pattern alone would take minutes.
   const isAddress =
     address.length <= MAX_ADDRESS_BYTES &&
@@ -25,14 +26,14 @@ export function normalizeAddressBookContactFields(value: unknown): ContactFields
 }
 
 export function cleanName(value: unknown, required = false): string {
-  const name = cleanText(value);
+  const name = cleanText(value, MAX_NAME_LENGTH);
   if (name.length > MAX_NAME_LENGTH || (required && name === '')) {
     throw addressBookError('ADDRESS_BOOK_INVALID');
   }
   return name;
 }
 
-function cleanText(value: unknown): string {
+function cleanText(value: unknown, maxLength: number): string {
   if (typeof value !== 'string' || CONTROL.test(value)) throw addressBookError('ADDRESS_BOOK_INVALID');
-  return value.trim().normalize('NFC');
+  return composed(value.trim(), maxLength);
 }

@@ -1,7 +1,7 @@
 import { isMailAddress } from '../mail/mail-address.ts';
 import { isFolderPath, type MessageSummary } from '../mail/message.ts';
 import { isRecord, type JsonRecord } from '../records.ts';
-import { isIdentifier, isLine, matches } from '../text.ts';
+import { composed, isIdentifier, isLine, matches } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
 export type MailRuleOutcome = { succeeded: number; failed: number; error?: string; checkedAt: string };
@@ -108,5 +108,5 @@ function readDestination(value: unknown): string {
 }
 
 function addressKey(address: string): string {
-  return address.trim().normalize('NFC').toLowerCase();
+  return composed(address.trim(), 320).toLowerCase();
 }

@@ -35,6 +35,13 @@ test.each([
   expect(people(file)).toEqual(expected);
 });
 
+test('a name of a million accents holds nothing up', () => {
+  const accents = '\u0300\u0316'.repeat(500_000);
+  expect(people(`Name,Email\nАнна${accents},anna@a.ru`)).toEqual([
+    expect.stringMatching(/^Анна.{116} <anna@a\.ru>$/),
+  ]);
+});
+
 test('what has no usable address is counted, not lost without a word', () => {
   const rows = [
     'Без адреса,',

@@ -4,6 +4,7 @@ import {
   normalizeAddressBookContactFields,
 } from '../../../shared/contacts/contact-fields.ts';
 import type { ContactImportPreview } from '../../../shared/contacts/contact-import.ts';
+import { composed } from '../../../shared/text.ts';
 import { readCsvContacts } from './csv-contacts.ts';
 import { badEncoding, badFormat, tooMuch } from './import-failure.ts';
 import { readVcardContacts } from './vcard-contacts.ts';
@@ -66,12 +67,11 @@ function readContact(name: string, email: string | undefined): ContactFields | u
 }
 
 export function cleanImportName(name: string): string {
-  const clean = name
+  const line = name
     .replace(/[\t\r\n]+/g, ' ')
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, '')
-    .trim()
-    .normalize('NFC')
-    .slice(0, MAX_NAME_LENGTH);
+    .trim();
+  const clean = composed(line, MAX_NAME_LENGTH).slice(0, MAX_NAME_LENGTH);
   // An emoji may have been cut in half.
   return clean.replace(/[\ud800-\udbff]$/, '').trimEnd();
 }

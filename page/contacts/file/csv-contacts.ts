@@ -1,9 +1,12 @@
+import { composed } from '../../../shared/text.ts';
 import { badFormat, isTooMuch, tooMuch } from './import-failure.ts';
 
 /** One entry of a file: a name, and its addresses. An address that can't be read is undefined. */
 export type ContactRecord = { name: string; emails: (string | undefined)[] };
 
 const CSV_MAX_COLUMNS = 256;
+/** No header that is known is nearly as long. */
+const MAX_HEADER_LENGTH = 200;
 
 /** Headers that fill each part of a name, the best first. */
 const contactHeaderSynonyms = {
@@ -94,8 +97,7 @@ function readField(text: string, start: number, separator: string): { value: str
 
 /** "E-mail 1 - Value", "e_mail1 value" and "EMAIL.1 Value" are the same to a reader. */
 export function normalizeContactHeader(header: string): string {
-  return header
-    .normalize('NFKC')
+  return composed(header, MAX_HEADER_LENGTH, 'NFKC')
     .toLowerCase()
     .replace(/[-\u2010\u2011\u2013\u2014_.]/g, ' ')
     .trim()
