@@ -48,7 +48,7 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   const png = 'iVBORw0KGgo=';
   const { copy, ...result } = await sendMessage(context, account, {
     ...letter,
-    to: 'boris@velmora.test; vera@velmora.test',
+    to: '\u202aboris@velmora.test\u202c; vera@velmora.test;',
     bcc: 'hidden@velmora.test',
     bodyDocument: { blocks: [{ type: 'heading1', text: 'Смета на «Дом»' }] },
     mailSignature: {
@@ -92,6 +92,16 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   await fileSentCopy(context, account, copy);
   await fileSentCopy(context, account, copy);
   expect(await sentCopies()).toEqual([{ isRead: true, source }]);
+});
+
+test('an attached letter leaves as a file, whole and in short lines', async () => {
+  const content = Buffer.from(`Subject: =?utf-8?B?0J/Qu9Cw0L0=?=\n\n${'План '.repeat(500)}\n`);
+  const file = { filename: 'План.eml', contentType: 'message/rfc822', content };
+  const { raw } = await buildLetter(context, account, { ...letter, attachments: [file] }, false);
+  const { text, attachments } = await simpleParser(raw);
+  expect(text?.trim()).toBe(letter.text);
+  expect(attachments).toMatchObject([{ filename: 'План.eml', contentDisposition: 'attachment', content }]);
+  expect(Math.max(...String(raw).split('\r\n').map(({ length }) => length))).toBeLessThan(998);
 });
 
 test('a letter that is among the sent ones leaves its mailbox again only as another one', async () => {

@@ -104,7 +104,10 @@ function checkedAttachments(attachments: readonly OutgoingAttachment[] = []): Re
   if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
   return attachments.map(({ filename, contentType, content }) => ({
     filename: safeFilename(filename),
-    contentType: matches(contentType, /^[\w.+-]+\/[\w.+-]+$/) ? contentType : 'application/octet-stream',
+    // A letter that says what it is would be shown as a part of this one, and leave with lines of any length.
+    contentType: matches(contentType, /^(?!message|multipart)[\w.+-]+\/[\w.+-]+$/i)
+      ? contentType
+      : 'application/octet-stream',
     content,
   }));
 }
