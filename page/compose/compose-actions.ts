@@ -8,7 +8,6 @@ import {
 } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
-import { fromLocalDateTimeInput } from '../kit/local-date-time.ts';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
@@ -138,7 +137,8 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   /** `localTime` is what a date-and-time field holds. */
   const schedule = (localTime: string, hasConsent: boolean) =>
     session.run('schedule', async () => {
-      const moment = fromLocalDateTimeInput(localTime);
+      // In the hour that the clock leaves out, this is the time an hour later.
+      const moment = new Date(localTime);
       if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
       if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
       requireConsent(hasConsent);

@@ -49,7 +49,8 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   await expect.element(field('Тема')).toHaveFocus();
   await expect.element(field('Кому')).toHaveValue('bo');
   await field('Кому').click();
-  await userEvent.keyboard('{ArrowDown}{Enter}');
+  // A key held down, and a second press in haste, mean the address too.
+  await userEvent.keyboard('{ArrowDown}{Enter>5/}{Enter}');
   await expect.element(field('Кому')).toHaveValue('boris@example.org');
   await userEvent.keyboard('; ');
   await expect.element(page.getByRole('listbox', { name: 'Известные адреса' })).not.toBeInTheDocument();
@@ -59,6 +60,16 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   await userEvent.keyboard('План{Enter}');
   await vi.waitUntil(() => sendMessage.mock.calls.length === 1);
   expect(sendMessage.mock.calls[0]?.[0]).toMatchObject({ to: 'boris@example.org', subject: 'План' });
+});
+
+test('whoever gets a copy is seen also while the fields for copies are hidden', async () => {
+  await openComposer();
+  await button('Копия / скрытая').click();
+  await userEvent.keyboard('vera@example.org{Tab}gleb@example.org');
+  await button('Скрыть копии').click();
+  await expect.element(field('Копия')).not.toBeInTheDocument();
+  await expect.element(page.getByText('vera@example.org')).toBeVisible();
+  await expect.element(page.getByText('gleb@example.org')).toBeVisible();
 });
 
 test('the caret comes back to the text after a template, and Escape beside the templates closes the letter', async () => {

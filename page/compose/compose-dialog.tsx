@@ -170,6 +170,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
             onDocumentChange={body.changeDocument}
             onCaret={body.reportCaret}
             onLimit={body.reportBlockLimit}
+            onExcess={body.reportExcess}
             onUndo={body.undo}
             onRedo={body.redo}
           />

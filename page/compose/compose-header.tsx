@@ -112,6 +112,7 @@ export function ComposeHeader(props: Props) {
           </div>
         </>
       )}
+      {!showsCopies && <HiddenCopies draft={draft} />}
       <label>
         <span>Тема</span>
         <input
@@ -126,6 +127,20 @@ export function ComposeHeader(props: Props) {
       </label>
     </div>
   );
+}
+
+/** Nobody gets the letter unseen. */
+function HiddenCopies({ draft }: { draft: ComposeDraftState }) {
+  const copies = [
+    { label: 'Копия', addresses: draft.cc.trim() },
+    { label: 'Скрытая', addresses: draft.bcc.trim() },
+  ].filter(({ addresses }) => addresses !== '');
+  return copies.map(({ label, addresses }) => (
+    <div key={label} className="header-row">
+      <span>{label}</span>
+      <p className="copy-addresses">{addresses}</p>
+    </div>
+  ));
 }
 
 function senderName({ id, email, displayName }: PublicMailAccount, senderNames: Record<string, string>) {

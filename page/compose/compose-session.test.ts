@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import type { DraftInput, PublicDraft, SendMessageInput } from '../../shared/compose/draft.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import { VirtualTime } from '../testing/virtual-time.ts';
@@ -338,6 +339,18 @@ test('a draft on its way to the service is scheduled only with consent', async (
   expect(session.get().error).toBe('Подтвердите отправку через Velmora Sync.');
   await actions.schedule('2100-01-01T10:00', true);
   expect(bridge.scheduleDraft).toHaveBeenCalledOnce();
+});
+
+test('a letter put off to the hour that the clock leaves out is sent right after it', async () => {
+  const browser = cdp() as unknown as { send(method: string, input: object): Promise<unknown> };
+  await browser.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' });
+  try {
+    await compose({ draft: stored }).actions.schedule('2030-03-31T02:30', false);
+    expect(bridge.scheduleDraft).toHaveBeenCalledWith({ id: 'draft-1', sendAt: '2030-03-31T01:30:00.000Z' });
+    expect(outcome).toContain('03:30');
+  } finally {
+    await browser.send('Emulation.setTimezoneOverride', { timezoneId: '' });
+  }
 });
 
 test('who is signed out while writing keeps the text on this computer', async () => {

@@ -27,7 +27,7 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
   function changeDocument(bodyDocument: ComposeDocument, subject?: string): boolean {
     const text = composeDocumentPlainText(bodyDocument);
     if (text.length > COMPOSE_TEXT_MAX || bodyDocument.blocks.length > COMPOSE_BLOCKS_MAX) {
-      session.showError('Письмо слишком длинное. Сократите текст или уберите несколько блоков.');
+      reportExcess();
       return false;
     }
     clearError();
@@ -46,6 +46,9 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
     change({ text }, subject);
     return true;
   }
+
+  const reportExcess = () =>
+    session.showError('Письмо слишком длинное. Сократите текст или уберите несколько блоков.');
 
   function clearError(): void {
     if (session.get().error) session.showError('');
@@ -66,6 +69,7 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
     reportCaret(position: number): void {
       caret = position;
     },
+    reportExcess,
     reportBlockLimit: () => session.showError('В одном письме может быть не больше 200 блоков.'),
 
     /** False when there was no room for it. */

@@ -20,6 +20,9 @@ type Props = {
   ref?: Ref<HTMLTextAreaElement>;
 };
 
+/** Who presses Enter twice in a row means the suggestion both times. */
+const AGAIN_MS = 500;
+
 /** A field for addresses that offers those known already. Typing goes on freely under the offer. */
 export function RecipientInput({ label, value, onChange, suggestions = [], ...field }: Props) {
   const id = useId();
@@ -28,6 +31,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   const [active, setActive] = useState(-1);
   /** The whole field as it was when an address was picked last. */
   const picked = useRef<string>(undefined);
+  const pickedAt = useRef(Number.NEGATIVE_INFINITY);
   const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
 
   function show(open: boolean, first = -1): void {
@@ -46,13 +50,19 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const choice = offered[active];
+    if (key === 'Enter' && event.timeStamp - pickedAt.current < AGAIN_MS) {
+      event.preventDefault();
+      return;
+    }
     if (offered.length === 0) {
       if (step && recipientSuggestions(value, suggestions).length > 0) show(true, 0);
       return;
     }
     if (step) setActive((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
-    else if (key === 'Enter' && choice) pick(choice.value);
-    else if (key === 'Escape') show(false);
+    else if (key === 'Enter' && choice) {
+      pickedAt.current = event.timeStamp;
+      pick(choice.value);
+    } else if (key === 'Escape') show(false);
     else {
       // Tab goes on to the next field with the address completed.
       if (key === 'Tab' && !shiftKey && choice) pick(choice.value);

@@ -1,3 +1,5 @@
+import { withoutUnseenSigns } from '../../shared/mail/mail-address.ts';
+
 const MAX_SUGGESTIONS = 12;
 
 type Suggestion = {
@@ -37,7 +39,10 @@ export const withoutNames = (pasted: string) =>
     .replace(ENTRY, (row) => row.split('\t').find((cell) => cell.includes('@')) ?? row);
 
 /** A column of addresses from a table, which ends with a line break, becomes a list. */
-export const inOneLine = (text: string) => text.replace(/[\r\n]\s*$/, '').replaceAll(/\s*[\r\n]+\s*/g, ', ');
+export const inOneLine = (text: string) =>
+  withoutUnseenSigns(text)
+    .replace(/[\r\n]\s*$/, '')
+    .replaceAll(/\s*[\r\n]+\s*/g, ', ');
 
 /** Whether an address has been begun after the last separator. */
 export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);

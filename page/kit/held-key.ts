@@ -1,16 +1,20 @@
-let pressedOn: EventTarget | null = null;
+/** Where Enter begins a new line, as long as no list is open whose entry it takes. */
+const LINES = 'textarea:not([role=combobox], [aria-activedescendant])';
+
+let beganInLines = false;
 
 /**
- * A key that is held down a little long repeats itself. When its first press has moved the focus, as by saving and closing a
- * dialog, the others must not press what has the focus now, such as the button that opens the dialog again.
+ * A key that is held down a little long repeats itself, which is one press all the same: it sends, saves, closes or chooses
+ * once, whatever has the focus by then. Only in a text it goes on, from where it began, and makes more lines.
  */
-function keepFromOthers(event: KeyboardEvent): void {
-  if (!event.repeat) pressedOn = event.target;
-  if (event.target === pressedOn || (event.key !== 'Enter' && event.key !== 'Escape')) return;
-  // In a text they only make more lines.
-  if (event.key === 'Enter' && event.target instanceof HTMLTextAreaElement) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
+function pressOnce(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' && event.key !== 'Escape') return;
+  const isInLines = event.key === 'Enter' && event.target instanceof Element && event.target.matches(LINES);
+  if (!event.repeat) beganInLines = isInLines;
+  else if (!beganInLines || !isInLines) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
 }
 
-window.addEventListener('keydown', keepFromOthers, { capture: true });
+window.addEventListener('keydown', pressOnce, { capture: true });

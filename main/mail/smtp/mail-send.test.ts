@@ -101,7 +101,13 @@ test('an attached letter leaves as a file, whole and in short lines', async () =
   const { text, attachments } = await simpleParser(raw);
   expect(text?.trim()).toBe(letter.text);
   expect(attachments).toMatchObject([{ filename: 'План.eml', contentDisposition: 'attachment', content }]);
-  expect(Math.max(...String(raw).split('\r\n').map(({ length }) => length))).toBeLessThan(998);
+  expect(
+    Math.max(
+      ...String(raw)
+        .split('\r\n')
+        .map(({ length }) => length),
+    ),
+  ).toBeLessThan(998);
 });
 
 test('a letter that is among the sent ones leaves its mailbox again only as another one', async () => {

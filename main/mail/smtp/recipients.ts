@@ -17,10 +17,7 @@ export function recipients(value: unknown, field: string, required = false): str
 }
 
 /** In lists copied from other programs a semicolon ends the last address too. */
-const listedAddresses = (text: string) =>
-  withoutUnseenSigns(text)
-    .replace(/;\s*$/, '')
-    .split(/[,;]/);
+const listedAddresses = (text: string) => withoutUnseenSigns(text).replace(/;\s*$/, '').split(/[,;]/);
 
 function recipient(value: unknown, before: unknown): string {
   // After a comma that nothing follows.

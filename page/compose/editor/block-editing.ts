@@ -7,8 +7,8 @@ import {
 import { isLetter } from '../../kit/key-events.ts';
 import {
   type BlockEdit,
-  END,
   type FieldPlace,
+  goOnBelow,
   joinBefore,
   joinNext,
   removeBlock,
@@ -19,11 +19,21 @@ import type { BlockMenuState } from './block-menu-place.ts';
 import { matchComposeBlockTypes } from './block-types.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import type { ComposeEditorProps } from './compose-editor.tsx';
-import { blockIndex, fieldPlace, focusBlock, focusText, rememberFields } from './editor-focus.ts';
+import {
+  blockIndex,
+  fieldPlace,
+  focusBlock,
+  focusText,
+  hasRoom,
+  isTextField,
+  rememberFields,
+  type TextField,
+} from './editor-focus.ts';
 import { edgeOf } from './field-points.ts';
 import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
 import { pasteWithAddresses } from './pasted-text.ts';
+import { isDivisible } from './range-edits.ts';
 import { RangeSelection } from './range-selection.ts';
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
@@ -95,6 +105,15 @@ export class BlockEditing {
     } else this.#apply(insertBlock(blocks, blockIndex(editor, this.#lastFocused), type));
   };
 
+  /** What is about to be put in. */
+  handleInput(event: InputEvent): void {
+    this.selection.handleInput(event);
+    const { target: field, data } = event;
+    if (event.defaultPrevented || !isTextField(field as Element) || hasRoom(field as TextField, data)) return;
+    event.preventDefault();
+    this.#drawn?.onExcess();
+  }
+
   /** Opens the menu when a slash is typed at the start of a line, and follows the words after it. */
   followInput = (event: FormEvent): void => {
     const { isComposing, inputType, data } = event.nativeEvent as InputEvent;
@@ -141,7 +160,7 @@ export class BlockEditing {
     if (this.selection.handleMouseDown(event)) event.preventDefault();
     if (event.target !== event.currentTarget || !this.#drawn?.document || this.#drawn.disabled) return;
     event.preventDefault();
-    this.#apply({ blocks: this.#blocks, index: this.#blocks.length - 1, field: -1, caret: END });
+    this.#apply(goOnBelow(this.#blocks));
   };
 
   travel(step: 'onUndo' | 'onRedo'): void {
@@ -211,7 +230,9 @@ export class BlockEditing {
     }
     if (moveBetweenFields(this.#drawn.editor, target as HTMLElement, key)) return true;
     const edit = this.#editByKey(key, place);
-    if (edit) this.#apply(edit);
+    // A key that is held down takes away text, but stops before a link or a table.
+    const entersForm = isDivisible(this.#blocks[place.index]) && !isDivisible(edit?.blocks[edit.index]);
+    if (edit && !(event.repeat && entersForm)) this.#apply(edit);
     return edit !== undefined;
   }
 

@@ -8,7 +8,7 @@ type Blocks = readonly ComposeBlock[];
 export type BlockEdit = {
   blocks: Blocks;
   index: number;
-  /** Which field of the block, from 0; the last one is -1. */
+  /** Which field of the block, from 0; -1 is where writing goes on at its end. */
   field?: number;
   /** How far into its text. */
   caret?: number;
@@ -91,6 +91,13 @@ export function joinTexts(
   return isTextBlock(block)
     ? { block: { ...block, text: block.text + text }, caret: block.text.length }
     : undefined;
+}
+
+/** Writing goes on below the whole letter. What is no plain text, such as a table, is not the place for it. */
+export function goOnBelow(blocks: Blocks): BlockEdit {
+  const isText = blocks.at(-1)?.type === 'paragraph';
+  const written = isText ? blocks : [...blocks, newParagraph()];
+  return { blocks: written, index: written.length - 1, field: -1, caret: END };
 }
 
 /** A letter in blocks always has one. */

@@ -21,6 +21,7 @@ function Letter({ session, body }: { session: ComposeSession; body: LetterBodyAc
         onDocumentChange={body.changeDocument}
         onCaret={body.reportCaret}
         onLimit={body.reportBlockLimit}
+        onExcess={body.reportExcess}
         onUndo={body.undo}
         onRedo={body.redo}
       />
@@ -237,12 +238,14 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
   expect(plain.blocks()).toBeUndefined();
   await cleanup();
 
-  const letter = await openEditor({ blocks: [paragraph('Смета: '), paragraph('')] });
+  const letter = await openEditor({ blocks: [paragraph('Смета: ')] });
   await field('Текст письма').click();
-  await userEvent.keyboard('{Control>}{End}{/Control}');
-  await userEvent.keyboard('{ArrowUp}{End}');
+  await userEvent.keyboard('{End}');
   paste({ ...table, 'text/html': `<meta charset="utf-8"><style>td {}</style>${table['text/html']}` });
-  await expect.element(field('Заголовок столбца 2')).toHaveFocus();
+  // Writing goes on below the table.
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(field('Заголовок столбца 1')).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
   paste({ 'text/plain': '14\t15\r\n16\t17\r\n' });
   const rows = [
     ['Свет', '14', '15'],
@@ -269,6 +272,51 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
       { type: 'link', text: 'Схема', url: 'https://b.example/x' },
       { type: 'numbered-list', items: ['Слово', 'Слово'] },
     ]);
+});
+
+test('words go on below a link or a table, however one gets there, and never into an address or a cell', async () => {
+  const link: ComposeBlock = { type: 'link', text: 'Счёт', url: 'https://a.example/1' };
+  const letter = await openEditor({ blocks: [paragraph('')] });
+  await field('Текст письма').click();
+  paste({ 'text/plain': 'Счёт', 'text/html': '<a href="https://a.example/1">Счёт</a>' });
+  await expect.element(field('Текст ссылки')).toHaveFocus();
+  await userEvent.keyboard('{Enter}да{Backspace>9/}нет');
+  expect(letter.blocks()).toEqual([link, paragraph('нет')]);
+  await page.getByRole('button', { name: 'Удалить блок «Текст»' }).click();
+  await expect.element(field('Текст ссылки')).toHaveFocus();
+
+  const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true });
+  document.querySelector('.compose-editor')?.dispatchEvent(press);
+  await userEvent.keyboard('Спасибо');
+  expect(letter.blocks()).toEqual([link, paragraph('Спасибо')]);
+});
+
+test('a pasted table keeps its values under their headings, and the lines of a cell together', async () => {
+  const html = `<table><tr><td rowspan=2>Зал<td colspan=2>Свет<tr><td>план<td>факт
+    <tr><td>Малый<br>зал<td>1<td>2</table>`;
+  const rows = [
+    ['Зал', 'Свет', ''],
+    ['', 'план', 'факт'],
+    ['Малый\nзал', '1', '2'],
+  ];
+  const table = { 'text/plain': 'Зал\tСвет\nплан\tфакт\n"Малый\nзал"\t1\t2\n', 'text/html': html };
+  const letter = await openEditor({ blocks: [paragraph(''), { type: 'table', rows: [['']] }] });
+  await field('Заголовок столбца 1').click();
+  paste(table);
+  await expect.poll(() => letter.blocks()?.[1]).toEqual({ type: 'table', rows });
+  await field('Текст письма').click();
+  paste(table);
+  await expect.poll(() => letter.blocks()?.[0]).toEqual({ type: 'table', rows });
+});
+
+test('a text that is too long is refused with a word, not cut', async () => {
+  const letter = await openEditor({ text: 'Да' });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{End}');
+  await navigator.clipboard.writeText('я'.repeat(499_999));
+  await userEvent.keyboard('{Control>}v{/Control}');
+  await expect.element(page.getByText('Письмо слишком длинное.')).toBeVisible();
+  expect(letter.text()).toBe('Да');
 });
 
 test('the links of a pasted text keep their addresses behind their words', async () => {

@@ -22,6 +22,8 @@ export type ComposeEditorProps = {
   onCaret: (position: number) => void;
   /** A change would make too many blocks. */
   onLimit: () => void;
+  /** What is put in would not fit into its field. */
+  onExcess: () => void;
   /** They answer whether there was anything to take back or to repeat. */
   onUndo: () => boolean;
   onRedo: () => boolean;
@@ -37,7 +39,7 @@ export function ComposeEditor(props: ComposeEditorProps) {
   useLayoutEffect(() => {
     if (editor.current) editing.update({ ...props, menu, editor: editor.current });
   });
-  useEffect(() => replaceBrowserHistory(editor.current, editing), [editing]);
+  useEffect(() => takeInput(editor.current, editing), [editing]);
   if ((disabled || isHidden) && menu) setMenu(undefined);
 
   const choices = menu ? matchComposeBlockTypes(menu.range?.query ?? '') : [];
@@ -108,14 +110,14 @@ export function ComposeEditor(props: ComposeEditorProps) {
   );
 }
 
-/** The browser's menu offers an undo of its own, which knows only one field. */
-function replaceBrowserHistory(editor: HTMLElement | null, editing: BlockEditing): () => void {
+/** The browser's own undo knows only one field, and it cuts off what is too long for one without a word. */
+function takeInput(editor: HTMLElement | null, editing: BlockEditing): () => void {
   const watching = new AbortController();
   editor?.addEventListener(
     'beforeinput',
     (event) => {
       const step = ({ historyUndo: 'onUndo', historyRedo: 'onRedo' } as const)[event.inputType];
-      if (!step) return editing.selection.handleInput(event);
+      if (!step) return editing.handleInput(event);
       event.preventDefault();
       editing.travel(step);
     },

@@ -28,10 +28,19 @@ export function fieldPlace(editor: Element, target: Element): FieldPlace | undef
   return isDivider ? { index, field: 0, text: '', start: 0, end: 0, isBlockEmpty } : undefined;
 }
 
-/** Puts the caret into a field of a block; the last one is -1. */
+/**
+ * Where writing goes on at the end of a block: in the last item of a list, and otherwise in the first field, from which
+ * Enter leads below the block.
+ */
+const closingField = (block: Element) => textFields(block).at(block.matches('[data-divisible]') ? -1 : 0);
+
+/** The same for the whole letter. */
+export const lastField = (editor: Element) => blocksOf(editor).map(closingField).findLast(Boolean);
+
+/** Puts the caret into a field of a block; -1 is where writing goes on at its end. */
 export function focusBlock(editor: Element, index: number, field: number, caret: number): void {
   const block = blocksOf(editor)[index];
-  const target = block && textFields(block).at(field);
+  const target = block && (field < 0 ? closingField(block) : textFields(block)[field]);
   if (target) focusText(target, caret);
   else block?.querySelector<HTMLElement>(DIVIDER)?.focus();
 }
@@ -42,6 +51,13 @@ export function focusText(field: TextField, caret: number): void {
   field.setSelectionRange(position, position);
 }
 
+/** Whether a text fits into a field, in the place of what is selected there. */
+export function hasRoom(field: TextField, text: string | null): boolean {
+  const { value, maxLength, selectionStart, selectionEnd } = field;
+  const selected = (selectionEnd ?? 0) - (selectionStart ?? 0);
+  return !text || value.length - selected + text.length <= maxLength;
+}
+
 /** Remembers what the fields hold; the answer puts the caret where they have changed since, or back where it was. */
 export function rememberFields(editor: Element, home: HTMLElement | undefined): () => void {
   const before = textFields(editor).map(({ value }) => value);
@@ -50,7 +66,7 @@ export function rememberFields(editor: Element, home: HTMLElement | undefined): 
     const changed = fields.findIndex(({ value }, index) => value !== before[index]);
     const field = fields[changed];
     if (field) focusText(field, endOfChange(before[changed] ?? '', field.value));
-    else (home?.isConnected ? home : fields.at(-1))?.focus();
+    else (home?.isConnected ? home : (lastField(editor) ?? fields[0]))?.focus();
   };
 }
 

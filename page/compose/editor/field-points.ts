@@ -1,4 +1,4 @@
-import { type TextField, textFields } from './editor-focus.ts';
+import { lastField, type TextField, textFields } from './editor-focus.ts';
 
 /** A place in a field of the letter. */
 export type FieldPoint = { field: TextField; offset: number };
@@ -21,7 +21,7 @@ export function tailOf(field: TextField): FieldPoint {
 export function edgeOf(editor: Element, key: string): FieldPoint | undefined {
   if (key !== 'Home' && key !== 'End') return undefined;
   const isStart = key === 'Home';
-  const field = textFields(editor).at(isStart ? 0 : -1);
+  const field = isStart ? textFields(editor)[0] : lastField(editor);
   return field && { field, offset: isStart ? 0 : field.value.length };
 }
 

@@ -8,8 +8,8 @@ import type { BlockOf } from './block-input.tsx';
 import { isListBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
 import { listLines, splitItem } from './list-edits.ts';
-import { readPastedHtml } from './pasted-blocks.ts';
-import { pastedText } from './pasted-text.ts';
+import { readCells, readPastedHtml } from './pasted-blocks.ts';
+import { parsePastedHtml, pastedText } from './pasted-text.ts';
 import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -27,7 +27,8 @@ export function pasteInto(
   const text = pastedText(clipboard).replaceAll('\r\n', '\n');
   const block = blocks[place.index];
   if (!block) return undefined;
-  if (!selected && block.type === 'table') return fillCells(blocks, block, place, text);
+  if (!selected && block.type === 'table')
+    return fillCells(blocks, block, place, pastedCells(clipboard, text));
   const takesBlocks = selected || (isDivisible(block) && !isCode(block));
   const copied = takesBlocks ? copiedBlocks(clipboard) : undefined;
   const lines = listLines(text);
@@ -47,23 +48,31 @@ const isCode = ({ type }: ComposeBlock) => type === 'code' || type === 'preforma
 const hasForm = (parts: Blocks, isFromLetter: boolean) =>
   parts.some(({ type }) => type !== 'paragraph') || (isFromLetter && parts.length > 1);
 
+/** In plain text, nobody can tell the line breaks within a cell from the rows. */
+function pastedCells(clipboard: DataTransfer, text: string): string[][] {
+  const page = parsePastedHtml(clipboard.getData('text/html'));
+  const table = page.querySelector('table');
+  if (table && table.textContent.trim() === page.textContent.trim()) return readCells(table);
+  if (!text.includes('\t')) return [[text]];
+  return text
+    .replace(/\n$/, '')
+    .split('\n')
+    .map((line) => line.split('\t'));
+}
+
 /** Cells of a spreadsheet go into the cells of the table, which grows for them. */
 function fillCells(
   blocks: Blocks,
   table: BlockOf<'table'>,
   { index, field }: FieldPlace,
-  text: string,
+  cells: readonly string[][],
 ): BlockEdit | undefined {
-  const cells = text
-    .replace(/\n$/, '')
-    .split('\n')
-    .map((line) => line.split('\t'));
   const { rows } = table;
   const width = rows[0]?.length ?? 1;
   const [top, left] = [Math.floor(field / width), field % width];
   const newWidth = Math.max(width, left + Math.max(...cells.map((row) => row.length)));
   const newHeight = Math.max(rows.length, top + cells.length);
-  const isOneCell = !text.includes('\t');
+  const isOneCell = cells.flat().length < 2;
   if (isOneCell || newWidth > COMPOSE_TABLE_COLUMNS[1] || newHeight > COMPOSE_TABLE_ROWS[1]) return undefined;
   const filled = Array.from({ length: newHeight }, (_, row) =>
     Array.from(

@@ -5,6 +5,7 @@ import {
   COMPOSE_URL_MAX,
   type ComposeBlock,
 } from '../../../shared/compose/compose-document.ts';
+import { composeBlockToText } from '../../../shared/compose/compose-text.ts';
 import type { BlockOf } from './block-input.tsx';
 import { newParagraph } from './blocks.ts';
 import { parsePastedHtml, withAddress } from './pasted-text.ts';
@@ -91,8 +92,8 @@ function readBlock(element: Element): ComposeBlock[] {
       return [{ type: tagName === 'UL' ? 'bulleted-list' : 'numbered-list', items }];
     }
   }
-  const rows = element instanceof HTMLTableElement ? readTable(element) : undefined;
-  return rows ? [{ type: 'table', rows }] : readParts(element);
+  const table = element instanceof HTMLTableElement ? readTable(element) : undefined;
+  return table ? [table] : readParts(element);
 }
 
 /** Lists within the item have their own items. */
@@ -100,13 +101,34 @@ const readItem = (item: Element) =>
   readText([...item.childNodes].filter(({ nodeName }) => nodeName !== 'UL' && nodeName !== 'OL'));
 
 /** Nothing for a table that only arranges a page. */
-function readTable(table: HTMLTableElement): string[][] | undefined {
-  if (table.querySelector('table, h1, h2, h3, ul, ol')) return undefined;
-  const rows = [...table.rows].map((row) => [...row.cells].map((cell) => readText([cell])));
+function readTable(table: HTMLTableElement): ComposeBlock | undefined {
+  if (table.querySelector('table')) return undefined;
+  const rows = readCells(table);
+  const [height, width] = [rows.length, rows[0]?.length ?? 0];
+  if (height * width < 2) return undefined;
+  if ((height === 1 || width === 1) && table.querySelector('h1, h2, h3, ul, ol')) return undefined;
+  const fits = height <= COMPOSE_TABLE_ROWS[1] && width <= COMPOSE_TABLE_COLUMNS[1];
+  return fits ? { type: 'table', rows } : newParagraph(composeBlockToText({ type: 'table', rows }));
+}
+
+/** The texts of a table, each in its row and column. One that several places share stands in the first of them. */
+export function readCells(table: HTMLTableElement): string[][] {
+  const rows: (string | undefined)[][] = [...table.rows].map(() => []);
+  for (const [top, { cells }] of [...table.rows].entries()) {
+    for (const cell of cells) {
+      const { rowSpan, colSpan } = cell;
+      const taken = rows[top] ?? [];
+      const free = taken.findIndex((text) => text === undefined);
+      const left = free < 0 ? taken.length : free;
+      // A height of 0 reaches down to the end.
+      for (const row of rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan)) {
+        for (let column = left; column < left + colSpan; column++) row[column] = '';
+      }
+      taken[left] = readText([cell]);
+    }
+  }
   const width = Math.max(0, ...rows.map((row) => row.length));
-  const fits = rows.length <= COMPOSE_TABLE_ROWS[1] && width <= COMPOSE_TABLE_COLUMNS[1];
-  if (!fits || rows.length * width < 2) return undefined;
-  return rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]);
+  return rows.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ''));
 }
 
 function readText(nodes: Iterable<Node>): string {

@@ -1,5 +1,6 @@
 import type { ClipboardEvent } from 'react';
 import { searchHitRanges } from '../../kit/search-hits.ts';
+import { hasRoom } from './editor-focus.ts';
 
 const UNSEEN = 'head, style, script, noscript, template, title, svg, [hidden]';
 /** Marks of footnotes lead no farther than their page, and addresses would break up the lines of a program. */
@@ -42,10 +43,11 @@ export function pasteWithAddresses(event: ClipboardEvent): void {
   const { clipboardData, target: field } = event;
   const text = pastedText(clipboardData);
   if (text === clipboardData.getData('text/plain') || !(field instanceof HTMLTextAreaElement)) return;
+  if (!hasRoom(field, text)) return;
   event.preventDefault();
-  const { value, maxLength, selectionStart: start, selectionEnd: end } = field;
+  const { selectionStart: start, selectionEnd: end } = field;
   // The browser's own command needs seconds for many lines.
-  field.setRangeText(text.slice(0, maxLength - value.length + end - start), start, end, 'end');
+  field.setRangeText(text, start, end, 'end');
   field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }));
   // Only who gets the focus is shown the caret.
   field.blur();

@@ -1,6 +1,6 @@
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { type BlockEdit, END, joinTexts } from './block-edits.ts';
-import { isListBlock, isTextBlock, newParagraph } from './blocks.ts';
+import { isLinkBlock, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
 import { itemsOf, itemText, withItems, withItemText } from './list-items.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -29,14 +29,19 @@ export function blocksInRange(blocks: Blocks, { from, to }: TextRange): ComposeB
 
 /** Puts blocks, or nothing, in the place of what is selected. What stands around it grows together. */
 export function replaceRange(blocks: Blocks, { from, to }: TextRange, inserted: Blocks = []): BlockEdit {
-  const [first, last] = [blocks[from.index], blocks[to.index]];
+  const [first, end] = [blocks[from.index], blocks[to.index]];
   const before = first && isDivisible(first) ? blockPart(first, undefined, from) : undefined;
-  const after = last && isDivisible(last) ? blockPart(last, to, undefined) : undefined;
+  const after = end && isDivisible(end) ? blockPart(end, to, undefined) : undefined;
   const [start, ...others] = inserted;
   let joined = [before, start].reduce<Blocks>((parts, part) => (part ? joinBlocks(parts, part) : parts), []);
   joined = [...joined, ...others];
-  const caret = endOf(joined);
-  if (after && !isEmpty(after)) joined = joinBlocks(joined, after);
+  let caret = endOf(joined);
+  const last = joined.at(-1);
+  if (inserted.length > 0 && last && !isDivisible(last) && !isLinkBlock(last)) {
+    // Nobody who has put in a table means to write on in its cells.
+    caret = { index: joined.length, field: 0, caret: 0 };
+    joined = [...joined, after && !isEmpty(after) ? after : newParagraph()];
+  } else if (after && !isEmpty(after)) joined = joinBlocks(joined, after);
   // A list or a heading of which nothing is left is no longer one.
   const [only] = joined;
   if (!only || (joined.length === 1 && isEmpty(only))) joined = [newParagraph()];

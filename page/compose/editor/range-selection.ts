@@ -5,7 +5,7 @@ import type { BlockEdit } from './block-edits.ts';
 import { newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import { copyBlocks } from './clipboard-blocks.ts';
-import { fieldPlace, focusText, isTextField, type TextField, textFields } from './editor-focus.ts';
+import { fieldPlace, focusText, isTextField, lastField, type TextField, textFields } from './editor-focus.ts';
 import { edgeOf, type FieldPoint, focusHead, headOf, isBefore, pointAt, tailOf } from './field-points.ts';
 import { blocksInRange, isDivisible, replaceRange, type TextPlace, type TextRange } from './range-edits.ts';
 import { clearRange, drawRange } from './range-marks.ts';
@@ -199,8 +199,7 @@ export class RangeSelection {
     const place = fieldPlace(editor, target);
     const isForm = place && !isDivisible(this.#letter.blocks()[place.index]);
     const isWhole = target.selectionStart === 0 && target.selectionEnd === target.value.length;
-    const fields = textFields(editor);
-    const [first, last] = [fields[0], fields.at(-1)];
+    const [first, last] = [textFields(editor)[0], lastField(editor)];
     // In a cell of a table the first press selects the cell.
     if (!place || !first || !last || first === last || (isForm && !isWhole)) return false;
     const [anchor, head] = [
