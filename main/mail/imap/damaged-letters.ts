@@ -1,9 +1,6 @@
-import type { ImapResponse, SearchObject } from 'imapflow';
-import { searchCompiler } from 'imapflow/lib/search-compiler.js';
 import { ImapFailure } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
-import type { Argument } from './imap-library.ts';
-import { type ImapSession, messageSet } from './imap-session.ts';
+import { type ImapSession, messageSet } from './library/imap-session.ts';
 
 const MAX_TRIES = 30;
 /** The beginnings of letters aren't worth so many sign-ins. */
@@ -81,34 +78,6 @@ export async function readContent<Result>(
       throw new ImapFailure(message, { code: 'LETTER_UNREADABLE', cause: error });
     }
   }
-}
-
-/**
- * Searches once more where the server has refused to. Of a folder with a damaged letter Dovecot first names what it found
- * in the others and then refuses the search. It does the same when it couldn't search at all, but only after a look
- * at every letter it also names the newest one, which is asked for along with the rest.
- */
-export async function searchReadable(session: ImapSession, criteria: SearchObject): Promise<number[]> {
-  const found = await searchBeforeRefusal(session, criteria);
-  const last = session.mailbox ? session.mailbox.exists : 0;
-  const [newest] = last > 0 ? await fetchMessages(session, 'FETCH', String(last), {}) : [];
-  const withNewest = newest && { or: [{ uid: String(newest.uid) }, criteria] };
-  const isWhole = withNewest && (await searchBeforeRefusal(session, withNewest)).includes(newest.uid);
-  if (!isWhole) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
-  return found;
-}
-
-async function searchBeforeRefusal(session: ImapSession, criteria: SearchObject): Promise<number[]> {
-  const found: number[] = [];
-  const take = async ({ numbers = [] }: ImapResponse) => {
-    for (const uid of numbers) found.push(uid);
-  };
-  try {
-    await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], { SEARCH: take });
-  } catch (error) {
-    if (!(error instanceof ImapFailure) || error.serverResponseCode !== 'SERVERBUG') throw error;
-  }
-  return found.sort((a, b) => a - b);
 }
 
 function mayBeDamage({ isGivenUp }: ImapSession, error: unknown): boolean {

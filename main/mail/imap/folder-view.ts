@@ -1,12 +1,11 @@
 import type { ImapResponse } from 'imapflow';
-import { searchCompiler } from 'imapflow/lib/search-compiler.js';
-import { encodePath } from 'imapflow/lib/tools.js';
-import type { ImapClient, ImapFolder, OpenMailbox, SearchCriteria } from './imap-client.ts';
-import { connectionLost, ImapFailure } from './imap-failure.ts';
+import type { ImapClient, ImapFolder, OpenMailbox } from './imap-client.ts';
+import { connectionLost } from './imap-failure.ts';
 import { type FetchItems, fetchOnce } from './imap-fetch.ts';
-import type { Argument } from './imap-library.ts';
-import { type ImapSession, messageSet, textOf } from './imap-session.ts';
+import { incompleteAnswer, search } from './imap-search.ts';
 import { type Ask, fetchJoined } from './joined-headers.ts';
+import { encodePath } from './library/imap-library.ts';
+import { type ImapSession, messageSet, textOf } from './library/imap-session.ts';
 
 /**
  * Another view of a connection, with a folder of its own. Each question names its folder again where another view has
@@ -53,10 +52,10 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
       await inFolder(async () => {}, path);
       return mailbox ?? Promise.reject(connectionLost());
     },
-    search: (criteria) => inFolder(() => search(session, criteria)),
+    search: (criteria) => inFolder(async () => (await search(session, criteria)) ?? incompleteAnswer()),
     async searchIn(path, criteria) {
       mailbox = undefined;
-      return inFolder(() => search(session, criteria), path);
+      return inFolder(async () => (await search(session, criteria)) ?? incompleteAnswer(), path);
     },
     fetch(uids, items) {
       if (typeof uids === 'string') throw new TypeError('A view fetches single messages');
@@ -97,21 +96,4 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
     // A folder that counts no changes may say 0.
     ...(Number(highestModseq) > 0 && { highestModseq }),
   };
-}
-
-async function search(session: ImapSession, criteria: SearchCriteria): Promise<number[]> {
-  const found: number[] = [];
-  let isPlain: boolean | undefined;
-  // Some servers write it in another way, which only the library reads.
-  const take = async ({ numbers, attributes = [] }: ImapResponse) => {
-    isPlain = isPlain !== false && (numbers !== undefined || attributes.length === 0);
-    for (const uid of numbers ?? []) found.push(uid);
-  };
-  const answers = { SEARCH: take, ESEARCH: take };
-  await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], answers);
-  return isPlain ? found.sort((a, b) => a - b) : incompleteAnswer();
-}
-
-function incompleteAnswer(): never {
-  throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
 }

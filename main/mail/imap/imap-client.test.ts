@@ -99,6 +99,29 @@ test('many questions at once have the time that each of them would have had', as
   client.close();
 });
 
+test('a range that a server makes up fills no memory, and the letters move all the same', async () => {
+  const everything = '1:4294967295';
+  await using server = await startScriptedImap({
+    SELECT: '* 4294967295 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
+    'UID MOVE 1 ': `* VANISHED ${everything}\n* OK [COPYUID 7 ${everything} ${everything}] ok\n$ OK`,
+    'UID MOVE 2:3 ': '$ OK [COPYUID 7 2:3 9,8] ok',
+    'UID SEARCH': `* ESEARCH (TAG "$") UID ALL ${everything}\n$ OK`,
+  });
+  const client = await connected(server);
+  await client.openMailbox('INBOX');
+  const began = performance.now();
+  expect(await client.move([1], 'Архив')).toEqual({ uidValidity: '7', uids: new Map() });
+  await expect(client.search({ all: true })).rejects.toMatchObject({ code: 'InvalidResponse' });
+  expect(performance.now() - began).toBeLessThan(1_000);
+  expect((await client.move([2, 3], 'Архив')).uids).toEqual(
+    new Map([
+      [2, 9],
+      [3, 8],
+    ]),
+  );
+  client.close();
+});
+
 test('what a server was asked after it had said goodbye counts as not done', async () => {
   const works: ((client: ImapClient) => Promise<unknown>)[] = [
     (client) => client.append('Sent', Buffer.from('letter'), []),

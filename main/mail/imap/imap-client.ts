@@ -3,15 +3,16 @@ import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { ListedVersion } from '../mail-provider.ts';
-import { fetchListed, readContent, searchReadable } from './damaged-letters.ts';
+import { fetchListed, readContent } from './damaged-letters.ts';
 import { folderView } from './folder-view.ts';
 import { ImapConnection } from './imap-connection.ts';
-import { confirmed, connectionLost, mapped } from './imap-failure.ts';
+import { confirmed, mapped } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages } from './imap-move.ts';
-import { atom, type ImapSession, messageSet } from './imap-session.ts';
+import { searchReadable } from './imap-search.ts';
 import { fetchJoined } from './joined-headers.ts';
+import { atom, type ImapSession, messageSet } from './library/imap-session.ts';
 
 export type { FetchedMessage, FetchItems };
 export type BodyStructure = MessageStructureObject;
@@ -192,13 +193,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
 
     openMailbox: (path, { readOnly = false } = {}) => connection.openFolder(path, readOnly),
-    async search(criteria) {
-      const { session } = connection;
-      const uids = await mapped(session.search(criteria, { uid: true }));
-      if (uids) return uids;
-      if (session.state === session.states.LOGOUT) throw connectionLost();
-      return searchReadable(session, criteria);
-    },
+    search: (criteria) => searchReadable(connection.session, criteria),
     async searchIn(path, criteria) {
       await connection.openFolder(path, true);
       return client.search(criteria);

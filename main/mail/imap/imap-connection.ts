@@ -2,7 +2,7 @@ import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { OpenMailbox } from './imap-client.ts';
 import { confirmed, ImapFailure, isFolderReplaced, mapped } from './imap-failure.ts';
-import { ImapSession } from './imap-session.ts';
+import { ImapSession } from './library/imap-session.ts';
 
 /** Servers count sign-ins. */
 const MAX_RECONNECTIONS = 3;

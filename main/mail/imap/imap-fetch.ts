@@ -1,8 +1,12 @@
 import type { FetchMessageObject, ImapAttribute, ImapResponse, MailboxObject } from 'imapflow';
-import { formatMessageResponse, hasCapability, mergeFetchRows } from 'imapflow/lib/tools.js';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
-import type { Argument } from './imap-library.ts';
-import { atom, type ImapSession } from './imap-session.ts';
+import {
+  type Argument,
+  formatMessageResponse,
+  hasCapability,
+  mergeFetchRows,
+} from './library/imap-library.ts';
+import { atom, type ImapSession } from './library/imap-session.ts';
 
 export type FetchedMessage = FetchMessageObject;
 type Piece = { start?: number; maxLength: number };

@@ -1,13 +1,18 @@
 import type { ImapResponse } from 'imapflow';
-import { parseStatusList } from 'imapflow/lib/commands/status-fields.js';
-import { specialUse } from 'imapflow/lib/special-use.js';
-import { decodePath, encodePath, getStringList, hasCapability } from 'imapflow/lib/tools.js';
 import type { ListedVersion } from '../mail-provider.ts';
 import type { ImapFolder } from './imap-client.ts';
 import { ImapFailure, isServerRefusal } from './imap-failure.ts';
-import type { Argument } from './imap-library.ts';
-import { atom, type ImapSession, textOf } from './imap-session.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
+import {
+  type Argument,
+  decodePath,
+  encodePath,
+  getStringList,
+  hasCapability,
+  parseStatusList,
+  specialUse,
+} from './library/imap-library.ts';
+import { atom, type ImapSession, textOf } from './library/imap-session.ts';
 
 const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);
 const VERSION = ['UIDNEXT', 'UIDVALIDITY', 'HIGHESTMODSEQ'].map(atom);

@@ -1,10 +1,10 @@
 import type { ImapResponse } from 'imapflow';
-import { parseCopyUid } from 'imapflow/lib/commands/copyuid-parser.js';
-import { encodePath } from 'imapflow/lib/tools.js';
 import { UserError } from '../../../shared/user-error.ts';
 import type { CopiedUids } from './imap-client.ts';
 import { isServerRefusal } from './imap-failure.ts';
-import { atom, type ImapSession, messageSet } from './imap-session.ts';
+import { encodePath } from './library/imap-library.ts';
+import { atom, type ImapSession, messageSet, textOf } from './library/imap-session.ts';
+import { numbersOf } from './number-sets.ts';
 
 const NOWHERE: CopiedUids = { uidValidity: '', uids: new Map() };
 
@@ -22,13 +22,13 @@ export async function moveMessages(
   const set = messageSet(uids);
   const target = encodePath(session, destination);
   if (session.canMove) {
-    return withCopiedUids((untagged) => session.execute('UID MOVE', [set, target], untagged));
+    return withCopiedUids(uids, (untagged) => session.execute('UID MOVE', [set, target], untagged));
   }
 
   const missing = uids.filter((uid) => !earlier.uids.has(uid));
   const copied =
     missing.length > 0
-      ? await withCopiedUids((untagged) =>
+      ? await withCopiedUids(missing, (untagged) =>
           session.execute('UID COPY', [messageSet(missing), target], untagged),
         )
       : NOWHERE;
@@ -50,13 +50,18 @@ export async function moveMessages(
 
 /** The new UIDs come with the final answer, or for a MOVE in a line before it. */
 async function withCopiedUids(
+  asked: readonly number[],
   command: (untagged: Record<'OK', (response: ImapResponse) => Promise<void>>) => Promise<ImapResponse>,
 ): Promise<CopiedUids> {
-  const answer: { path: string; destination: string; uidValidity?: bigint; uidMap?: Map<number, number> } = {
-    path: '',
-    destination: '',
+  let copied = NOWHERE;
+  const read = async ({ attributes }: ImapResponse) => {
+    const [name, uidValidity = '', ...sets] = (attributes?.[0]?.section ?? []).map(textOf);
+    if (name !== 'COPYUID') return;
+    const [sources, copies] = sets.map((set) => numbersOf(set, asked.length));
+    const isWhole = sources && sources.length === copies?.length;
+    const pairs = isWhole ? sources.map((uid, index) => [uid, copies[index] ?? 0] as const) : [];
+    copied = { uidValidity, uids: new Map(pairs) };
   };
-  const read = async (response: ImapResponse) => parseCopyUid(response, answer);
   await read(await command({ OK: read }));
-  return { uidValidity: String(answer.uidValidity ?? ''), uids: answer.uidMap ?? new Map() };
+  return copied;
 }

@@ -1,5 +1,5 @@
 import type { FetchedMessage, FetchItems } from './imap-fetch.ts';
-import { messageSet } from './imap-session.ts';
+import { messageSet } from './library/imap-session.ts';
 
 /** The fields of nearly all letters are shorter. */
 export const MAX_JOINED_LENGTH = 8 * 1024;

@@ -1,4 +1,4 @@
-import { MAX_SHOWN_FOLDERS } from '../../../shared/mail/folder.ts';
+import { MAX_SHOWN_FOLDERS } from '../../../../shared/mail/folder.ts';
 
 /** Read into objects, a line takes up to fifty times its length. Only a list of numbers stays small. */
 const MAX_LINE_BYTES = 128 * 1024;
@@ -27,6 +27,8 @@ export class AnswerLimits {
       this.#numbersBytes = 0;
       return false;
     }
+    // Only who asks for it is told of removals in ranges. The library goes through each of their numbers.
+    if (/^VANISHED$/i.test(response)) return true;
     if (this.#lines === 0) this.unread.clear();
     this.#lines += 1;
     const isNumbers = /^SEARCH$/i.test(response);

@@ -1,7 +1,8 @@
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import { ImapFlow, type ImapFlowOptions, type ImapResponse } from 'imapflow';
-import type { FetchedMessage } from './imap-fetch.ts';
+
+import type { FetchedMessage } from '../imap-fetch.ts';
 
 export type Token = {
   type: 'ATOM' | 'SEQUENCE';
@@ -23,7 +24,10 @@ export type Command = { tag: string; command: string; options: CommandOptions };
 export type Line = { payload: Buffer; literals?: Buffer[] };
 export type Completed = { response: ImapResponse; next: () => void };
 
-/** Members that the library keeps out of its types. Its exact version is pinned. */
+/**
+ * Members that the library keeps out of its types. This folder alone calls and overrides them, and nobody else imports the
+ * library's inner files. The library's version is pinned, and `imap-library.test.ts` tells what an update has changed of them.
+ */
 export type HiddenMembers = {
   run(command: string, ...args: unknown[]): Promise<unknown>;
   exec(
@@ -47,3 +51,18 @@ export type HiddenMembers = {
   folders: Map<string, { path: string }>;
 };
 export const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => ImapFlow & HiddenMembers;
+
+export { parseStatusList } from 'imapflow/lib/commands/status-fields.js';
+export { searchCompiler } from 'imapflow/lib/search-compiler.js';
+export { specialUse } from 'imapflow/lib/special-use.js';
+export {
+  decodePath,
+  encodePath,
+  enhanceCommandError,
+  formatMessageResponse,
+  getStringList,
+  hasCapability,
+  mergeFetchRows,
+  packMessageRange,
+  parseBodystructure,
+} from 'imapflow/lib/tools.js';

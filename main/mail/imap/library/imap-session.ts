@@ -1,20 +1,22 @@
 import type { ImapAttribute, ImapResponse, NamespaceObject } from 'imapflow';
-import { enhanceCommandError, hasCapability, packMessageRange } from 'imapflow/lib/tools.js';
-import type { MailProviderKey } from '../../../shared/accounts/account.ts';
-import type { ImapSettings } from '../mail-connection.ts';
-import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
+import type { MailProviderKey } from '../../../../shared/accounts/account.ts';
+import type { ImapSettings } from '../../mail-connection.ts';
+import { MAX_MESSAGE_BYTES } from '../../mail-limits.ts';
+import type { Namespace, OpenMailbox } from '../imap-client.ts';
+import { connectionLost, imapFailure } from '../imap-failure.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
-import type { Namespace, OpenMailbox } from './imap-client.ts';
-import { connectionLost, imapFailure } from './imap-failure.ts';
-import type {
-  Argument,
-  CommandOptions,
-  Completed,
-  HiddenMembers,
-  Line,
-  OnRow,
-  Token,
-  Untagged,
+import {
+  type Argument,
+  type CommandOptions,
+  type Completed,
+  enhanceCommandError,
+  type HiddenMembers,
+  hasCapability,
+  type Line,
+  type OnRow,
+  packMessageRange,
+  type Token,
+  type Untagged,
 } from './imap-library.ts';
 import { withoutForbiddenMarks } from './message-marks.ts';
 import { OPENS_OR_LEAVES, PipelinedConnection } from './pipelined-connection.ts';

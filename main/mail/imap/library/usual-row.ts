@@ -1,7 +1,7 @@
 import { isAscii } from 'node:buffer';
 import type { ImapAttribute } from 'imapflow';
-import { parseBodystructure } from 'imapflow/lib/tools.js';
-import type { FetchedMessage } from './imap-fetch.ts';
+import type { FetchedMessage } from '../imap-fetch.ts';
+import { parseBodystructure } from './imap-library.ts';
 
 const START = /^\* (\d{1,9}) FETCH \(/;
 const NAME =

@@ -1,0 +1,70 @@
+import type { ImapResponse, SearchObject } from 'imapflow';
+import { isUid } from '../../../shared/mail/message.ts';
+import { ImapFailure } from './imap-failure.ts';
+import { fetchMessages } from './imap-fetch.ts';
+import { MAX_NUMBERS_BYTES } from './library/answer-limits.ts';
+import { type Argument, searchCompiler } from './library/imap-library.ts';
+import { type ImapSession, textOf } from './library/imap-session.ts';
+import { numbersOf } from './number-sets.ts';
+
+/** As many as the longest answer names that writes them one by one. */
+const MOST_FOUND = MAX_NUMBERS_BYTES / 8;
+
+/** UIDs, ascending; undefined when the server has answered nothing. Those that come before a refusal are in `found`. */
+export async function search(
+  session: ImapSession,
+  criteria: SearchObject,
+  found: number[] = [],
+): Promise<number[] | undefined> {
+  let isAnswered = false;
+  let isReadable = true;
+  const take = (uids: readonly number[] | undefined) => {
+    isAnswered = true;
+    isReadable &&= uids !== undefined;
+    for (const uid of uids ?? []) if (isUid(uid)) found.push(uid);
+  };
+  await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], {
+    SEARCH: async ({ numbers, attributes = [] }) =>
+      take(numbers ?? attributes.map((uid) => Number(textOf(uid)))),
+    ESEARCH: async (response) => take(numbersOfRanges(response)),
+  });
+  if (!isReadable) return incompleteAnswer();
+  found.sort((a, b) => a - b);
+  return isAnswered ? found.filter((uid, index) => uid !== found[index - 1]) : undefined;
+}
+
+/** The newer revision of the protocol writes ranges. */
+function numbersOfRanges({ attributes = [] }: ImapResponse): number[] | undefined {
+  const name = attributes.findIndex((item) => textOf(item)?.toUpperCase() === 'ALL');
+  return name === -1 ? [] : numbersOf(textOf(attributes[name + 1]), MOST_FOUND);
+}
+
+/**
+ * Searches once more where the server has refused to. Of a folder with a damaged letter Dovecot first names what it found
+ * in the others and then refuses the search. It does the same when it couldn't search at all, but only after a look
+ * at every letter it also names the newest one, which is asked for along with the rest.
+ */
+export async function searchReadable(session: ImapSession, criteria: SearchObject): Promise<number[]> {
+  const { found, isRefused } = await searchBeforeRefusal(session, criteria);
+  if (!isRefused) return found;
+  const last = session.mailbox ? session.mailbox.exists : 0;
+  const [newest] = last > 0 ? await fetchMessages(session, 'FETCH', String(last), {}) : [];
+  const withNewest = newest && { or: [{ uid: String(newest.uid) }, criteria] };
+  const again = withNewest && (await searchBeforeRefusal(session, withNewest));
+  if (newest && again?.found.includes(newest.uid)) return found;
+  throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
+}
+
+async function searchBeforeRefusal(session: ImapSession, criteria: SearchObject) {
+  const found: number[] = [];
+  try {
+    return { found: (await search(session, criteria, found)) ?? [], isRefused: false };
+  } catch (error) {
+    if (!(error instanceof ImapFailure) || error.serverResponseCode !== 'SERVERBUG') throw error;
+    return { found: found.sort((a, b) => a - b), isRefused: true };
+  }
+}
+
+export function incompleteAnswer(): never {
+  throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
+}

@@ -1,0 +1,17 @@
+/**
+ * The numbers of a set such as "1:3,7", in its order. Undefined when it is no such set, or when it names more numbers than
+ * there can be: a few characters of a server would otherwise fill the memory.
+ */
+export function numbersOf(set: string | undefined, most: number): number[] | undefined {
+  const numbers: number[] = [];
+  for (const part of set?.split(',') ?? ['']) {
+    const [, first, last = first] = /^(\d{1,10})(?::(\d{1,10}))?$/.exec(part) ?? [];
+    if (first === undefined) return undefined;
+    const distance = Number(last) - Number(first);
+    if (numbers.length + Math.abs(distance) >= most) return undefined;
+    for (let step = 0; step <= Math.abs(distance); step += 1) {
+      numbers.push(Number(first) + Math.sign(distance) * step);
+    }
+  }
+  return numbers;
+}
