@@ -268,6 +268,7 @@ export function createController(options: ControllerOptions): Controller {
       return isKnown;
     },
     carryMailbox,
+    testConnection: remoteMail.testConnection,
   });
   const { syncMailboxChanges } = accountSync;
   const writing = createWriting({

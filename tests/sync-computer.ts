@@ -3,13 +3,18 @@ import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
 import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
+import { createMailDoors } from './stand-ins/mail-doors.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 
 const EMAIL = 'anna@example.org';
 export const PASSWORD = 'очень длинный пароль';
 
 /** One computer of a person with all that a sign-in sets going, put together as the program does it. */
-export function createSyncComputer(service: SyncService, initial: Partial<ProfileDocument> = {}) {
+export function createSyncComputer(
+  service: SyncService,
+  initial: Partial<ProfileDocument> = {},
+  { testConnection } = createMailDoors(),
+) {
   const news = { count: 0 };
   const store = createProfileInMemory(initial);
   const { load, mutate } = store;
@@ -37,6 +42,7 @@ export function createSyncComputer(service: SyncService, initial: Partial<Profil
     fetchImpl: service.fetch,
     syncOrigin: origin,
     openExternal: async () => {},
+    testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
     settingsChanged: () => {
       news.count += 1;

@@ -65,6 +65,13 @@ export function withoutAccountGrant(account: MailAccount): MailAccount {
   return { ...kept, oauth: configuration };
 }
 
+/** The account with the name and mark of another: what the user calls a mailbox is no part of how it is opened. */
+export function withLookOf(account: MailAccount, look: MailAccount): MailAccount {
+  const { emoji: _emoji, color: _color, ...kept } = account;
+  const { displayName, emoji, color } = look;
+  return { ...kept, displayName, ...(emoji && { emoji }), ...(color && { color }) };
+}
+
 /** Set for the providers whose accounts sign in through the browser with this program's own client. */
 export function mailOAuthType(provider: MailProviderKey): 'gmail-oauth' | 'yandex-oauth' | undefined {
   return provider === 'gmail' || provider === 'yandex' ? `${provider}-oauth` : undefined;

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { withLookOf } from '../accounts/mail-account.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 
 /** How this computer signed in to a mailbox until the sync service took that over, which nobody here had asked for. */
@@ -13,9 +14,7 @@ export function takeFormerSignIn(profile: ProfileDocument, now: MailAccount): Ma
   const { [now.id]: former, ...others } = profile.formerSignIns ?? {};
   if (!former) return undefined;
   profile.formerSignIns = others;
-  const { emoji: _emoji, color: _color, ...account } = former.account;
-  const { displayName, emoji, color } = now;
-  return { ...account, displayName, ...(emoji && { emoji }), ...(color && { color }) } as MailAccount;
+  return withLookOf(former.account, now);
 }
 
 /** The addresses of such mailboxes that the user is to be told of. After a restart they are not named again. */

@@ -10,10 +10,12 @@ type Protocol = 'IMAP' | 'SMTP';
 
 /** A failed check. Its text never repeats the server's own words: they may hold the password. */
 class ConnectionCheckError extends UserError {
+  readonly protocol: Protocol;
   readonly authenticationFailed: boolean;
 
-  constructor(message: string, authenticationFailed: boolean, cause: unknown) {
+  constructor(message: string, protocol: Protocol, authenticationFailed: boolean, cause: unknown) {
     super(message, { code: 'MAIL_CONNECTION_CHECK', cause });
+    this.protocol = protocol;
     this.authenticationFailed = authenticationFailed;
   }
 }
@@ -68,7 +70,7 @@ function connectionCheckError(protocol: Protocol, account: DirectAccount, error:
   const refused = authRejected(error);
   const reason = refused ? refusedSignIn(protocol, account) : failureReason(protocol, server, error);
   const message = `${protocol} ${serverAddress(server)} (${tlsMode(server)}): ${reason}`;
-  return new ConnectionCheckError(message, refused, error);
+  return new ConnectionCheckError(message, protocol, refused, error);
 }
 
 export function serverAddress({ host, port }: ServerConfig): string {

@@ -1,4 +1,5 @@
 import type { CarryMailbox } from '../accounts/released-mailbox.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 import type { SessionKeeper } from './session-keeper.ts';
@@ -21,4 +22,6 @@ export type AccountSyncContext = Pick<ProfileStore, 'load' | 'mutate'> &
     /** False when the service didn't tell which mailboxes are connected for all devices. */
     refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
     carryMailbox: CarryMailbox;
+    /** Signs in to a mailbox and changes nothing. */
+    testConnection: MailProvider['testConnection'];
   };

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import '../../tests/quick-pass-phrases.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { createMailDoors } from '../../tests/stand-ins/mail-doors.ts';
 import { altered, lost, type Play, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -34,6 +35,7 @@ function computer(initial: Partial<ProfileDocument> = {}) {
     fetchImpl: service.fetch,
     syncOrigin: service.origin,
     openExternal: async () => {},
+    testConnection: createMailDoors().testConnection,
     dialogs: { open: async () => files, save: async () => files[0] },
   });
   return {

@@ -30,6 +30,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   sessionChanged?(): void;
   refreshConnectedMail?: AccountSyncContext['refreshConnectedMail'];
   carryMailbox?: AccountSyncContext['carryMailbox'];
+  testConnection: AccountSyncContext['testConnection'];
 };
 
 /** The user's account at the sync service: who is signed in, and what travels between the computers. */
@@ -66,6 +67,7 @@ export function createAccountSync(dependencies: Dependencies) {
     sessionChanged,
     refreshConnectedMail,
     carryMailbox,
+    testConnection: dependencies.testConnection,
     ...keeper,
     ...transport,
     counters: { authGeneration: 0, autoGeneration: 0 },

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { wrapRecoveryVaultKey } from '../../shared/sync/recovery-keys.ts';
 import '../../tests/quick-pass-phrases.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { createMailDoors } from '../../tests/stand-ins/mail-doors.ts';
 import { refused } from '../../tests/stand-ins/plays.ts';
 import { keyState } from '../../tests/sync-service/data-key.ts';
 import { serverCopy } from '../../tests/sync-service/server-copy.ts';
@@ -26,6 +27,7 @@ function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) 
     fetchImpl: service.fetch,
     syncOrigin: service.origin,
     openExternal: async () => {},
+    testConnection: createMailDoors().testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
   });
   const signIn = () => operations.syncAuth({ mode: 'login', email: EMAIL, password: PASSWORD });

@@ -363,12 +363,8 @@ test.each([{ signsInAnew: false }, { signsInAnew: true }])(
       await computer.operations.syncLogout();
       await computer.signIn();
     } else await computer.sync();
-    expect((await computer.load()).accounts).toMatchObject([{ password: 'новый' }]);
-    expect(await computer.trouble()).toEqual(['home@mail.ru']);
-
-    await computer.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'x' }));
-    await computer.sync();
-    expect([await addresses(computer), await computer.trouble()]).toEqual([['home@mail.ru'], []]);
+    expect((await computer.load()).accounts).toMatchObject([{ email: 'home@mail.ru', password: 'новый' }]);
+    expect(await computer.trouble()).toEqual([]);
   },
 );
 
@@ -391,14 +387,10 @@ test('a new password outlives a restored copy from which another computer has go
   }
 
   await here.sync();
-  expect((await here.load()).accounts).toMatchObject([{ password: 'новый' }]);
-  expect(await here.trouble()).toEqual(['home@mail.ru']);
-  const { id } = await here.operations.syncPull();
-  await here.operations.applyTransfer({ id, replaceEmails: [] });
-  await setPassword(here, 'новейший');
-  await here.sync();
   await there.sync();
-  expect([await here.trouble(), (await there.load()).accounts[0]?.password]).toEqual([[], 'новейший']);
+  for (const { load, trouble } of [here, there]) {
+    expect([(await load()).accounts[0]?.password, await trouble()]).toEqual(['новый', []]);
+  }
 });
 
 const id = (number: number) => `00000000-0000-4000-8000-00000000000${number}`;

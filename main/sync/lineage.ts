@@ -5,12 +5,18 @@ export const withNext = (lineage: readonly string[], next: string): string[] =>
   [...lineage.filter((mark) => mark !== next), next].slice(-MAX_LINEAGE);
 
 /**
- * What is stored on the service carries the marks of all that it was made from. Whether `stored` was made from something
- * earlier than what this computer has seen last: the service had lost the newest, and others went on without it.
+ * What is stored on the service carries the marks of all that it was made from. Whether `stored` was not made from what this
+ * computer has seen last: the service had lost the newest, and others may have gone on without it. An earlier version of the
+ * program, which leaves no marks, may have written what `hasAllMarks` isn't said of.
  */
-export function isSetBack(seen: readonly string[] = [], stored: readonly string[]): boolean {
+export function isSetBack(
+  seen: readonly string[] = [],
+  stored: readonly string[],
+  { hasAllMarks }: { hasAllMarks: boolean },
+): boolean {
   const last = seen.at(-1);
-  return last !== undefined && !stored.includes(last) && seen.some((mark) => stored.includes(mark));
+  if (last === undefined || stored.includes(last)) return false;
+  return (hasAllMarks && stored.length < MAX_LINEAGE) || seen.some((mark) => stored.includes(mark));
 }
 
 export function readLineage(value: unknown): string[] {

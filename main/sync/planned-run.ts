@@ -2,8 +2,8 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baselines, lostBaselines } from './kept-baselines.ts';
 import { isSetBack } from './lineage.ts';
+import type { MailboxPlan } from './mailbox-choice.ts';
 import {
-  type AutoSyncPlan,
   type AutoSyncState,
   type Baseline,
   fingerprints,
@@ -30,7 +30,7 @@ export type PlannedRun = {
   remote: OpenedCopy;
   /** What both sides last agreed on. */
   known: Baselines;
-  accounts: AutoSyncPlan;
+  accounts: MailboxPlan;
   settings: TravelPlan;
   travelling: TravellingSettings;
 };
@@ -45,16 +45,14 @@ export function planRun(
   const lineage = lineageOf(remote, read);
   // Another computer may have gone on from our copy before we learnt that it had arrived.
   const written = profile.syncCopiesWritten?.findLast(({ seal }) => lineage.includes(seal));
-  const isOlder = read.revision < (session.revision ?? 0) || isSetBack(profile.syncCopiesSeen, lineage);
+  const isOlder =
+    read.revision < (session.revision ?? 0) ||
+    isSetBack(profile.syncCopiesSeen, lineage, { hasAllMarks: false });
   const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
   const isFirst = !known.base;
   const isPublished = Boolean(written ?? auto.published);
-  const accounts = planAutoSync(
-    profile.accounts,
-    remote.accounts,
-    known.base ?? { local: fingerprints(profile.accounts), remote: {} },
-    isPublished,
-  );
+  const plan = planAutoSync(profile.accounts, remote.accounts, known.base, isPublished);
+  const accounts: MailboxPlan = { ...plan, open: [] };
   const local = { accounts: accounts.localBefore, settings: captureSyncSettings(profile) };
   const travelling = travellingSettings(profile);
   const settings = travelling.plan(local.settings, remote.settings, known.settingsBase, {
@@ -100,27 +98,40 @@ export function agreedByWriting(
   nextSettings: SyncSettings | undefined,
 ): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
   const { local, known, accounts, travelling } = run;
+  const agreed = agreedOn(run, local.accounts, travelling.baseline(local.settings, nextSettings));
+  const pulled = accounts.pull.map(([address]) => address);
+  const incoming = incomingSections(run).map(travelling.nameOf);
+  // What is still to be taken over here stays a change of the other side.
   return {
-    base: withoutPulled(
-      { local: local.accounts, remote: fingerprints(accounts.remoteAfter) },
-      known.base,
-      accounts.pull.map(([address]) => address),
-    ),
-    settingsBase: withoutPulled(
-      travelling.baseline(local.settings, nextSettings),
-      known.settingsBase,
-      incomingSections(run).map(travelling.nameOf),
-    ),
+    base: withFormer(agreed.base, known.base, pulled, ['remote']),
+    settingsBase: withFormer(agreed.settingsBase, known.settingsBase, incoming, ['remote']),
   };
 }
 
-/** What is still to be taken over here stays a change of the other side. */
-function withoutPulled(
-  { local, remote }: Baseline,
-  previous: Baseline | undefined,
-  pulled: readonly string[],
+/** What both sides agree on. What is left to the user, or to a mail server, stays as it was. */
+export function agreedOn(
+  { known, accounts, settings, travelling }: PlannedRun,
+  local: Baseline['local'],
+  settingsBase: Baseline,
+): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
+  const base = { local, remote: fingerprints(accounts.remoteAfter) };
+  return {
+    base: withFormer(base, known.base, accounts.open),
+    settingsBase: withFormer(settingsBase, known.settingsBase, settings.conflicts.map(travelling.nameOf)),
+  };
+}
+
+function withFormer(
+  baseline: Baseline,
+  former: Baseline | undefined,
+  names: readonly string[],
+  sides: readonly (keyof Baseline)[] = ['local', 'remote'],
 ): Baseline {
-  const settled = Object.entries(remote).filter(([name]) => !pulled.includes(name));
-  const before = Object.entries(previous?.remote ?? {}).filter(([name]) => pulled.includes(name));
-  return { local, remote: Object.fromEntries([...settled, ...before]) };
+  const next = { ...baseline };
+  for (const side of sides) {
+    const settled = Object.entries(next[side]).filter(([name]) => !names.includes(name));
+    const before = Object.entries(former?.[side] ?? {}).filter(([name]) => names.includes(name));
+    next[side] = Object.fromEntries([...settled, ...before]);
+  }
+  return next;
 }

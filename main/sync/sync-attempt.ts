@@ -5,9 +5,11 @@ import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { carryChanged } from './changed-mailboxes.ts';
+import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
 import {
   type Attempt,
   agreedByWriting,
+  agreedOn,
   incomingSections,
   isSameLocal,
   type PlannedRun,
@@ -69,6 +71,7 @@ type Dependencies = {
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
   const { load, mutate, request, current, clearSession, counters } = context;
   const { refreshConnectedMail, carryMailbox } = context;
+  const chooseSignIn = createSignInChoice(context.testConnection);
   const copies = createCopyOpening();
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
@@ -98,7 +101,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       if (!session.token) copies.forget();
       if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
       const isPaused = !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS);
-      if (!forced && (auto.status === 'conflict' || isPaused)) return;
+      if (!forced && isPaused) return;
       if (isExpired(session)) return clearSession(session);
       const started: Attempt = { session, auto, generation: counters.autoGeneration };
       try {
@@ -127,7 +130,10 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const profile = await load();
     requireUnchanged(profile, started);
     const run = planRun(profile, started, read, remote);
-    if (run.accounts.conflicts.length + run.settings.conflicts.length > 0) return noteConflict(run);
+    run.accounts = await settleMailboxes(run.accounts, profile.accounts, {
+      isFirst: run.known.base === undefined,
+      chooseSignIn,
+    });
     // The password is of use only once this computer knows that the service has let the mailbox go.
     const isOpened = run.accounts.pull.some(
       ([address, { password }]) => password && isHeld(profile, address),
@@ -147,19 +153,6 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     if (isFirst && !isKnown && (auto.failures ?? 0) < PATIENCE) {
       throw new UserError('Список подключённых ящиков недоступен.');
     }
-  }
-
-  /** The user is to choose. */
-  async function noteConflict(run: PlannedRun): Promise<void> {
-    await mutateUnchanged(run, (profile) => {
-      const { retryAt, failures, error, ...kept } = run.started.auto;
-      setAuto(profile, {
-        ...kept,
-        status: 'conflict',
-        conflicts: run.accounts.conflicts,
-        settingsConflicts: run.settings.conflicts.map((section) => copiedSettings[section].label),
-      });
-    });
   }
 
   /** Answers the copy that the service has once the changes of this computer are in it. */
@@ -224,12 +217,13 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     travelling.takeOver(profile, settings.joined, accounts.remoteAfter);
     const lastSynced = new Date().toISOString();
     Object.assign(profile.sync ?? {}, { remoteNeedsPull: false, lastSynced });
-    const base = { local: fingerprints(profile.accounts), remote: fingerprints(accounts.remoteAfter) };
-    const settingsBase = travelling.baseline(captureSyncSettings(profile), next.settings);
-    setAuto(
-      profile,
-      synced({ ...run.started.auto, keptApart: keptApart(run) }, base, lastSynced, settingsBase),
+    const { base, settingsBase } = agreedOn(
+      run,
+      fingerprints(profile.accounts),
+      travelling.baseline(captureSyncSettings(profile), next.settings),
     );
+    const state = { ...run.started.auto, keptApart: keptApart(run) };
+    setAuto(profile, { ...synced(state, base, lastSynced, settingsBase), ...questions(run) });
   }
 
   async function noteFailure(started: Attempt, error: unknown): Promise<void> {
@@ -274,7 +268,18 @@ function keepForNextRun(
     keptApart: keptApart(run),
     status: 'ready',
     published: true,
+    ...questions(run),
   });
+}
+
+/** What the user is to choose between. Everything else travels meanwhile. */
+function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
+  if (accounts.conflicts.length + settings.conflicts.length === 0) return {};
+  return {
+    status: 'conflict',
+    conflicts: accounts.conflicts,
+    settingsConflicts: settings.conflicts.map((section) => copiedSettings[section].label),
+  };
 }
 
 /** Sections that the user has left different here, without those that are joined now. */

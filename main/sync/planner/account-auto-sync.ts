@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { withoutAccountGrant } from '../../accounts/mail-account.ts';
+import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 
 /** What both sides held when they last agreed: a hash by address, or by the name of a section. */
@@ -172,14 +172,7 @@ export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccoun
   if (local?.cloudConnection?.status === 'disconnected' && hasSameAddress && incoming.password)
     return incoming;
   if (local?.cloudConnection || (local && losesSignIn)) {
-    if (!isSameMailbox) return local;
-    const { emoji, color, ...kept } = local;
-    return {
-      ...kept,
-      displayName: incoming.displayName,
-      ...(incoming.emoji && { emoji: incoming.emoji }),
-      ...(incoming.color && { color: incoming.color }),
-    };
+    return isSameMailbox ? withLookOf(local, incoming) : local;
   }
   if (!local?.oauth || !incoming.oauth || !isSameMailbox) return incoming;
   const { refreshToken, accessToken, accessTokenExpiresAt, ...configuration } = local.oauth;

@@ -71,7 +71,9 @@ export function planMerge(
   const record = profile.workspaceSync;
   const lineage = readLineage(document.lineage);
   // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
-  const isOlder = !isReset && (revision < (record?.revision ?? 0) || isSetBack(record?.lineage, lineage));
+  const isOlder =
+    !isReset &&
+    (revision < (record?.revision ?? 0) || isSetBack(record?.lineage, lineage, { hasAllMarks: true }));
   const web = projectRemote(document, mailboxes);
   // Unless it is just what all agreed on at that time: what is missing here was deleted since.
   const [, agreed] = record?.agreed?.findLast(([earlier]) => earlier <= revision) ?? [];

@@ -4,6 +4,7 @@ import { createSyncDevice, MAILBOXES, type SyncDevice } from '../../../tests/syn
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { sealWorkspace } from './sealed-settings.ts';
 
 const READ = 'GET /v1/workspace';
 const WRITE = 'PUT /v1/workspace';
@@ -370,6 +371,21 @@ test.each([
     }
   },
 );
+
+test('a document from before the settings were shared, in which others have written since, deletes none', async () => {
+  await here.edit(search('счёт'));
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  const record = workspaceDocument(service.user('anna@example.org'));
+  const { sync = {} } = await here.load();
+  const revision = record.revision + 1;
+  const payload = sealWorkspace({ appearance: { theme: 'dark' } }, sync, revision);
+  Object.assign(record, { revision, payload });
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  for (const device of [here, there]) {
+    expect(await device.load()).toMatchObject({ appearance: { theme: 'dark' } });
+    expect(await query(device)).toBe('счёт');
+  }
+});
 
 test('others who went on from an earlier document take nothing away that they never saw', async () => {
   const setGroups =

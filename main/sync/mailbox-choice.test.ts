@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import '../../tests/quick-pass-phrases.ts';
+import { createMailDoors } from '../../tests/stand-ins/mail-doors.ts';
+import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
+import { createSyncService } from '../../tests/sync-service/sync-service.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+
+const EMAIL = 'home@mail.ru';
+
+/** Two computers of a person, each with a password of its own for one mailbox. */
+function twoComputers(valid: string) {
+  const service = createSyncService();
+  const doors = createMailDoors({ [EMAIL]: valid });
+  const [first, second] = ['старый', 'новый'].map((password, index) => {
+    const account = { id: 'home', provider: 'mailru', email: EMAIL, password, displayName: `Имя ${index}` };
+    return createSyncComputer(service, { accounts: [validateAccount(account)] }, doors);
+  }) as [SyncComputer, SyncComputer];
+  const computers = [first, second];
+  return {
+    first,
+    second,
+    doors,
+    passwords: () => Promise.all(computers.map(async ({ load }) => (await load()).accounts[0]?.password)),
+    trouble: async () => (await Promise.all(computers.map((computer) => computer.trouble()))).flat(),
+    async settle() {
+      for (let round = 0; round < 3; round += 1) for (const { sync } of computers) await sync();
+    },
+  };
+}
+
+test.each([
+  { works: 'старый', ends: ['старый', 'старый'] },
+  { works: 'новый', ends: ['новый', 'новый'] },
+  { works: 'ни один', ends: ['старый', 'новый'] },
+])('of two passwords for a mailbox the one that opens it stays, unasked: $works', async ({ works, ends }) => {
+  const { first, second, doors, passwords, trouble, settle } = twoComputers(works);
+  doors.isSilent = true;
+  await first.signIn('register');
+  await second.signIn();
+  await settle();
+  expect([await passwords(), await trouble()]).toEqual([['старый', 'новый'], []]);
+  doors.isSilent = false;
+  await settle();
+  expect([await passwords(), await trouble()]).toEqual([ends, []]);
+  // A mailbox is locked after too many wrong ones.
+  expect(doors.refused.length).toBeLessThanOrEqual(2);
+});
+
+test('a new password reaches a computer on which something else waits for an answer', async () => {
+  const { first, second, passwords, trouble, settle } = twoComputers('старый');
+  const mark = (color: string) => (profile: ProfileDocument) => {
+    profile.folderAppearances = { home: { Счета: { color } } };
+  };
+  await first.mutate(mark('#000000'));
+  await first.signIn('register');
+  await second.signIn();
+  await settle();
+  await first.mutate(mark('#000001'));
+  await second.mutate(mark('#000002'));
+  await first.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'новейший' }));
+  await settle();
+  expect([await passwords(), await trouble()]).toEqual([['новейший', 'новейший'], ['Оформление папок']]);
+});
