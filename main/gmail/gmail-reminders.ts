@@ -1,9 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath, type MessageRef } from '../../shared/mail/message.ts';
-import { errorCode } from '../../shared/user-error.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, messageGone, staleMailbox } from './gmail-errors.ts';
-import { allMail, inFolder, messageFolder } from './gmail-folders.ts';
+import { inFolder } from './gmail-folders.ts';
 import { getMetadata } from './gmail-message.ts';
 import type { BeginOperation } from './gmail-operation.ts';
 import { isGmailId } from './gmail-values.ts';
@@ -27,7 +26,7 @@ export function createGmailReminders({ begin, numbersOf, folders }: Dependencies
       return id;
     },
 
-    /** Where the message is now: in the folder that it had, or in the one to which it has gone since. */
+    /** The message in this computer's numbers, as long as it is in the folder. */
     async resolveMailReminder(
       account: MailAccount,
       { folder, emailId }: { folder: string; emailId: string },
@@ -37,17 +36,12 @@ export function createGmailReminders({ begin, numbersOf, folders }: Dependencies
     > {
       if (!isGmailId(emailId) || !isFolderPath(folder)) throw invalidResponse();
       const operation = await begin(account, { signal });
+      const source = await folders.find(operation, folder, true);
       const message = await getMetadata(operation.ask, emailId, { summary: false });
-      if (!message) throw messageGone();
-      const former = await folders.find(operation, folder, true).catch((error: unknown) => {
-        if (errorCode(error) !== 'FOLDER_MISSING') throw error;
-        return undefined;
-      });
-      const isThere = former && inFolder(message.labelIds, former);
-      const { path } = isThere ? former : messageFolder(message.labelIds, allMail);
+      if (!message || !inFolder(message.labelIds, source)) throw messageGone();
       const { epoch: uidValidity, assign } = operation.numbers;
       const uid = assign([emailId]).get(emailId) ?? 0;
-      return { accountId: account.id, folder: path, uid, uidValidity, emailId };
+      return { accountId: account.id, folder: source.path, uid, uidValidity, emailId };
     },
   };
 }

@@ -67,9 +67,9 @@ test('a reminder finds its message on every computer', async () => {
   await expect(reminders.reminderEmailId(account, { ...found, emailId: 'other' })).rejects.toMatchObject(
     gone,
   );
-  for (const folder of ['Trash', 'Deleted since']) {
-    expect(await reminders.resolveMailReminder(account, { folder, emailId })).toEqual(found);
-  }
+  await expect(reminders.resolveMailReminder(account, { folder: 'Trash', emailId })).rejects.toMatchObject(
+    gone,
+  );
   mailbox.deleteForever(emailId);
   await expect(reminders.resolveMailReminder(account, { folder: 'INBOX', emailId })).rejects.toMatchObject(
     gone,

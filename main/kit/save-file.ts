@@ -15,8 +15,8 @@ export async function saveFile(
   path: string,
   content: Uint8Array | Readable,
   beforeReplacing: (replace: Replace) => Promise<void> = (replace) => replace(),
+  temporary = join(dirname(path), `.velmora-${randomUUID()}.tmp`),
 ): Promise<void> {
-  const temporary = join(dirname(path), `.velmora-${randomUUID()}.tmp`);
   try {
     await writeTemporary(temporary, content, () => beforeReplacing(() => moveOver(temporary, path)));
   } catch (error) {

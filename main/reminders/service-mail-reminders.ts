@@ -128,9 +128,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     await requireSameMailbox(session, account);
     if (found.accountId !== account.id) throw stale();
     const ref = { ...found, accountId: locator.connectionId, ...(methodEpoch && { methodEpoch }) };
-    // It may have moved since.
-    const present = { ...locator, folder: found.folder };
-    return { ...readMailReminderRef(ref, present), accountId: account.id };
+    return { ...readMailReminderRef(ref, locator), accountId: account.id };
   }
 
   async function list(session: SyncSession): Promise<MailReminder[]> {
@@ -153,7 +151,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     } catch (error) {
       if (!GONE.includes(errorCode(error))) throw error;
       const told = (await list(session)).find((reminder) => reminder.id === id)?.locator;
-      const present = told?.kind === 'gmail' ? told : told && findMovedTo(await load(), id, told);
+      const present = told && findMovedTo(await load(), id, told);
       if (!present) throw error;
       return present;
     }

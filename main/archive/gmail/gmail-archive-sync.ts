@@ -60,7 +60,10 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     },
     async runStep(job, account, signal) {
       job.isUnderWay = false;
-      job.isUnderWay = await runGmailStep(stepOf(job, account, signal));
+      job.isUnderWay = await runGmailStep(stepOf(job, account, signal)).catch((cause: unknown) => {
+        if (errorCode(cause) !== 'GMAIL_API_RESPONSE') throw cause;
+        throw new UserError('Gmail вернул неполные данные архива.', { code: 'GMAIL_API_RESPONSE', cause });
+      });
       job.failures = 0;
       // What fails here is tried again after the next step.
       if (!job.isUnderWay) await otherCopy?.endAfter(account, () => isWhole(account)).catch(() => {});

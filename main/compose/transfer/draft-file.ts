@@ -6,6 +6,7 @@ import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
+import { temporaryName } from '../../kit/replace-file.ts';
 import { saveFile } from '../../kit/save-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
 import {
@@ -45,7 +46,8 @@ export async function writeDraftArchive(
     key = await passphraseKey(passphrase, salt);
     const header = draftFileHeader(salt, manifest.length);
     const attachments = drafts.flatMap((draft) => draft.attachments);
-    await saveFile(path, Readable.from(blocks(key, header, manifest, attachments, readAttachment)));
+    const content = Readable.from(blocks(key, header, manifest, attachments, readAttachment));
+    await saveFile(path, content, undefined, temporaryName(path));
   } finally {
     key?.fill(0);
     manifest.fill(0);
