@@ -4,8 +4,10 @@ import { TextDecoder } from 'node:util';
 /** Enough to know a charset by, read from the first letter on that isn't ASCII. */
 const SAMPLE_BYTES = 1_024;
 const CYRILLIC = ['windows-1251', 'koi8-r', 'ibm866', 'iso-8859-5'];
-/** One byte a letter, or UTF-8. Nobody writes in another charset by mistake. */
+/** One byte a letter, or UTF-8. */
 const MISTAKABLE = /^(?:utf-8|windows-|iso-8859-|koi8-|ibm866)/;
+/** Fewer letters of an Asian charset may happen to be UTF-8, too. */
+const LEAST_UTF8_LETTERS = 4;
 /** Russian letters, the most frequent first. */
 const LETTERS = 'оеаинтсрвлкмдпуяыьгзбчйхжшюцщэфъё';
 
@@ -14,8 +16,8 @@ const LETTERS = 'оеаинтсрвлкмдпуяыьгзбчйхжшюцщэф�
  * programs write in one charset and announce another.
  */
 export function decoderFor(bytes: readonly Buffer[], charset: string | false | undefined): TextDecoder {
-  const declared = declaredDecoder(charset);
   const sample = sampleOf(bytes);
+  const declared = fitting(declaredDecoder(charset), bytes, sample);
   const isCertain = declared !== undefined && !MISTAKABLE.test(declared.encoding);
   if (sample.length === 0 || isCertain) return declared ?? new TextDecoder();
   if (isMostlyUtf8(sample)) return new TextDecoder();
@@ -32,6 +34,35 @@ const EMPTY_SWITCH = /\x1b(?:\([BIJ]|\$[@B])(?=\x1b)/g;
 export function decodable(bytes: Buffer, { encoding }: TextDecoder): Buffer {
   if (encoding !== 'iso-2022-jp') return bytes;
   return Buffer.from(bytes.toString('latin1').replace(EMPTY_SWITCH, ''), 'latin1');
+}
+
+/** Nearly any bytes can be read in a charset that takes several of them for a letter. What they can't be tells more. */
+function fitting(
+  declared: TextDecoder | undefined,
+  bytes: readonly Buffer[],
+  sample: Buffer,
+): TextDecoder | undefined {
+  if (!declared || MISTAKABLE.test(declared.encoding)) return declared;
+  if (sample.length === 0) {
+    const isPlain =
+      declared.encoding.startsWith('utf-16') &&
+      !bytes.some((piece) => /[\0-\x08]/.test(piece.toString('latin1')));
+    return isPlain ? undefined : declared;
+  }
+  const text = new TextDecoder().decode(sample, { stream: true });
+  const isUtf8 = !text.includes('\ufffd') && (text.match(/[^\0-\x7f]/g)?.length ?? 0) >= LEAST_UTF8_LETTERS;
+  if (isUtf8) return undefined;
+  if (isJapanese(sample, 'shift_jis')) return new TextDecoder('shift_jis');
+  // It has no byte above 127.
+  if (declared.encoding !== 'iso-2022-jp') return declared;
+  return isJapanese(sample, 'euc-jp') ? new TextDecoder('euc-jp') : undefined;
+}
+
+/** No Japanese sentence does without these letters. */
+function isJapanese(sample: Buffer, charset: string): boolean {
+  const text = new TextDecoder(charset).decode(sample, { stream: true });
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
+  return !text.includes('\ufffd') && count(/[\u3041-\u30f6]/g) > count(/[^\0-\x7f]/g) / 4;
 }
 
 function isPlausible(encoding: string, sample: Buffer, bestScore: number): boolean {

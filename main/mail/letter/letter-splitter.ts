@@ -1,11 +1,27 @@
-import { type MimeNode, Splitter, type SplitterOptions } from '@zone-eu/mailsplit';
+import { type MimeNode, Splitter, type SplitterChunk, type SplitterOptions } from '@zone-eu/mailsplit';
 
-/** What the library's types leave out: it makes a node for each part before it reads the header. */
-type NodeMaker = { node: MimeNode; newNode(parent?: MimeNode | false): void };
-const PartSplitter = Splitter as unknown as new (options: SplitterOptions) => Splitter & NodeMaker;
+type OnLine = (error?: Error | null, chunk?: SplitterChunk | false, isFlushed?: boolean) => void;
+/** What the library's types leave out: it makes a node for each part before it reads the header, and then goes on by line. */
+type Inner = {
+  node: MimeNode;
+  state: number;
+  newNode(parent?: MimeNode | false): void;
+  takePendingLine(): Buffer | false;
+  processLine(line: Buffer | false, isLast: boolean, onLine: OnLine): void;
+};
+const PartSplitter = Splitter as unknown as new (options: SplitterOptions) => Splitter & Inner;
 
-/** Knows that the parts of a digest are letters where they don't say what they are. */
+const IN_HEADER = 1;
+const NOTHING = Buffer.alloc(0);
+const LINE_END = Buffer.from('\r\n');
+/** A field, or more of the last one. */
+const HEADER_LINE = /^(?:[!-9;-~]+[ \t]*:|[ \t]|\r?\n)/;
+
+/** Divides letters as people mean them, also where their programs have left something out or put too much in. */
 export class LetterSplitter extends PartSplitter {
+  #isAfterBlanks = false;
+
+  /** Knows that the parts of a digest are letters where they don't say what they are. */
   override newNode(parent?: MimeNode | false): void {
     super.newNode(parent);
     if (parent === false || parent?.multipart !== 'digest') return;
@@ -17,5 +33,26 @@ export class LetterSplitter extends PartSplitter {
       Object.assign(node, { contentType: 'message/rfc822', rfc822: true });
       node.disposition ||= 'inline';
     };
+  }
+
+  /** The empty line behind a header may have blanks in it. What follows then would all be taken for header. */
+  override processLine(added: Buffer | false, isLast: boolean, onLine: OnLine): void {
+    if (this.state !== IN_HEADER) {
+      super.processLine(added, isLast, onLine);
+      return;
+    }
+    const line = Buffer.concat([this.takePendingLine() || NOTHING, added || NOTHING]);
+    const start = line.toString('latin1', 0, 200);
+    const isText = this.#isAfterBlanks && start !== '' && !HEADER_LINE.test(start);
+    this.#isAfterBlanks = /^[ \t]+\r?\n$/.test(start);
+    if (!isText) {
+      super.processLine(line, isLast, onLine);
+      return;
+    }
+    super.processLine(LINE_END, false, (error, part) => {
+      if (error || !part) return onLine(error, part);
+      this.push(part);
+      super.processLine(line, isLast, (error, chunk) => onLine(error, chunk, true));
+    });
   }
 }

@@ -64,6 +64,30 @@ test.each(['text', 'text/plain charset=utf-8', 'html'])(
   },
 );
 
+test.each([
+  {
+    header: 'Subject: 1\r\n \r\nX-Mailer: a\r\n',
+    body: `${CONTRACT}\r\nSubject: 2\r\n`,
+    text: `${CONTRACT}\nSubject: 2`,
+  },
+  {
+    header: 'Content-Type: multipart/mixed; boundary=b\r\n',
+    body: `--b\r\n \r\n${CONTRACT}\r\n--b--`,
+    text: CONTRACT,
+  },
+])(
+  'a header that ends in a line with a blank hides nothing of the letter',
+  async ({ header, body, text }) => {
+    const letter = Buffer.from(`${header}\t \r\n${body}`);
+    for (const size of [letter.length, 7, 1]) {
+      const pieces = Array.from({ length: Math.ceil(letter.length / size) }, (_, index) =>
+        letter.subarray(index * size, (index + 1) * size),
+      );
+      expect((await parseMail(Readable.from(pieces))).text.trim()).toBe(text);
+    }
+  },
+);
+
 describe('text that is not encoded as its sender says', () => {
   const wrapped = (text: string | Buffer) => Buffer.from(text).toString('base64').replace(/.{76}/g, '$&\r\n');
   const news = 'Новость дня. '.repeat(30).trim();

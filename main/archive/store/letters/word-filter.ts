@@ -5,7 +5,7 @@
 export type WordFilter = Uint8Array;
 
 /** To be raised whenever the texts of letters are read differently or cut differently: all filters are then made anew. */
-export const WORDS_VERSION = 2;
+export const WORDS_VERSION = 3;
 
 /** Each piece sets so many bits, and the filter has so many for each: it then promises one piece in twenty too much. */
 const BITS_SET = 3;
