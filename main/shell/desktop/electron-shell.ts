@@ -91,7 +91,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     clipboard: { writeText: (text) => clipboard.writeText(text) },
     secrets: createSecretStore({
       keptKey: () => keptKey,
-      onRefused: () => void offerNewStart().catch(console.error),
+      onRefused: (failure) => void offerNewStart(failure).catch(console.error),
     }),
     canConnect,
     openAddress,
