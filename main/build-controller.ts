@@ -88,7 +88,6 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     openAddress: shell.openAddress,
     fetchImpl: shell.fetch,
-    canConnect: shell.canConnect,
     oauthEnv: await readMailOAuthEnvironment({
       build: buildClients,
       user: await readSignInClients(inProfile('mail-oauth.local.json')),
