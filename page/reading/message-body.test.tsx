@@ -231,6 +231,30 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
   expect(mailFrame().clientHeight).toBe(height);
 });
 
+test('what follows a letter moves when its pictures come, and never because the letter changes itself', async () => {
+  const attributes = { style: 'display:block;height:50px' };
+  const nodes: MailDocumentNode[] = [
+    { tag: 'div', children: [], attributes: { style: 'height:200px' } },
+    { remoteImage: 'https://images.example.com/a', alt: '', attributes },
+  ];
+  Object.assign(window, { velmora: { loadExternalMailImage: async () => PICTURE } });
+  const { rerender } = await render(<Letter document={nodes} />);
+  await expect.poll(() => mailFrame().clientHeight).toBe(200);
+  // As a rule for the pointer or an animation does it.
+  for (const height of ['0', '900px']) {
+    (shownLetter().querySelector('div') as HTMLElement).style.height = height;
+    for (let drawn = 0; drawn < 4; drawn += 1) await new Promise(requestAnimationFrame);
+    expect(mailFrame().clientHeight).toBe(200);
+  }
+  const root = shownLetter().documentElement;
+  root.scrollTop = 1_000;
+  expect(root.scrollTop).toBe(700);
+  await rerender(
+    <Letter document={nodes} externalImages={{ accountId: 'work', sender: 'anna@example.com' }} />,
+  );
+  await expect.poll(() => mailFrame().clientHeight).toBe(250);
+});
+
 test('a letter wider than the pane scrolls in its frame, under which its scroll bar has room', async () => {
   await render(
     <Letter
