@@ -241,12 +241,16 @@ test('what follows a letter moves when its pictures come, and never because the 
   const { rerender } = await render(<Letter document={nodes} />);
   await expect.poll(() => mailFrame().clientHeight).toBe(200);
   // As a rule for the pointer or an animation does it.
-  for (const height of ['0', '900px']) {
-    (shownLetter().querySelector('div') as HTMLElement).style.height = height;
-    for (let drawn = 0; drawn < 4; drawn += 1) await new Promise(requestAnimationFrame);
+  const changing = shownLetter().querySelector('div') as HTMLElement;
+  const animation = changing.animate({ height: ['0', '900px'] }, { duration: 90, iterations: Infinity });
+  for (let drawn = 0; drawn < 20; drawn += 1) {
+    await new Promise(requestAnimationFrame);
     expect(mailFrame().clientHeight).toBe(200);
   }
+  animation.cancel();
+  changing.style.height = '900px';
   const root = shownLetter().documentElement;
+  await vi.waitUntil(() => getComputedStyle(root).overflowY === 'auto');
   root.scrollTop = 1_000;
   expect(root.scrollTop).toBe(700);
   await rerender(

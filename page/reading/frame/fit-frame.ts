@@ -36,7 +36,6 @@ export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fit
   });
   observer.observe(letter.body);
   observer.observe(frame);
-  window.addEventListener('resize', measure, { signal });
   for (const event of ['load', 'error']) letter.addEventListener(event, measure, { signal, capture: true });
   // Nothing is drawn out of sight, but what stands below the letter needs its place there too.
   fitFrame(frame, letter, fitting);
