@@ -88,6 +88,8 @@ type ControllerOptions = {
   dialogs: FileDialogs;
   clipboard: Clipboard;
   openAddress: OpenAddress;
+  /** Before it settles, no mail server is asked. */
+  canConnect?: Promise<void>;
   /** The process environment with the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
   accountsChanged: (accountId?: string) => void;
@@ -173,7 +175,7 @@ export function createController(options: ControllerOptions): Controller {
   });
   const routes = createMailboxRoutes({
     load,
-    directMail: (context) => createMailServiceOnUse({ ...context, connections }),
+    directMail: (context) => createMailServiceOnUse({ ...context, connections }, options.canConnect),
     mailOAuth,
     microsoftOAuth,
     cloudMail,

@@ -1,3 +1,4 @@
+import { carryMailbox } from '../main/connected/carried-mailbox.ts';
 import { createCloudMail } from '../main/connected/cloud-mail.ts';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
@@ -14,9 +15,10 @@ export function createSyncComputer(
   service: SyncService,
   initial: Partial<ProfileDocument> = {},
   { testConnection } = createMailDoors(),
+  /** The profile of a program that has ended. */
+  store = createProfileInMemory(initial),
 ) {
   const news = { count: 0 };
-  const store = createProfileInMemory(initial);
   const { load, mutate } = store;
   const origin = service.origin;
   const settings = createDesktopWorkspace({
@@ -33,7 +35,7 @@ export function createSyncComputer(
     syncOrigin: origin,
     accountsChanged: () => {},
     openExternal: async () => {},
-    testConnection: async () => {},
+    testConnection,
     invalidateSession: (session) => accountSync.clearSession(session),
   });
   const accountSync = createAccountSync({
@@ -55,14 +57,16 @@ export function createSyncComputer(
       if (refreshWorkspace) await settings.refresh(true);
       return isKnown;
     },
+    carryMailbox,
   });
-  const { operations, publicState } = accountSync;
+  const { operations, publicState, syncMailboxChanges } = accountSync;
   return {
     store,
     load,
     mutate,
     operations,
     publicState,
+    syncMailboxChanges,
     settings,
     cloudMail,
     /** How often the page was told to look again. */

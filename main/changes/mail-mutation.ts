@@ -166,8 +166,7 @@ export type MailMutationQueue = {
   jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
   /** The last confirmed folders with every queued change applied. */
   foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
-  /** `askedAt` says when the server told them, by `Date.now()`. */
-  rememberFolders(account: MailAccount, folders: MailFolder[], askedAt?: number): void;
+  rememberFolders(account: MailAccount, folders: MailFolder[]): void;
   hasCatalog(account: MailAccount): boolean;
   /**
    * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at

@@ -50,8 +50,7 @@ export function createFolderOperations(dependencies: Dependencies) {
       return shownFolders(account);
     }
     try {
-      const folders = await mail.listFolders(account);
-      queue.rememberFolders(account, folders, mail.folderCountsAskedAt(account.id));
+      queue.rememberFolders(account, await mail.listFolders(account));
     } catch (error) {
       // Without its server a mailbox keeps the folders that the queued changes are shown in.
       if (changes.length === 0 || queue.foldersFor(profile, account).length === 0) throw error;

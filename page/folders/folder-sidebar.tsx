@@ -152,8 +152,7 @@ function HiddenFolders() {
 
 function SyncStatus() {
   const { workspace, state } = useWorkspace();
-  const { sync, withoutSyncService } = state.snapshot;
-  const { connected, lastSynced, auto } = sync;
+  const { connected, lastSynced, auto } = state.snapshot.sync;
   const synced = connected && !state.demo;
   // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
   const conflict = synced && auto?.status === 'conflict';
@@ -163,7 +162,7 @@ function SyncStatus() {
   const Icon = trouble ? CloudAlert : synced ? CloudCheck : CloudOff;
   return (
     <footer className="sidebar-foot">
-      {window.velmora && !withoutSyncService && (
+      {window.velmora && (
         <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
           <Icon />
           <span>

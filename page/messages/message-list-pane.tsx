@@ -77,7 +77,9 @@ export function MessageListPane() {
           data-offline={isOffline || undefined}
           data-failed={failed || undefined}
         />
-        <span>{connection}</span>
+        <span className="ellipsis" title={connection}>
+          {connection}
+        </span>
       </footer>
       <PaneResizeHandle pane="messages" controls="message-list-pane" />
     </section>

@@ -7,7 +7,9 @@ export const FEED_PAGE_SIZE = 60;
 export type MailFeed = {
   messages: MessageSummary[];
   /** Where the next page begins, per scope. */
-  cursor: ListCursor;
+  cursor: ListCursor | undefined;
+  /** The same for an answer that carries no cursor. */
+  nextOffset: number;
   hasMore: boolean;
   inboxUnread: Record<string, number>;
   /** An error of the whole listing names no account. */
@@ -28,7 +30,8 @@ export type MailFeed = {
 
 export const EMPTY_FEED: MailFeed = {
   messages: [],
-  cursor: {},
+  cursor: undefined,
+  nextOffset: FEED_PAGE_SIZE,
   hasMore: false,
   inboxUnread: {},
   errors: [],

@@ -50,11 +50,7 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
 
   return (
     <div className="sections">
-      {withoutSyncService ? (
-        <SectionIntro title="Синхронизация между компьютерами">
-          В этой сборке не указан сервер Velmora Sync. Аккаунты можно перенести в файле.
-        </SectionIntro>
-      ) : (
+      {!withoutSyncService && (
         <>
           <SectionIntro title="Синхронизация между компьютерами">
             После входа Velmora Sync автоматически синхронизирует аккаунты и настройки.

@@ -1,5 +1,6 @@
-import type { CursorListing, ListPosition, MailListQuery } from '../../shared/mail/listing.ts';
+import type { ListPosition, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { FeedReply } from '../messages/feed/feed-merge.ts';
 import type { FeedDependencies } from '../messages/feed/message-feed.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 import { VirtualTime } from './virtual-time.ts';
@@ -39,9 +40,9 @@ export class SimulatedMailbox {
     };
   }
 
-  #list(query: MailListQuery, signal: AbortSignal): Promise<CursorListing> {
+  #list(query: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
     this.requests.push(query);
-    const { promise, resolve, reject } = Promise.withResolvers<CursorListing>();
+    const { promise, resolve, reject } = Promise.withResolvers<FeedReply>();
     const { latency, failing } = this;
     signal.addEventListener('abort', () => reject(signal.reason));
     // The server looks at the mailbox somewhere on the way; the answer may be old when it arrives.
@@ -52,7 +53,7 @@ export class SimulatedMailbox {
     return promise;
   }
 
-  answer({ accountId, ...query }: MailListQuery): CursorListing {
+  answer({ accountId, ...query }: MailListQuery): FeedReply {
     const { cursor = {}, verifyMessages = [], cacheOnly, headersOnly } = query;
     const accountIds = accountId ? [accountId] : this.accountIds;
     const fromArchive = cacheOnly || this.offline;

@@ -1,16 +1,17 @@
 import { app, dialog } from 'electron';
+import { systemKeyRefused } from '../desktop-failures.ts';
 import { portableProgram } from './portable-program.ts';
 
 let isOffered = false;
 
 /** What the system has refused once, the running program can't ask for again. */
-export async function offerNewStart({ message: detail }: Error): Promise<void> {
+export async function offerNewStart(): Promise<void> {
   if (isOffered) return;
   isOffered = true;
   const { response } = await dialog.showMessageBox({
     type: 'warning',
     message: app.name,
-    detail,
+    detail: systemKeyRefused().message,
     buttons: ['Запустить заново', 'Не сейчас'],
     defaultId: 0,
     cancelId: 1,

@@ -86,6 +86,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     secrets: createSecretStoreOnUse(),
     openAddress: (address) => openAddress(address, env),
     fetch: (...request) => fetch(...request),
+    canConnect: Promise.resolve(),
   };
 }
 

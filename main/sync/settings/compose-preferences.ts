@@ -11,6 +11,7 @@ import {
   translateEntries,
 } from './synced-setting.ts';
 import { eachVersion, fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
+import { partOfList } from './unshared-part.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
@@ -20,6 +21,7 @@ export const composePreferences: CopiedAndShared<PortableComposePreferences[]> =
   label: 'Настройки редактора писем',
   keys: ['composePreferences', 'configuredComposeAccounts'],
   empty: [],
+  part: partOfList(({ accountId }) => accountId),
   read(stored, mailboxes) {
     const list = stored as unknown[];
     const entries = translateEntries(cleanEntries(list, mailboxes), mailboxes);
@@ -80,11 +82,7 @@ function cleanEntries(
 }
 
 const mergeFields = fieldsOf<PortableComposePreferences>({
-  signature: (texts, terms) =>
-    whole(
-      eachVersion(texts, (text = '') => text),
-      terms,
-    ),
+  signature: (texts, { choose }) => choose(eachVersion(texts, (text = '') => text)),
   templates: listOf<ComposeTemplate>(whole, idOf),
 });
 const mergeEntries = listOf<PortableComposePreferences>(

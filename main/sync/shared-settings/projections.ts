@@ -2,8 +2,8 @@ import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { groupsWithAncestors } from '../settings/account-groups.ts';
-import { type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import { accountGroups, groupsWithAncestors } from '../settings/account-groups.ts';
+import { unreadableSettings } from '../settings/settings-conflict.ts';
 import {
   idOf,
   isOfForm,
@@ -14,18 +14,16 @@ import {
   storedIn,
 } from '../settings/synced-setting.ts';
 import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
+import { createChoice, eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 type Mailboxes = ReadonlySet<string>;
-
-const SETTINGS = Object.entries(sharedSettings) as [string, SharedSetting<object>][];
 
 /** The shared settings as this computer has them now. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
   const { refs } = participants;
   const configured = new Set(profile.configuredComposeAccounts);
-  return project((_, setting) => {
+  return project(refs, (_, setting) => {
     const stored = setting.own ? setting.own(profile, participants) : profile[setting.keys[0] ?? ''];
     if (!isOfForm(stored, setting)) return undefined;
     return setting.read(stored, { ids: refs, isShared: true, configured });
@@ -35,7 +33,7 @@ export function projectNative(profile: ProfileDocument, participants: Participan
 /** The settings of a document that concern these mailboxes. What is damaged fails as a whole. */
 export function projectRemote(document: WorkspaceDocument, mailboxes: Mailboxes): WorkspaceProjection {
   const ids = new Map([...mailboxes].map((id) => [id, id]));
-  return project((name, setting) => {
+  return project(mailboxes, (name, setting) => {
     const stored = document[name];
     if (stored === undefined) return undefined;
     // A look that can't be read is one that was never chosen.
@@ -50,7 +48,7 @@ export function withoutSupersededLegacySettings(
   refs: MailboxRefs,
   { base, own, web }: Pick<Versions<WorkspaceProjection>, 'base' | 'own' | 'web'>,
 ): WorkspaceProjection {
-  return project((name, setting) => {
+  return project(refs, (name, setting) => {
     const ours = sectionOf(own, name);
     const others = { base: sectionOf(base, name), web: sectionOf(web, name) };
     return setting.withoutOld ? setting.withoutOld(ours, others, profile, refs) : ours;
@@ -61,24 +59,13 @@ export function withoutSupersededLegacySettings(
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
   mailboxes: Mailboxes,
-  {
-    preferred,
-    isFirst = false,
-    isSetBack = false,
-  }: { preferred?: Side | undefined; isFirst?: boolean; isSetBack?: boolean } = {},
+  { preferred, ...rest }: Partial<Pick<MergeTerms, 'preferred' | 'isFirst' | 'isSetBack'>> = {},
 ): WorkspaceProjection {
-  const terms = {
-    choose: createChoice(preferred),
-    chooseNew: isFirst || isSetBack ? undefined : createChoice('browser'),
-    preferred,
-    mailboxes,
-    isFirst,
-    numbersNames: isFirst,
-  };
-  return project((name, setting) =>
+  const terms = { choose: createChoice(preferred), preferred, mailboxes, ...rest };
+  return project(mailboxes, (name, setting) =>
     setting.merge(
       eachVersion(versions, (settings) => sectionOf(settings, name)),
-      { ...terms, name },
+      terms,
     ),
   );
 }
@@ -88,11 +75,12 @@ export function remoteState(
   document: WorkspaceDocument,
   merged: WorkspaceProjection,
   mailboxes: Mailboxes,
+  released: Mailboxes,
 ): WorkspaceDocument {
   const next: WorkspaceDocument = { ...document };
   const isOther = (id: string) => !mailboxes.has(id);
-  const place: Place = { isShared: true, mailboxes, isOther, localGroupIds: new Set() };
-  for (const [name, setting] of SETTINGS) {
+  const place: Place = { isShared: true, mailboxes, isOther, released, localGroupIds: new Set() };
+  for (const [name, setting] of settingsFor(mailboxes)) {
     const value = setting.write(storedIn(document, name, setting), sectionOf(merged, name), place);
     put(next, name, setting, value);
   }
@@ -103,7 +91,7 @@ export function remoteState(
 export function applyNative(
   profile: ProfileDocument,
   merged: WorkspaceProjection,
-  { refs, localGroupIds }: Participants,
+  { refs, localGroupIds, isReset }: Participants & { isReset: boolean },
 ): void {
   const ids = new Map([...refs].map(([accountId, id]) => [id, accountId]));
   const staying = publicAccountGroups(profile).filter(({ id }) => localGroupIds.has(id));
@@ -114,7 +102,7 @@ export function applyNative(
     isOther: (accountId) => !refs.has(accountId),
     localGroupIds: new Set(staying.map(idOf)),
   };
-  for (const [name, setting] of SETTINGS) {
+  for (const [name, setting] of settingsFor(refs)) {
     const value = sectionOf(merged, name);
     const key = setting.keys[0] ?? '';
     if (setting.keep) setting.keep(profile, value, new Set(ids.keys()));
@@ -123,11 +111,15 @@ export function applyNative(
       put(profile, key, setting, setting.write(storedIn(profile, key, setting), incoming, place));
     }
   }
+  // Groups that others had before their data began anew go even from a computer without a connected mailbox.
+  if (isReset && refs.size === 0) {
+    put(profile, 'accountGroups', accountGroups, accountGroups.write([], [], place));
+  }
 }
 
 /** Whether every shared setting has left what it was before it was shared behind. */
 export function isMigrated(profile: ProfileDocument, mailboxes: Mailboxes): boolean {
-  return SETTINGS.every(([, setting]) => setting.isMigrated?.(profile, mailboxes) ?? true);
+  return settingsFor(mailboxes).every(([, setting]) => setting.isMigrated?.(profile, mailboxes) ?? true);
 }
 
 /** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */
@@ -138,10 +130,19 @@ export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs):
   return groupsWithAncestors(publicAccountGroups(profile), isLocal);
 }
 
+/** Without a connected mailbox only the look of the program is shared. */
+function settingsFor({ size }: { size: number }): [string, SharedSetting<object>][] {
+  return Object.entries(sharedSettings).filter(([name]) => size > 0 || name === 'appearance');
+}
+
 function project(
+  mailboxes: { size: number },
   read: (name: string, setting: SharedSetting<object>) => object | undefined,
 ): WorkspaceProjection {
-  const sections = SETTINGS.map(([name, setting]) => [name, read(name, setting) ?? setting.empty]);
+  const sections = settingsFor(mailboxes).map(([name, setting]) => [
+    name,
+    read(name, setting) ?? setting.empty,
+  ]);
   return Object.fromEntries(sections);
 }
 

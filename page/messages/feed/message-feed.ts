@@ -1,9 +1,9 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import type { CursorListing, ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
+import type { ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
 import { type MessageSummary, PROVISIONAL } from '../../../shared/mail/message.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import type { PageSignals } from '../../kit/page-signals.ts';
-import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
+import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
@@ -18,6 +18,7 @@ import {
 } from './feed-listing.ts';
 import {
   applyObservedFlags,
+  type FeedReply,
   hasNextPage,
   keepUnchanged,
   mergeFeedPage,
@@ -43,7 +44,7 @@ type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
 
 /** What the feed needs of its surroundings. */
 export type FeedDependencies = PageSignals & {
-  list(request: MailListQuery, signal: AbortSignal): Promise<CursorListing>;
+  list(request: MailListQuery, signal: AbortSignal): Promise<FeedReply>;
   publish(feed: MailFeed): void;
 };
 
@@ -236,7 +237,9 @@ export class MessageFeed {
   }
 
   #nextPageRequest({ query }: Listing): MailListQuery {
-    return { ...query, preferLive: true, cursor: this.#feed.cursor };
+    const { cursor, nextOffset } = this.#feed;
+    const request = { ...query, preferLive: true };
+    return cursor ? { ...request, cursor } : { ...request, cursor: {}, offset: nextOffset };
   }
 
   /** Asks all accounts, or only the one whose mail has changed. */
@@ -263,7 +266,7 @@ export class MessageFeed {
     return { verifyMessages: references };
   }
 
-  #accept(listing: Listing, kind: LoadKind, answer: CursorListing): LoadOutcome {
+  #accept(listing: Listing, kind: LoadKind, answer: FeedReply): LoadOutcome {
     const more = kind === 'more';
     const feed = this.#feed;
     const allFolders = Boolean(listing.query.allFolders);
@@ -298,14 +301,15 @@ export class MessageFeed {
       removedKeys: missing.union(gone).difference(replaced),
       replaced,
       inboxUnread,
+      nextOffset: feed.nextOffset + (more ? FEED_PAGE_SIZE : 0),
       offlineAccounts,
       tellsCopies: this.#isAskedFor,
       errors: reply.errors,
     });
-    return 'loaded';
+    return more && reply.hasMore && !reply.nextCursor && reply.messages.length === 0 ? 'failed' : 'loaded';
   }
 
-  #noteSuccess(listing: Listing, kind: LoadKind, reply: CursorListing): void {
+  #noteSuccess(listing: Listing, kind: LoadKind, reply: FeedReply): void {
     const failed = reply.errors.length > 0 || reply.offlineAccounts.length > 0;
     const checked = reply.checkedScopes.length > 0 || Boolean(reply.checkedAccounts?.length);
     if (failed) listing.failedKind = kind;
@@ -368,7 +372,7 @@ export class MessageFeed {
     }
   }
 
-  #mergeArchive(listing: Listing, reply: CursorListing): void {
+  #mergeArchive(listing: Listing, reply: FeedReply): void {
     const feed = this.#feed;
     const skipped = new Set(listing.liveScopes);
     if (listing.livePageSeen) for (const message of feed.messages) skipped.add(feedScopeKey(message, false));

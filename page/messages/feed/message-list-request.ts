@@ -1,7 +1,8 @@
-import type { CursorListing, MailListQuery } from '../../../shared/mail/listing.ts';
+import type { MailListQuery } from '../../../shared/mail/listing.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { takeFirstList } from '../../kit/first-needs.ts';
 import { untilAborted } from '../../kit/until-aborted.ts';
+import type { FeedReply } from './feed-merge.ts';
 
 const LIST_TIMEOUT_MS = 35_000;
 const ALL_FOLDERS_TIMEOUT_MS = 55_000;
@@ -12,10 +13,7 @@ const MAX_PENDING_LIST_REQUESTS = 4;
 const pending = { live: 0, cache: 0 };
 
 /** Asks for one page of a listing. */
-export async function requestMessageList(
-  request: MailListQuery,
-  signal: AbortSignal,
-): Promise<CursorListing> {
+export async function requestMessageList(request: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
   signal.throwIfAborted();
   const kind = kindOf(request);
   if (pending[kind] >= MAX_PENDING_LIST_REQUESTS) {
@@ -28,7 +26,8 @@ export async function requestMessageList(
   const answer = asked.finally(() => {
     pending[kind] -= 1;
   });
-  return withinTime(answer, timeLimit(request), signal);
+  const listing = await withinTime(answer, timeLimit(request), signal);
+  return { ...NOTHING_TOLD, ...listing };
 }
 
 const kindOf = ({ cacheOnly }: MailListQuery) => (cacheOnly ? 'cache' : 'live');
@@ -37,6 +36,17 @@ function timeLimit({ cacheOnly, allFolders }: MailListQuery): number {
   if (cacheOnly) return CACHE_TIMEOUT_MS;
   return allFolders ? ALL_FOLDERS_TIMEOUT_MS : LIST_TIMEOUT_MS;
 }
+
+const NOTHING_TOLD: FeedReply = {
+  messages: [],
+  errors: [],
+  hasMore: false,
+  inboxUnread: {},
+  restartedScopes: [],
+  checkedScopes: [],
+  cachedScopes: [],
+  offlineAccounts: [],
+};
 
 async function withinTime<Answer>(
   answer: Promise<Answer>,

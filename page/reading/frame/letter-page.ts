@@ -42,7 +42,7 @@ function drawLetters(letter: Document, port: MessagePort): void {
   let query = '';
   let hits: readonly Range[] = [];
   let placeholders: ImagePlaceholder[] = [];
-  let drawn: ReturnType<typeof show> | undefined;
+  let takeOut = () => {};
 
   function mark() {
     hits = markSearchHits(letter, query);
@@ -55,23 +55,20 @@ function drawLetters(letter: Document, port: MessagePort): void {
       for (const { family, data, weight, unicodeRange } of fonts) {
         letter.fonts.add(new view.FontFace(family, data, { weight, unicodeRange }));
       }
-      drawn?.measure();
     },
     look(value) {
       look = value;
       applyLook(frame, letter, look);
-      drawn?.measure();
     },
     search(value) {
       query = value;
       mark();
     },
     letter(shown) {
-      drawn?.takeOut();
+      takeOut();
       placeholders = [];
-      drawn = show(letter, shown, placeholders, tell);
+      takeOut = show(letter, shown, placeholders, tell);
       if (look) applyLook(frame, letter, look);
-      drawn.measure();
       mark();
       requestAnimationFrame(() => setTimeout(() => tell('painted', undefined)));
     },
@@ -89,25 +86,24 @@ function drawLetters(letter: Document, port: MessagePort): void {
   });
 }
 
-/** Answers how to measure the letter again, and how to take it out. */
+/** Answers how to take the letter out again. */
 function show(
   letter: Document,
-  { nodes, appearance, isDesigned }: ShownLetter,
+  { nodes, appearance, maxHeight }: ShownLetter,
   placeholders: ImagePlaceholder[],
   tell: Tell<FromFrame>,
-): { measure: () => void; takeOut: () => void } {
+): () => void {
   const ended = new AbortController();
   const openLink = (address: string) => tell('link', address);
   const content = nodes.map((node) => buildMailNode(letter, node, openLink, placeholders));
   const empty = fillLetter(letter, content, appearance);
   const onHeight = (height: number) => tell('height', height);
-  const fitting = keepFrameFitting(frame, letter, { isDesigned, onHeight });
+  const endFitting = keepFrameFitting(frame, letter, { maxHeight, onHeight });
   forwardKeys(letter, tell, ended.signal);
   letter.addEventListener('copy', () => tellLinks(letter), { signal: ended.signal });
-  const takeOut = () => {
+  return () => {
     ended.abort();
-    fitting.end();
+    endFitting();
     empty();
   };
-  return { measure: fitting.measure, takeOut };
 }

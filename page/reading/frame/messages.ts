@@ -16,8 +16,8 @@ export type PageFont = { family: string; data: ArrayBuffer; weight: string; unic
 export type ShownLetter = {
   nodes: readonly MailDocumentNode[];
   appearance: MailDocumentAppearance | undefined;
-  /** Its sender has designed it. Otherwise it is a plain text. */
-  isDesigned: boolean;
+  /** The tallest its frame may grow; a longer letter scrolls inside. */
+  maxHeight: number;
 };
 
 /** What the page tells the frame. */

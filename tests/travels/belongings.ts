@@ -1,0 +1,88 @@
+import { accountFolderAppearances } from '../../main/settings/folder-appearances.ts';
+import { accountImagePolicy } from '../../main/settings/image-policies.ts';
+import { mailboxAppearances } from '../../main/settings/mailbox-appearances.ts';
+import { effectiveAppearance } from '../../main/settings/portable-appearance.ts';
+import { copiedSettings } from '../../main/sync/settings/synced-settings.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
+import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
+import { normalizeSignatureSettings } from '../../shared/compose/signature.ts';
+import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { publicSavedSearches } from '../../shared/search/saved-search.ts';
+import type { UsedComputer } from './used-computer.ts';
+
+/** One thing that a person can set by itself, and what it is set to. */
+export type Belonging = {
+  /** As the program calls it when it asks about it. */
+  section: string;
+  /** The address of the mailbox that it belongs to; none where it belongs to none. */
+  mailbox?: string | undefined;
+  name: string;
+  value: string;
+};
+
+const titles = Object.fromEntries(
+  Object.entries(copiedSettings).map(([section, { label }]) => [section, label]),
+) as Record<keyof typeof copiedSettings, string>;
+export const CONTACTS = 'Контакты';
+export const MAILBOXES = 'Ящики';
+
+/** A mailbox that one computer opens itself and another through the service is one of each kind: each keeps its own. */
+export const nameOf = ({ email, provider, cloudConnection }: MailAccount) =>
+  cloudConnection && provider === 'custom' ? `${email} через сервис` : email;
+
+/** All that the windows of a computer show. What was never set, or is as at the beginning, isn't there. */
+export async function belongingsOf({ store, rules, contacts }: UsedComputer): Promise<Belonging[]> {
+  const profile = await store.load();
+  const { accounts } = profile;
+  const shown: Belonging[] = [];
+  const show = (section: string, accountId: string | undefined, name: string, value: unknown) => {
+    const account = accounts.find(({ id }) => id === accountId);
+    const isHere = accountId === undefined || account !== undefined;
+    if (value && isHere)
+      shown.push({ section, mailbox: account && nameOf(account), name, value: String(value) });
+  };
+
+  const looks = mailboxAppearances(profile);
+  for (const { id, email, displayName, color } of accounts) {
+    const title = looks[id]?.name ?? displayName;
+    if (!email.startsWith(`${title}@`)) show(MAILBOXES, id, 'название', title);
+    show(MAILBOXES, id, 'цвет', looks[id]?.color ?? color);
+    for (const [path, mark] of Object.entries(accountFolderAppearances(profile, id) ?? {})) {
+      show(titles.folderAppearances, id, path, mark.color);
+    }
+    const { mode, senders = [] } = accountImagePolicy(profile, id) ?? {};
+    if (mode !== 'block') show(titles.externalImagePreferences, id, 'режим', mode ?? '');
+    for (const sender of senders) show(titles.externalImagePreferences, id, sender, 'да');
+  }
+  for (const id of profile.railFavoriteAccounts ?? [])
+    show(titles.railFavoriteAccounts, id, 'избранный', 'да');
+  for (const { name, criteria } of publicSavedSearches(profile.savedSearches)) {
+    show(titles.savedSearches, criteria.accountId, name, criteria.query);
+  }
+  for (const group of publicAccountGroups(profile)) {
+    show(titles.accountGroups, undefined, group.id, group.name);
+    for (const id of group.accountIds) show(titles.accountGroups, id, `в ${group.id}`, 'да');
+  }
+  for (const { accountId, signature, templates } of profile.composePreferences ?? []) {
+    show(titles.composePreferences, accountId, 'подпись', signature);
+    for (const { id, text } of templates) show(titles.composePreferences, accountId, id, text);
+  }
+  const signatures = normalizeSignatureSettings(profile.mailSignatures);
+  for (const { id, blocks } of signatures.templates) {
+    show(titles.mailSignatures, undefined, id, JSON.stringify(blocks));
+  }
+  for (const [accountId, { templateId }] of Object.entries(signatures.accounts)) {
+    show(titles.mailSignatures, accountId, 'выбранная', templateId);
+  }
+  for (const { id, accountId, from } of rules) show(titles.mailRules, accountId, id, from);
+  const notices = notificationPreferences(profile.notificationPreferences, accounts);
+  for (const id of notices.accountIds) show(titles.notificationPreferences, id, 'новые письма', 'да');
+  if (notices.quietStart !== '22:00') {
+    show(titles.notificationPreferences, undefined, 'тихо с', notices.quietStart);
+  }
+  const { theme } = effectiveAppearance(profile) ?? DEFAULT_APPEARANCE;
+  if (theme !== DEFAULT_APPEARANCE.theme) show(titles.appearance, undefined, 'тема', theme);
+  for (const { id, name } of contacts) show(CONTACTS, undefined, id, name);
+  return shown;
+}

@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto';
+import { accountImagePolicy } from '../../main/settings/image-policies.ts';
+import { storedMailboxAppearance } from '../../main/settings/mailbox-appearances.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
+import { normalizeExternalImagePreferences } from '../../shared/mail/external-images.ts';
+import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import type { MailDoors } from '../stand-ins/mail-doors.ts';
+import type { UsedComputer } from './used-computer.ts';
+
+export type Doing = {
+  computer: UsedComputer;
+  mailbox: MailAccount;
+  /** Another one for each step: what is made of it is like nothing else. */
+  number: number;
+  passwords: MailDoors['passwords'];
+};
+type Do = (doing: Doing) => Promise<unknown>;
+
+const colour = (number: number) => `#${String(number).padStart(6, '0')}`;
+const FOLDERS = ['Счета', 'Работа', '__proto__'];
+const folder = (number: number) => FOLDERS[number % FOLDERS.length] ?? '';
+const SENDERS = ['boris@mail.ru', 'shop@mail.ru'];
+const one = <Value>(list: readonly Value[] | undefined, number: number): Value | undefined =>
+  list?.[number % list.length];
+
+const setPictures = async (
+  { computer, mailbox: { id } }: Doing,
+  change: (policy: ReturnType<typeof normalizeExternalImagePreferences>) => object,
+) => {
+  const policy = normalizeExternalImagePreferences(accountImagePolicy(await computer.store.load(), id));
+  return computer.program.setExternalImagePreferences({ accountId: id, ...policy, ...change(policy) });
+};
+const editCompose = async ({ computer: { program }, mailbox: { id } }: Doing, change: object) =>
+  program.saveComposePreferences({ ...(await program.getComposePreferences(id)), ...change });
+const editRules = async (
+  { computer }: Doing,
+  change: (rules: UsedComputer['rules']) => UsedComputer['rules'],
+) => {
+  const { program } = computer;
+  computer.rules = await program.rules.save(change(await program.rules.read()));
+};
+const setNotices = async (
+  { computer: { program } }: Doing,
+  change: (preferences: NotificationPreferences) => Partial<NotificationPreferences>,
+) => {
+  const preferences = await program.getNotificationPreferences();
+  return program.setNotificationPreferences({ ...preferences, ...change(preferences) });
+};
+const look = async ({ computer, mailbox }: Doing, change: { name?: string; color?: string }) => {
+  const { cloudConnection, id } = mailbox;
+  const { program, store } = computer;
+  const { name: displayName = mailbox.displayName, ...mark } = change;
+  if (!cloudConnection) return program.updateAccount({ id, displayName, ...mark });
+  const base = storedMailboxAppearance(await store.load(), cloudConnection.id);
+  return program.setMailboxAppearance({ accountId: id, appearance: change, base });
+};
+
+/** What a person does at a computer, in a mailbox of it. */
+export const DOINGS = {
+  'marks a folder': ({ computer: { program }, mailbox: { id }, number }) =>
+    program.setMailFolderAppearance({ accountId: id, path: folder(number), color: colour(number) }),
+  'takes the mark off a folder': ({ computer: { program }, mailbox: { id }, number }) =>
+    program.setMailFolderAppearance({ accountId: id, path: folder(number), color: '' }),
+
+  'makes the mailbox a favourite': ({ computer: { program }, mailbox: { id } }) =>
+    program.setRailFavoriteAccounts({ accountId: id, favorite: true }),
+  'drops a favourite': ({ computer: { program }, mailbox: { id } }) =>
+    program.setRailFavoriteAccounts({ accountId: id, favorite: false }),
+
+  'saves a search': ({ computer: { program }, number }) =>
+    program.saveMailSearch({ name: `Поиск ${number}`, criteria: { folder: 'INBOX', query: `${number}` } }),
+  'saves a search in the mailbox': ({ computer: { program }, mailbox: { id: accountId }, number }) =>
+    program.saveMailSearch({
+      name: `Поиск ${number}`,
+      criteria: { folder: 'INBOX', query: `${number}`, accountId },
+    }),
+  async 'deletes a search'({ computer: { program, store }, number }) {
+    const search = one((await store.load()).savedSearches, number);
+    if (search) await program.removeMailSearch(search.id);
+  },
+
+  'makes a group': ({ computer: { program }, number }) =>
+    program.saveAccountGroup({ name: `Группа ${number}`, parentId: null, accountIds: [] }),
+  async 'renames a group'({ computer: { program, store }, number }) {
+    const group = one(publicAccountGroups(await store.load()), number);
+    if (group) await program.saveAccountGroup({ ...group, name: `Группа ${number}` });
+  },
+  async 'puts the mailbox into a group'({ computer: { program, store }, mailbox: { id }, number }) {
+    const group = one(publicAccountGroups(await store.load()), number);
+    if (group) await program.saveAccountGroup({ ...group, accountIds: [...group.accountIds, id] });
+  },
+
+  async 'makes a signature'({ computer: { program }, mailbox: { id }, number }) {
+    const settings = await program.getSignatureSettings();
+    const text = { type: 'text', text: `Анна ${number}`, style: 'normal' } as const;
+    const template = { id: randomUUID(), name: 'Подпись', blocks: [text] };
+    const choice = { templateId: template.id, title: '', website: '', personalUrl: '' };
+    await program.saveSignatureSettings({
+      ...settings,
+      templates: [...settings.templates, template],
+      accounts: { ...settings.accounts, ...(number % 2 && { [id]: choice }) },
+    });
+  },
+  async 'deletes a signature'({ computer: { program }, number }) {
+    const settings = await program.getSignatureSettings();
+    const gone = one(settings.templates, number)?.id;
+    await program.saveSignatureSettings({
+      ...settings,
+      templates: settings.templates.filter(({ id }) => id !== gone),
+      accounts: Object.fromEntries(
+        Object.entries(settings.accounts).filter(([, { templateId }]) => templateId !== gone),
+      ),
+    });
+  },
+
+  'writes a plain signature': (doing) => editCompose(doing, { signature: `Анна ${doing.number}` }),
+  async 'makes a letter template'(doing) {
+    const { templates } = await doing.computer.program.getComposePreferences(doing.mailbox.id);
+    const template = { id: randomUUID(), name: 'Ответ', subject: '', text: `Ответ ${doing.number}` };
+    await editCompose(doing, { templates: [...templates, template] });
+  },
+  async 'deletes a letter template'(doing) {
+    const { templates } = await doing.computer.program.getComposePreferences(doing.mailbox.id);
+    await editCompose(doing, { templates: templates.slice(1) });
+  },
+
+  'trusts a sender': (doing) =>
+    setPictures(doing, ({ senders }) => ({
+      mode: 'trusted',
+      senders: [...senders, one(SENDERS, doing.number)],
+    })),
+  'trusts a sender no more': (doing) =>
+    setPictures(doing, ({ senders }) => ({
+      senders: senders.filter((sender) => sender !== one(SENDERS, doing.number)),
+    })),
+
+  'makes a rule': (doing) =>
+    editRules(doing, (rules) => {
+      const { number, mailbox } = doing;
+      const from = `${number}@mail.ru`;
+      const rule = { id: randomUUID(), accountId: mailbox.id, from, subject: '', enabled: true };
+      return [...rules, { ...rule, action: 'read' }];
+    }),
+  'deletes a rule': (doing) => editRules(doing, (rules) => rules.toSpliced(doing.number % 3, 1)),
+
+  'wants notices of the mailbox': (doing) =>
+    setNotices(doing, ({ accountIds }) => ({ accountIds: [...accountIds, doing.mailbox.id] })),
+  'wants no notices of the mailbox': (doing) =>
+    setNotices(doing, ({ accountIds }) => ({
+      accountIds: accountIds.filter((id) => id !== doing.mailbox.id),
+    })),
+  'sets the quiet time': (doing) =>
+    setNotices(doing, () => ({ quietStart: `21:${10 + (doing.number % 50)}` })),
+
+  'chooses a theme': ({ computer: { program }, number }) =>
+    program.setAppearance({ preferences: { theme: number % 2 ? 'dark' : 'gray' } }),
+
+  async 'notes a contact'({ computer, number }) {
+    const { program, store } = computer;
+    const syncOwner = (await store.load()).sync?.userId ?? '';
+    const contact = { id: randomUUID(), name: `Борис ${number}`, email: `${number}@mail.ru` };
+    const change = { kind: 'save-contact', syncOwner, contact, base: null } as const;
+    computer.contacts = (await program.mutateAddressBook(change)).contacts;
+  },
+  async 'deletes a contact'({ computer, number }) {
+    const { program, store, contacts } = computer;
+    const syncOwner = (await store.load()).sync?.userId ?? '';
+    const base = one(contacts, number);
+    if (!base) return;
+    const book = await program.mutateAddressBook({ kind: 'delete-contact', syncOwner, base });
+    computer.contacts = book.contacts;
+  },
+
+  'renames the mailbox': (doing) => look(doing, { name: `Анна ${doing.number}` }),
+  'colours the mailbox': (doing) => look(doing, { color: colour(doing.number) }),
+
+  async 'changes the password'({
+    computer: { program },
+    mailbox: { id, email, cloudConnection },
+    number,
+    passwords,
+  }) {
+    passwords[email] = `пароль ${number}`;
+    if (!cloudConnection) await program.updateAccount({ id, password: `пароль ${number}` });
+  },
+  async 'enters the present password'({ computer: { program }, mailbox: { id, email }, passwords }) {
+    await program.updateAccount({ id, password: passwords[email] ?? '' });
+  },
+} satisfies Record<string, Do>;
+export type DoingName = keyof typeof DOINGS;

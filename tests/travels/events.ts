@@ -1,0 +1,80 @@
+import { lost, type Play, refused } from '../stand-ins/plays.ts';
+import { changeStatus, connectionOf, connectMailbox } from '../sync-service/connections.ts';
+import { CLIENT_IDS } from '../sync-service/mail-settings.ts';
+import { serverCopy } from '../sync-service/server-copy.ts';
+import { workspaceDocument } from '../sync-service/workspace-document.ts';
+import { ADDRESSES, EMAIL, type Person } from './person.ts';
+import type { UsedComputer } from './used-computer.ts';
+
+type Event = (computer: UsedComputer, number: number, person: Person) => unknown;
+
+/** What goes wrong with a request while a computer syncs. */
+export const TROUBLES = {
+  'loses the answer to its copy': ['PUT /v1/vault', lost],
+  'loses the answer to its settings': ['PUT /v1/workspace', lost],
+  'is overtaken': ['PUT /v1/vault', refused(409, { error: 'newer' })],
+  "doesn't learn what is connected": ['GET /v1/mail-connections', refused(503)],
+} satisfies Record<string, readonly [route: string, play: Play]>;
+
+export const COMPUTER_EVENTS = {
+  syncs: (computer) => {
+    computer.isOffline = false;
+    return computer.program.sync();
+  },
+  /** What is set there reaches nobody before the next sync. */
+  'goes offline': (computer) => {
+    computer.isOffline = true;
+  },
+  'syncs only its copy': ({ program }) => program.syncMailboxChanges(),
+  'syncs only its settings': ({ program }) => program.settings.refresh(true),
+  'signs in': (computer, _, person) => person.signIn(computer),
+  'signs out': ({ program }) => program.operations.syncLogout(),
+  restarts: (computer) => computer.restart(),
+  'answers what it asks': (computer, number, person) => person.answer(computer, number % 2 === 0),
+} satisfies Record<string, Event>;
+
+/** Of the person's own mailboxes. */
+export const MAILBOX_EVENTS = {
+  async 'adds a mailbox'({ name, program }, number, { doors, removed }) {
+    const email = ADDRESSES[number % 2] ?? '';
+    const provider = number % 2 ? 'gmail' : 'mailru';
+    const password = doors.passwords[email] ?? '';
+    await program.addAccount({ provider, email, password });
+    removed.delete(`${email} ${name}`);
+  },
+  async 'removes a mailbox'({ name, store, program }, number, { removed }) {
+    const { accounts } = await store.load();
+    const { id = '', email } = accounts[number % accounts.length] ?? {};
+    await program.removeAccount(id);
+    removed.add(`${email} ${name}`);
+  },
+} satisfies Record<string, Event>;
+
+/** What happens at the service, whoever sits at which computer. */
+export const SERVICE_EVENTS = {
+  'a mailbox is connected for all devices'(_, number, { service }) {
+    const user = service.findUser(EMAIL);
+    const email = ADDRESSES[number % 2] ?? '';
+    if (!user || connectionOf(user, email)?.status === 'connected') return;
+    if (number % 2) connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+    else connectMailbox(user, { provider: 'custom', email });
+  },
+  'a mailbox is disconnected for all devices'(_, number, { service }) {
+    const user = service.findUser(EMAIL);
+    const connection = user && connectionOf(user, ADDRESSES[number % 2] ?? '');
+    if (connection) changeStatus(connection, 'disconnected');
+  },
+  'the service is restored from a backup'(_, number, { service, backups }) {
+    const user = service.findUser(EMAIL);
+    const backup = backups.at(-1 - (number % 4));
+    if (!user || !backup) return;
+    Object.assign(serverCopy(user), backup.copy);
+    Object.assign(workspaceDocument(user), backup.document);
+  },
+} satisfies Record<string, Event>;
+
+/** What a backup of the service would hold now. */
+export function backUp({ service, backups }: Person): void {
+  const user = service.findUser(EMAIL);
+  if (user) backups.push({ copy: { ...serverCopy(user) }, document: { ...workspaceDocument(user) } });
+}

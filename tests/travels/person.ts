@@ -1,0 +1,172 @@
+import type { ProfileDocument } from '../../main/profile/profile-document.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { createMailDoors } from '../stand-ins/mail-doors.ts';
+import { createSyncService } from '../sync-service/sync-service.ts';
+import { belongingsOf, MAILBOXES, nameOf } from './belongings.ts';
+import { createJudge } from './judge.ts';
+import { createUsedComputer, type UsedComputer } from './used-computer.ts';
+
+export const EMAIL = 'anna@example.org';
+/** The first stays with its password where it is; the second is taken over when it is connected for all devices. */
+export const ADDRESSES = ['home@mail.ru', 'anna@gmail.com'] as const;
+
+/** How the person came to look at a screen. */
+type Look = {
+  /** What is new there was set just now, and not brought by a sync. */
+  isOwnDoing?: boolean;
+  /** Nothing is noted when nothing is new. */
+  isQuiet?: boolean;
+};
+
+/** A person with several computers, who notices when something is gone, comes back or is asked in vain. */
+export function createPerson(names: readonly string[]) {
+  const service = createSyncService();
+  const doors = createMailDoors(Object.fromEntries(ADDRESSES.map((email) => [email, 'пароль'])));
+  const opens = ({ email, password }: MailAccount) => password === doors.passwords[email];
+  const judge = createJudge();
+  const computers = names.map((name) => createUsedComputer(service, name, doors));
+  /** Those that have been signed in once. */
+  const met = new Set<UsedComputer>();
+  /** By computer, the mailboxes that opened there. */
+  const opened = new Map<UsedComputer, string[]>();
+  /** Address and computer of each mailbox that the person doesn't want there. */
+  const removed = new Set<string>();
+  const log: string[] = [];
+  const faults: string[] = [];
+
+  const screenOf = async (computer: UsedComputer) => {
+    const { accounts } = await computer.store.load();
+    return { mailboxes: accounts.map(nameOf), shown: await belongingsOf(computer) };
+  };
+
+  async function look(
+    computer: UsedComputer,
+    text: string,
+    { isOwnDoing = false, isQuiet = false }: Look = {},
+  ) {
+    const { name, store } = computer;
+    const doing = isOwnDoing ? { isEarly: !met.has(computer) } : undefined;
+    const news = judge.look(name, await screenOf(computer), doing);
+    const details = news.length > 0 ? ` → ${news.join('; ')}` : '';
+    if (details || !isQuiet) log.push(`${text}${details}`);
+    const { accounts } = await store.load();
+    const closed = accounts.filter((account) => !(account.cloudConnection || opens(account)));
+    for (const { email, password } of closed) {
+      if (opened.get(computer)?.includes(email)) faults.push(`${name} no longer opens ${email}: ${password}`);
+    }
+    await noteOpened(computer);
+  }
+
+  /** The person has changed a password, and knows where it is still to be entered. */
+  async function noteOpened(computer: UsedComputer): Promise<void> {
+    const { accounts } = await computer.store.load();
+    opened.set(
+      computer,
+      accounts.filter(opens).map(({ email }) => email),
+    );
+  }
+
+  /** Whether there was a question to answer. */
+  async function answer(computer: UsedComputer, takesTheirs: boolean): Promise<boolean> {
+    const { program, store, name } = computer;
+    const choice = takesTheirs ? 'theirs' : 'ours';
+    const disputed = judge.disputed();
+    const { auto } = await program.publicState();
+    if (auto?.status === 'conflict') {
+      const { conflicts = [], settingsConflicts = [] } = auto;
+      const { id, accounts, settings = [] } = await program.operations.syncPull();
+      const differs = (address: string) =>
+        accounts.some(({ email, ...one }) => email === address && one.displayName !== one.localDisplayName);
+      const isVisible = (label: string) => disputed.has(label) && settings.includes(label);
+      const vain = [
+        ...conflicts.filter((address) => !differs(address)),
+        ...settingsConflicts.filter((label) => !isVisible(label)),
+      ];
+      for (const what of vain) faults.push(`${name} asks about ${what}, where nothing can be seen to differ`);
+      judge.answer([...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts]);
+      const replaceEmails = takesTheirs ? conflicts : [];
+      await program.operations.applyTransfer({ id, replaceEmails, applySettings: takesTheirs });
+      await look(computer, `${name} answers "${choice}" about ${[...conflicts, ...settingsConflicts]}`);
+      return true;
+    }
+    if (!program.settings.conflict(await store.load())) return false;
+    if (disputed.size === 0) faults.push(`${name} asks about settings, and none differs`);
+    judge.answer([...disputed]);
+    await program.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
+    await look(computer, `${name} answers "${choice}" about settings`);
+    return true;
+  }
+
+  /** Every mailbox is on every computer, and opens on all when it opens on one. */
+  async function judgeMailboxes(): Promise<void> {
+    const stored = computers.map(async ({ name, store }) => ({
+      name,
+      accounts: (await store.load()).accounts,
+    }));
+    const there = (await Promise.all(stored)).flatMap(({ name, accounts }) =>
+      accounts.map((account) => ({ name, ...account })),
+    );
+    for (const [address, copies] of Map.groupBy(there, ({ email }) => email)) {
+      for (const { name } of computers) {
+        const isWanted = !removed.has(`${address} ${name}`);
+        if (isWanted && !copies.some((copy) => copy.name === name)) faults.push(`${name} has no ${address}`);
+      }
+      const own = copies.filter(({ cloudConnection }) => !cloudConnection);
+      const closed = own.filter((copy) => !opens(copy));
+      if (closed.length === own.length) continue;
+      for (const { name, password } of closed) faults.push(`${name} can't open ${address} with ${password}`);
+    }
+  }
+
+  return {
+    service,
+    doors,
+    computers,
+    log,
+    faults,
+    look,
+    answer,
+    noteOpened,
+    removed,
+    /** What the service could be set back to, the newest last. */
+    backups: [] as { copy: object; document: object }[],
+
+    isSignedOut: async (computer: UsedComputer) => met.has(computer) && !(await computer.isSignedIn()),
+
+    async signIn(computer: UsedComputer): Promise<void> {
+      if (await computer.isSignedIn()) return;
+      await computer.program.signIn(service.findUser(EMAIL) ? 'login' : 'register');
+      met.add(computer);
+    },
+
+    /** Once all computers have met and nobody does anything more. */
+    async judgeEnd(): Promise<void> {
+      const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
+      faults.push(...judge.verdict(new Map(await Promise.all(screens))));
+      await judgeMailboxes();
+      for (const { name, program } of computers) {
+        for (const trouble of await program.trouble()) faults.push(`${name} still says: ${trouble}`);
+      }
+      for (const request of service.malformed) faults.push(`malformed: ${JSON.stringify(request)}`);
+    },
+
+    /** Another round brings nothing new, here or there. */
+    async judgeSilence(): Promise<void> {
+      const profiles = () => Promise.all(computers.map(async ({ store }) => withoutTime(await store.load())));
+      const before = await profiles();
+      const [requests, refused] = [service.requests.length, doors.refused.length];
+      for (const { program } of computers) await program.sync();
+      const sent = service.requests.slice(requests).filter(({ route }) => !route.startsWith('GET'));
+      faults.push(...sent.map(({ route }) => `no silence: ${route}`));
+      for (const [index, profile] of (await profiles()).entries()) {
+        if (profile !== before[index]) faults.push(`no silence: ${names[index]} changes its profile`);
+      }
+      if (doors.refused.length > refused) faults.push('no silence: a refused password is tried again');
+    },
+  };
+}
+export type Person = ReturnType<typeof createPerson>;
+
+/** When the last run was is noted each time. */
+const withoutTime = (profile: ProfileDocument) =>
+  JSON.stringify(profile, (key, value) => (key === 'lastSynced' ? undefined : value));

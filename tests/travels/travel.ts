@@ -1,0 +1,114 @@
+import { unreachable } from '../stand-ins/plays.ts';
+import { countFromOne, withShortIds } from './counted-ids.ts';
+import { DOINGS } from './doings.ts';
+import { backUp, COMPUTER_EVENTS, MAILBOX_EVENTS, SERVICE_EVENTS, TROUBLES } from './events.ts';
+import { createPerson, type Person } from './person.ts';
+import type { UsedComputer } from './used-computer.ts';
+
+const COMPUTERS = ['a', 'b', 'c'];
+/** All computers have agreed after so many rounds. */
+const ROUNDS = 5;
+const EVENTS = { ...COMPUTER_EVENTS, ...MAILBOX_EVENTS, ...SERVICE_EVENTS };
+
+export type What = keyof typeof EVENTS | keyof typeof TROUBLES | keyof typeof DOINGS;
+export const WHAT_HAPPENS = Object.keys({ ...EVENTS, ...TROUBLES, ...DOINGS }) as What[];
+export type Step = { what: What; computer: number; number: number };
+
+const isIn = <Table extends object>(table: Table, what: PropertyKey): what is keyof Table => what in table;
+
+async function take(person: Person, { what, computer: index, number }: Step): Promise<void> {
+  const { service, computers, log, look } = person;
+  const computer = computers[index % computers.length];
+  if (!computer) return;
+  const trying = async (event: () => unknown) => {
+    try {
+      await event();
+    } catch (error) {
+      log.push(`  ${computer.name} reads: ${error instanceof Error ? error.message : error}`);
+    }
+  };
+  backUp(person);
+  if (isIn(DOINGS, what)) {
+    // Two computers never set the same thing to the same value by chance.
+    const own = number * computers.length + (index % computers.length);
+    if (!computer.isOffline && (await person.isSignedOut(computer))) return;
+    await reach(person, computer);
+    await trying(() => doAt(person, computer, what, number, own));
+    await reach(person, computer);
+  } else if (isIn(SERVICE_EVENTS, what)) {
+    SERVICE_EVENTS[what](computer, number, person);
+    log.push(what);
+  } else if (isIn(MAILBOX_EVENTS, what)) {
+    await trying(() => MAILBOX_EVENTS[what](computer, number, person));
+    await look(computer, `${computer.name} ${what}`, { isOwnDoing: true, isQuiet: true });
+  } else {
+    const restore = isIn(TROUBLES, what) ? service.always(...TROUBLES[what]) : undefined;
+    const event = isIn(COMPUTER_EVENTS, what) ? COMPUTER_EVENTS[what] : COMPUTER_EVENTS.syncs;
+    await trying(() => event(computer, number, person));
+    restore?.();
+    await computer.look();
+    await look(computer, `${computer.name} ${what}`);
+  }
+}
+
+/** Whoever is online has the newest, and sends what they do at once. */
+async function reach({ look }: Person, computer: UsedComputer): Promise<void> {
+  if (computer.isOffline) return;
+  await computer.program.sync();
+  await computer.look();
+  await look(computer, `${computer.name} syncs`, { isQuiet: true });
+}
+
+async function doAt(
+  person: Person,
+  computer: UsedComputer,
+  what: keyof typeof DOINGS,
+  choice: number,
+  number: number,
+) {
+  const { computers, doors, service } = person;
+  const { accounts } = await computer.store.load();
+  const mailbox = accounts[choice % accounts.length];
+  if (!mailbox) return;
+  const restore = computer.isOffline && service.always('*', unreachable());
+  try {
+    await DOINGS[what]({ computer, mailbox, number, passwords: doors.passwords });
+  } finally {
+    if (restore) restore();
+    if (what === 'changes the password') await Promise.all(computers.map(person.noteOpened));
+    const isQuiet = !what.includes('password');
+    await person.look(computer, `${computer.name} ${what} (${mailbox.email})`, { isOwnDoing: true, isQuiet });
+  }
+}
+
+/** Everybody signs in and syncs until there is nothing new, and answers what is asked. */
+async function meet(person: Person): Promise<void> {
+  person.log.push('all meet');
+  for (let round = 0; round < ROUNDS; round += 1) {
+    for (const computer of person.computers) {
+      await person.signIn(computer);
+      await computer.program.sync();
+      await computer.look();
+      await person.look(computer, `${computer.name} syncs`, { isQuiet: true });
+      await person.answer(computer, round % 2 === 0);
+    }
+  }
+}
+
+/** Plays what happens on the computers of one person, lets them all meet, and tells what is wrong then. */
+export async function travel(
+  count: number,
+  steps: readonly Step[],
+): Promise<{ faults: string[]; log: string[] }> {
+  countFromOne();
+  const person = createPerson(COMPUTERS.slice(0, count));
+  try {
+    for (const step of steps) await take(person, step);
+    await meet(person);
+    await person.judgeEnd();
+    await person.judgeSilence();
+  } catch (error) {
+    person.faults.push(String(error instanceof Error ? error.stack : error));
+  }
+  return { faults: person.faults.map(withShortIds), log: person.log.map(withShortIds) };
+}
