@@ -152,7 +152,8 @@ function HiddenFolders() {
 
 function SyncStatus() {
   const { workspace, state } = useWorkspace();
-  const { connected, lastSynced, auto } = state.snapshot.sync;
+  const { accounts, sync } = state.snapshot;
+  const { connected, lastSynced, auto } = sync;
   const synced = connected && !state.demo;
   // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
   const conflict = synced && auto?.status === 'conflict';
@@ -171,7 +172,8 @@ function SyncStatus() {
           </span>
         </button>
       )}
-      <small>Пароли защищены системой</small>
+      {/* Without a keyring no mailbox can be added. */}
+      {accounts.length > 0 && <small>Пароли защищены системой</small>}
     </footer>
   );
 }

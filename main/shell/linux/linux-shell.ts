@@ -11,12 +11,15 @@ import { followEnvironmentProxy } from './environment-proxy.ts';
 import { showErrorWindow } from './error-window.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { lockInstance } from './instance-lock.ts';
+import { missingKeyring } from './missing-keyring.ts';
 import { createNotices } from './notices.ts';
 import { openAddress } from './open-address.ts';
 
 const ICON = join(RESOURCES, 'icon.png');
 /** The browser may take this long to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
+/** By then the window shows its first list. What speaks to the desktop takes as long to load as the program. */
+const KEYRING_ASKED_AFTER = 1_000;
 
 type Options = {
   env?: NodeJS.ProcessEnv;
@@ -62,6 +65,11 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
       const opened = await openBrowserWindow(options, { env, onDevToolsAddress });
       cleanUp.push(() => Promise.race([opened.ended, delay(BROWSER_PATIENCE)]));
       window = opened;
+      const asking = setTimeout(async () => {
+        const advice = await missingKeyring(session);
+        if (advice) console.error(`${options.title}: ${advice}`);
+      }, KEYRING_ASKED_AFTER);
+      cleanUp.unshift(() => clearTimeout(asking));
       return opened;
     },
     async createTray() {

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { testSecretStoreContract } from '../../../tests/desktop/secret-store-contract.ts';
+import { createDesktopBus } from './desktop-bus.ts';
+import { missingKeyring } from './missing-keyring.ts';
 import { createSecretStore } from './secret-store.ts';
 
 let desktop: DesktopSession;
@@ -17,8 +19,12 @@ test('without a keyring nothing is sealed; programs that then start together all
   const early = createSecretStore();
   expect(await early.available()).toBe(false);
   await expect(early.encrypt(Buffer.from('Пароль'))).rejects.toMatchObject(unavailable);
+  const bus = createDesktopBus('session', desktop.env);
+  expect(await missingKeyring(bus)).toContain('apt-get install gnome-keyring');
 
   await desktop.startKeyring();
+  expect(await missingKeyring(bus)).toBeUndefined();
+  bus.close();
   const starts = [early, createSecretStore(), createSecretStore()];
   const sealed = await Promise.all(
     starts.map((store, index) => store.encrypt(Buffer.from(`Пароль ${index}`))),

@@ -1,0 +1,23 @@
+import type { DesktopBus } from './desktop-bus.ts';
+
+const BUS = {
+  name: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
+const KEYRING = 'org.freedesktop.secrets';
+
+/**
+ * What is missing for mail to be connected, and what to do. Nobody is asked for a password for it: a keyring need not run
+ * yet, the bus starts it.
+ */
+export async function missingKeyring(session: DesktopBus): Promise<string | undefined> {
+  try {
+    const lists = ['ListNames', 'ListActivatableNames'].map((list) => session.call(BUS, list));
+    const names = (await Promise.all(lists)).flat(2);
+    if (names.includes(KEYRING)) return undefined;
+    return 'Не найдена связка ключей, которая защищает пароли, поэтому почту подключить не получится. Установите GNOME Keyring (sudo apt-get install gnome-keyring) или KWallet и запустите программу снова.';
+  } catch {
+    return 'Программа запущена вне сеанса рабочего стола, поэтому связка ключей недоступна и почту подключить не получится. Запустите её из сеанса или так: dbus-run-session -- npm start';
+  }
+}
