@@ -90,10 +90,13 @@ test('a server that accepts the connection and says nothing', async () => {
   // A silent server is given up on after 20 s; the test has less patience.
   const hasty = mailServiceContext({
     createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
+    createTransport: (options) =>
+      context.createTransport({ ...options, connectionTimeout: 300, greetingTimeout: 300 }),
   });
-  expect(await failure({ imap: at(port) }, hasty)).toBe(
-    `IMAP localhost:${port} (TLS): сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.`,
-  );
+  const late = 'сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.';
+  expect(await failure({ imap: at(port) }, hasty)).toBe(`IMAP localhost:${port} (TLS): ${late}`);
+  expect(await failure({ smtp: at(port) }, hasty)).toBe(`SMTP localhost:${port} (TLS): ${late}`);
+  expect(await failure({ smtp: at(port, false) }, hasty)).toBe(`SMTP localhost:${port} (STARTTLS): ${late}`);
 });
 
 test('an SMTP server without STARTTLS is refused before it hears a password', async () => {
