@@ -134,8 +134,29 @@ test('the window also opens when the disk is full, and a killed program leaves n
   const program = await open();
   program.kill('SIGTERM');
   expect(await program.ended).toEqual([0, null]);
-  expect(program.errors()).not.toContain('Velmora Mail:');
+  expect(program.errors()).not.toContain('закончилось место');
   expect(await readdir(memory)).toEqual([]);
+});
+
+test('where private windows are forbidden, nothing of the window is on the disk, or it stays closed', async () => {
+  const forbid =
+    'mount -t tmpfs tmpfs /etc/chromium && mkdir -p /etc/chromium/policies/managed && echo \'{"IncognitoModeAvailability":1}\' > /etc/chromium/policies/managed/forbidden.json';
+  const startUnder = (setting: string) =>
+    startOwned(
+      'unshare',
+      ['--mount', '--map-root-user', 'sh', '-c', `${setting} && exec "$@"`, 'sh', process.execPath, MAIN],
+      { ...process.env, DISPLAY: display.name, VELMORA_PROFILE: join(folder.path, 'forbidden') },
+    );
+  const program = startUnder(forbid);
+  onTestFinished(program.stop);
+  const kept = () => readdir(join(folder.path, 'forbidden', 'window'));
+  await vi.waitUntil(async () => (await countWindows()) === 1 && (await kept()).length === 0);
+  program.kill('SIGTERM');
+  await program.ended;
+
+  const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=64k tmpfs /dev/shm`);
+  onTestFinished(withoutMemory.stop);
+  await vi.waitUntil(() => withoutMemory.errors().includes('Администратор запретил браузеру приватные окна'));
 });
 
 test('without a screen the program says so and names the way to try it', async () => {

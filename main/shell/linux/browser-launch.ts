@@ -19,6 +19,8 @@ export type BrowserOptions = {
   /** Reachable without the proxy that leads nowhere. */
   reachableHost?: string | undefined;
   onStarted?: (() => void) | undefined;
+  /** For a browser that writes down what its window shows. */
+  inMemory?: boolean;
   /** Told the address at which other programs can look into the window. Without it there is none. */
   onDevToolsAddress?: ((address: string) => void) | undefined;
 };
@@ -66,12 +68,14 @@ type Place = { directory: string; prefix: string };
 const MEMORY: Place = { directory: '/dev/shm', prefix: 'velmora-mail-' };
 /** Three times what the browser writes. */
 const BROWSER_BYTES = 4 * 1024 * 1024;
+/** The type of a file system that lies in memory. */
+const TMPFS = 0x01021994;
 /** Also a slow disk has read the browser by then. */
 const START_TIMEOUT = 60_000;
 
 type LaunchedBrowser = DevToolsPipe & {
   /** The page in the window. */
-  page: { id: string; session: DevToolsSession };
+  page: { id: string; session: DevToolsSession; isPrivate: boolean };
 };
 
 /** Opens a window of the installed browser that keeps nothing on disk and reaches no network. */
@@ -126,8 +130,15 @@ export async function attachToPage({ browser, session }: DevToolsPipe): Promise<
     flatten: true,
     filter: [{ type: 'page' }],
   });
-  const { sessionId, targetInfo } = await attached;
-  return { id: targetInfo.targetId, session: session(sessionId) };
+  const [{ sessionId, targetInfo }, { defaultBrowserContextId }] = await Promise.all([
+    attached,
+    browser.send('Target.getBrowserContexts'),
+  ]);
+  return {
+    id: targetInfo.targetId,
+    session: session(sessionId),
+    isPrivate: targetInfo.browserContextId !== defaultBrowserContextId,
+  };
 }
 
 function browserArguments(folder: string, options: BrowserOptions): string[] {
@@ -164,12 +175,12 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
 }
 
 /** On a full disk mail can still be read: there the browser's few files lie in memory. */
-async function findPlace({ directory }: BrowserOptions): Promise<Place> {
+async function findPlace({ directory, inMemory }: BrowserOptions): Promise<Place> {
   const onDisk = { directory, prefix: 'browser-' };
   await removeLeftFolders(onDisk);
   if ((await foldersIn(MEMORY)).length > 0) await removeLeftFolders(placeInMemory(directory));
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
-  return haveRoom.includes(false) ? placeInMemory(directory) : onDisk;
+  return inMemory || haveRoom.includes(false) ? placeInMemory(directory) : onDisk;
 }
 
 /** All programs of the computer share it, so the name tells whose folder it is. */
@@ -199,6 +210,16 @@ async function hasRoom(directory: string): Promise<boolean> {
   }
 }
 
+/** Whether the browser's files can lie in memory for certain. */
+export async function hasRoomInMemory(): Promise<boolean> {
+  const { type, bavail, bsize } = await statfs(MEMORY.directory).catch(() => ({
+    type: 0,
+    bavail: 0,
+    bsize: 0,
+  }));
+  return type === TMPFS && bavail * bsize >= BROWSER_BYTES;
+}
+
 /** Every start gets a folder of its own: a killed start may leave a locked one behind. */
 async function prepareFolder({ directory, prefix }: Place, zoom: number): Promise<string> {
   await mkdir(directory, { recursive: true, mode: 0o700 });
@@ -208,6 +229,9 @@ async function prepareFolder({ directory, prefix }: Place, zoom: number): Promis
   const preferences = {
     browser: { custom_chrome_frame: false },
     translate: { enabled: false },
+    // An ordinary window would offer to keep the password of a mailbox.
+    credentials_enable_service: false,
+    autofill: { profile_enabled: false, credit_card_enabled: false },
     profile: {
       default_content_setting_values: Object.fromEntries(PERMISSIONS.map((name) => [name, BLOCK])),
     },

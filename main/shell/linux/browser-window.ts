@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
-import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
+import { type BrowserOptions, hasRoomInMemory, launchBrowser } from './browser-launch.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { prepareFrameProcesses } from './frame-processes.ts';
 import { guardPage } from './page-guards.ts';
@@ -29,7 +29,7 @@ export async function openBrowserWindow(
   const { title, background, developmentOrigin } = options;
   const storage = await openPageStorage(options.storageDirectory);
   const blank = `<title>${title}</title><body style="background:${background}">`;
-  const pipe = await launchBrowser({
+  const pipe = await launchPrivately({
     address: `data:text/html,${encodeURIComponent(blank)}`,
     size: options.size,
     directory: options.storageDirectory,
@@ -172,6 +172,21 @@ export async function openBrowserWindow(
       if (result.value !== true) throw new UserError('Не удалось скопировать текст в буфер обмена.');
     },
   };
+}
+
+/**
+ * An administrator can forbid private windows. An ordinary one writes down what is typed into a letter, so its files must
+ * not lie on a disk.
+ */
+async function launchPrivately(options: BrowserOptions): ReturnType<typeof launchBrowser> {
+  const browser = await launchBrowser(options);
+  if (browser.page.isPrivate) return browser;
+  browser.process.kill('SIGKILL');
+  await browser.ended;
+  if (await hasRoomInMemory()) return launchBrowser({ ...options, inMemory: true });
+  throw new UserError(
+    'Администратор запретил браузеру приватные окна. Обычное окно оставило бы на диске тексты ваших писем, а в памяти (/dev/shm) для него нет места, поэтому программа не открылась.',
+  );
 }
 
 const late = (milliseconds: number) => delay(milliseconds, 'late' as const, { ref: false });
