@@ -44,6 +44,8 @@ export type Program = Start & {
 
 /** Runs the program from its start to its end and gives the exit code. */
 export async function runProgram({ shell, env, syncOrigin }: Start): Promise<number> {
+  // Node would then believe any certificate, and a stranger on the way could have every password.
+  delete process.env.NODE_TLS_REJECT_UNAUTHORIZED;
   const manifest: Manifest = JSON.parse(await readFile(join(PROGRAM_ROOT, 'package.json'), 'utf8'));
   const stagingOrigin = getPackagedStagingOrigin(shell.isPackaged, manifest.velmoraStagingSync);
   const dataRoot = await shell.dataRoot();

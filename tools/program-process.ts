@@ -9,6 +9,11 @@ export const PROGRAM_OPTIONS = [
   '--max-semi-space-size=2',
   '--max-old-space-size=2000',
   '--v8-pool-size=1',
+  // Through an inspector any program on this computer could read the passwords. NODE_OPTIONS or a signal would open one.
+  '--no-inspect',
+  '--no-inspect-brk',
+  '--no-inspect-wait',
+  '--disable-sigusr1',
   '--import',
   join(import.meta.dirname, 'compiled-code.mjs'),
 ];

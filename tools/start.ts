@@ -12,6 +12,8 @@ const isFollowing = process.argv[2] === 'dev';
 if (isFollowing) env.VELMORA_DEV_URL = await servePage();
 else await buildPageIfOlder();
 
+// It could open an inspector, through which any program on this computer reads the passwords.
+if (platform !== 'linux' && !isFollowing) delete env.NODE_OPTIONS;
 if (platform !== 'linux') await import('./start-electron.ts');
 else if (isFollowing) await import(PROGRAM);
 else {

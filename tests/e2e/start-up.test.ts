@@ -1,14 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:https';
 import { dirname, join } from 'node:path';
 import type { Locator } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
-import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
+import { callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
 import { startVirtualDisplay } from '../desktop/virtual-display.ts';
+import { createCertificate } from '../mail-servers/certificate.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
+import { serveLocally } from '../serve-locally.ts';
 
 const MAIN = join(import.meta.dirname, '../../main/main.ts');
 const folder = temporaryFolder('profiles');
@@ -157,6 +160,31 @@ test('where private windows are forbidden, nothing of the window is on the disk,
   const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=64k tmpfs /dev/shm`);
   onTestFinished(withoutMemory.stop);
   await vi.waitUntil(() => withoutMemory.errors().includes('Администратор запретил браузеру приватные окна'));
+});
+
+test('nothing in the environment opens the program to others', async () => {
+  const { key, cert } = await createCertificate();
+  let wasHeard = false;
+  const server = createServer({ key, cert }, (_, response) => {
+    wasHeard = true;
+    response.end();
+  });
+  await using stranger = await serveLocally(server);
+  const sync = `https://localhost:${stranger.port}`;
+  const program = await startProgram(
+    {
+      ...process.env,
+      DISPLAY: display.name,
+      VELMORA_PROFILE: join(folder.path, 'open'),
+      NODE_TLS_REJECT_UNAUTHORIZED: '0',
+      NODE_OPTIONS: '--inspect=0',
+    },
+    { sync } as StandIns,
+  );
+  onTestFinished(program.stop);
+  expect(await callBridge(program.page, 'checkSyncConnectivity')).toBe(false);
+  expect(wasHeard).toBe(false);
+  expect(program.errors()).not.toContain('Debugger listening');
 });
 
 test('without a screen the program says so and names the way to try it', async () => {
