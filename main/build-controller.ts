@@ -16,6 +16,7 @@ import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.t
 import { doubtDueLetters } from './compose/schedule/scheduled-mail.ts';
 import { type Controller, createController } from './controller.ts';
 import { buildSettings } from './kit/build-settings.ts';
+import { PROFILE_FILE } from './kit/profile-file.ts';
 import { RESOURCES } from './kit/program-root.ts';
 import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
@@ -39,7 +40,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
   const hasReleases = syncService !== undefined && releaseNotes !== undefined;
   return createController({
     vault: createVault({
-      path: inProfile('accounts.vault'),
+      path: inProfile(PROFILE_FILE),
       secrets: shell.secrets,
       maxBytes: ACCOUNTS_VAULT_BYTES,
       keepsFormer: true,
@@ -87,7 +88,6 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     openAddress: shell.openAddress,
     fetchImpl: shell.fetch,
-    canConnect: shell.canConnect,
     oauthEnv: await readMailOAuthEnvironment({
       build: buildClients,
       user: await readSignInClients(inProfile('mail-oauth.local.json')),

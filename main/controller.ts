@@ -88,8 +88,6 @@ type ControllerOptions = {
   dialogs: FileDialogs;
   clipboard: Clipboard;
   openAddress: OpenAddress;
-  /** Before it settles, no mail server is asked. */
-  canConnect?: Promise<void>;
   /** The process environment with the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
   accountsChanged: (accountId?: string) => void;
@@ -175,7 +173,7 @@ export function createController(options: ControllerOptions): Controller {
   });
   const routes = createMailboxRoutes({
     load,
-    directMail: (context) => createMailServiceOnUse({ ...context, connections }, options.canConnect),
+    directMail: (context) => createMailServiceOnUse({ ...context, connections }),
     mailOAuth,
     microsoftOAuth,
     cloudMail,

@@ -4,7 +4,8 @@ import { build, type Plugin } from 'rolldown';
 const ROOT = join(import.meta.dirname, '..');
 /** Runs in the window before the page's own scripts. */
 export const PRELOAD = join(ROOT, 'main/desktop-preload.ts');
-const THREAD = /new URL\('\.\/([\w-]+-thread)\.ts', import\.meta\.url\)/g;
+/** Threads and processes of the program's own. */
+const OTHERS = /new URL\('\.\/([\w-]+-(?:thread|process))\.ts', import\.meta\.url\)/g;
 /** Not part of any package, or with a native part that can't be compiled. */
 const EXTERNAL = ['electron', '@napi-rs/keyring', 'x11'];
 const OPTIONS = { platform: 'node', external: EXTERNAL, logLevel: 'warn' } as const;
@@ -21,13 +22,13 @@ export async function buildProgram(): Promise<void> {
   await buildScript(PRELOAD, join(directory, 'preload.cjs'));
 }
 
-/** Compiles a program with its threads and every package that it uses. A thread's script is handed over as text. */
+/** Compiles a program with its threads, its processes and every package that it uses. */
 export async function compileProgram(input: string, directory: string): Promise<void> {
-  const threads: Record<string, string> = {};
+  const others: Record<string, string> = {};
   await build({
     ...OPTIONS,
     input,
-    plugins: [followLoads(threads)],
+    plugins: [followLoads(others)],
     output: {
       ...SMALL,
       dir: directory,
@@ -38,8 +39,8 @@ export async function compileProgram(input: string, directory: string): Promise<
       codeSplitting: { groups: [{ name: 'start', tags: ['$initial'], test: (module) => module !== input }] },
     },
   });
-  for (const [name, thread] of Object.entries(threads)) {
-    await buildScript(thread, join(directory, `${name}.cjs`));
+  for (const [name, script] of Object.entries(others)) {
+    await buildScript(script, join(directory, `${name}.cjs`));
   }
 }
 
@@ -50,7 +51,7 @@ export async function buildScript(input: string, file: string): Promise<void> {
 }
 
 /** What our sources load in a way that the bundler doesn't follow by itself. */
-function followLoads(threads: Record<string, string>): Plugin {
+function followLoads(others: Record<string, string>): Plugin {
   return {
     name: 'follow-loads',
     transform: {
@@ -58,8 +59,8 @@ function followLoads(threads: Record<string, string>): Plugin {
       handler: (code, file) =>
         code
           .replaceAll("createRequire(import.meta.url)('", "require('")
-          .replace(THREAD, (_, name: string) => {
-            threads[name] = join(dirname(file), `${name}.ts`);
+          .replace(OTHERS, (_, name: string) => {
+            others[name] = join(dirname(file), `${name}.ts`);
             return `new URL('./${name}.cjs', import.meta.url)`;
           }),
     },

@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { MailMutationJob } from './mail-mutation.ts';
 import { hasStableUids, mailboxKey } from './mailbox-binding.ts';
 
 /** What a connected Gmail mailbox always has. */
@@ -29,6 +30,8 @@ const GMAIL_FOLDERS = [
  */
 export function createFolderCatalogs() {
   const remembered = new Map<string, MailFolder[]>();
+  /** When the server was asked for them, by `Date.now()`. */
+  const askedAt = new Map<string, number>();
   const inboxUnread = new Map<string, number>();
 
   function stored(document: ProfileDocument, account: MailAccount): MailFolder[] | undefined {
@@ -43,9 +46,13 @@ export function createFolderCatalogs() {
 
   return {
     has: (account: MailAccount) => remembered.has(mailboxKey(account)),
-    remember(account: MailAccount, folders: MailFolder[]): void {
+    remember(account: MailAccount, folders: MailFolder[], asked = 0): void {
       remembered.set(mailboxKey(account), folders);
+      askedAt.set(mailboxKey(account), asked);
     },
+    /** Whether the folders are as the server had them after this change. */
+    isNewerThan: (account: MailAccount, { appliedAt }: MailMutationJob) =>
+      appliedAt !== undefined && appliedAt < (askedAt.get(mailboxKey(account)) ?? 0),
     confirmed,
     /** The server's last word on the inbox. A folder list may come from the local archive and be older. */
     inboxUnread(document: ProfileDocument, account: MailAccount): number | undefined {

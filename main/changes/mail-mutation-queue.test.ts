@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { OffsetListing } from '../../shared/mail/listing.ts';
+import type { CursorListing } from '../../shared/mail/listing.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testMessage } from '../../tests/test-message.ts';
@@ -175,7 +175,7 @@ test('a letter that was read a moment ago shows as unread once its reminder has 
   const listed = async (read: boolean) => {
     const page = { messages: [testMessage(1, { ...place, accountId: account.id, read })], hasMore: false };
     const listing = projectMessages(
-      page as OffsetListing,
+      page as CursorListing,
       { folder: 'INBOX' },
       [account],
       await store.load(),

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -28,8 +29,10 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     shownJobs(document, account, Date.now()).map((job) =>
       isPending(job) && processor.mayBeDone(job) ? { ...job, mayBeDone: true } : job,
     );
-  const foldersFor = (document: ProfileDocument, account: MailAccount) =>
-    applyFolderChanges(catalogs.confirmed(document, account), folderPlans(jobsFor(document, account)));
+  function foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[] {
+    const jobs = jobsFor(document, account).filter((job) => !catalogs.isNewerThan(account, job));
+    return applyFolderChanges(catalogs.confirmed(document, account), folderPlans(jobs));
+  }
 
   /** After a restart without the server, queued changes are shown on top of these. */
   function keepFolders(document: ProfileDocument, account: MailAccount): void {

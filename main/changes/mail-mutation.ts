@@ -166,7 +166,8 @@ export type MailMutationQueue = {
   jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
   /** The last confirmed folders with every queued change applied. */
   foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
-  rememberFolders(account: MailAccount, folders: MailFolder[]): void;
+  /** `askedAt` says when the server told them, by `Date.now()`. */
+  rememberFolders(account: MailAccount, folders: MailFolder[], askedAt?: number): void;
   hasCatalog(account: MailAccount): boolean;
   /**
    * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at

@@ -93,3 +93,28 @@ test('a letter that just arrived in its new folder keeps the beginning that was 
   const shown = projectMessages(page, {}, [account], { accounts: [account] } as never, queue);
   expect(shown.messages).toMatchObject([{ uid: 9, preview: 'Добрый день!' }]);
 });
+
+test('what was deleted elsewhere is gone with the next answer of the server, also when it was brought there a moment ago', async () => {
+  const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
+  const mailbox = new SimulatedMailbox(account);
+  mailbox.add('INBOX', ['план', 'счёт']);
+  mailbox.add('Дела');
+  const page = openMailPage(
+    createProfileInMemory({ accounts: [account] }),
+    mailbox as unknown as MailProvider,
+  );
+  await page.listFolders('a');
+  const [letter] = await page.list(account, 'INBOX');
+  if (!letter) throw new Error('The inbox is empty.');
+  await page.moveMessage({ ...letter, destination: 'Дела', summary: letter });
+  await page.createMailFolder({ accountId: 'a', name: 'Итоги' });
+  expect(await page.list(account, 'Дела')).toHaveLength(1);
+  await expect.poll(async () => (await page.status()).pending).toBe(0);
+  expect(await page.list(account, 'Дела')).toHaveLength(1);
+
+  mailbox.folders.get('Дела')?.messages.pop();
+  mailbox.folders.delete('Итоги');
+  expect(await page.list(account, 'Дела')).toEqual([]);
+  expect((await page.listFolders('a')).map(({ path }) => path)).toEqual(['INBOX', 'Дела']);
+  await page.queue.stop();
+});

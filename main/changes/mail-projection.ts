@@ -5,39 +5,33 @@ import {
   folderScope,
   type MailListQuery,
   newestFirst,
-  type OffsetListing,
 } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { pendingInboxDelta } from './folder-deltas.ts';
 import { confirmedFolder } from './folder-paths.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';
 import type { MailMutationJob, MailMutationQueue } from './mail-mutation.ts';
 import { type ProjectedMessage, playJobs } from './projected-messages.ts';
 
-/** What queued changes correct of a page; a page by offset has only its messages. */
-type Page = Pick<CursorListing, 'messages'> & {
-  [Member in 'nextCursor' | 'inboxUnread' | 'cachedScopes' | 'availableScopes' | 'observed']?:
-    | CursorListing[Member]
-    | undefined;
-};
-
 /** Shows the queued changes of the accounts in a page that their servers or the archive answered. */
-export function projectMessages<Listing extends CursorListing | OffsetListing>(
-  page: Listing,
+export function projectMessages(
+  page: CursorListing,
   request: MailListQuery,
   accounts: readonly MailAccount[],
   document: ProfileDocument,
   queue: Pick<MailMutationQueue, 'jobsFor' | 'foldersFor'>,
-): Listing {
-  let projected: Page = page;
+  /** Whether the servers had carried out a change before they were asked for the page. */
+  wasDone: (job: MailMutationJob) => boolean = () => false,
+): CursorListing {
+  let projected = page;
   for (const account of accounts) {
     const jobs = queue.jobsFor(document, account);
     if (jobs.length === 0) continue;
-    projected = projectAccount(projected, request, account.id, jobs, queue.foldersFor(document, account));
+    const folders = queue.foldersFor(document, account);
+    projected = projectAccount(projected, request, account.id, jobs, folders, wasDone);
   }
-  return projected === page ? page : { ...page, ...projected, messages: newestFirst(projected.messages) };
+  return projected === page ? page : { ...projected, messages: newestFirst(projected.messages) };
 }
 
 /**
@@ -58,12 +52,13 @@ export function stayingMessages(
 }
 
 function projectAccount(
-  page: Page,
+  page: CursorListing,
   request: MailListQuery,
   accountId: string,
   jobs: readonly MailMutationJob[],
   folders: readonly MailFolder[],
-): Page {
+  wasDone: (job: MailMutationJob) => boolean,
+): CursorListing {
   const isOwn = (entry: { accountId: string }) => entry.accountId === accountId;
   const isForeign = (entry: { accountId: string }) => !isOwn(entry);
   const listedFolder = confirmedFolder(
@@ -72,6 +67,9 @@ function projectAccount(
   );
   const covers = (folder: string) => request.allFolders === true || samePath(folder, listedFolder);
   const scopeOf = (folder: string) => (request.allFolders ? folderScope(accountId, folder) : accountId);
+  /** What the server no longer lists after a change is gone, such as a letter that was deleted elsewhere since. */
+  const isTold = (job: MailMutationJob, scope: string) =>
+    wasDone(job) && page.checkedScopes.includes(scope) && !page.offlineAccounts.includes(accountId);
 
   const played = playJobs(
     accountId,
@@ -82,17 +80,18 @@ function projectAccount(
   );
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
+    const scope = scopeOf(message.folder);
     // The server knows which folder a role like "Trash" means, also while the page's account has no folder list yet.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
-    return joinsPage(projected, page, request, scopeOf(message.folder)) && messageMatches(message, request);
+    const isMissing = [moved, flagged].every((job) => !job || isTold(job, scope));
+    return !isMissing && joinsPage(projected, page, request, scope) && messageMatches(message, request);
   });
   const observed = played.observed.filter(({ folder }) => covers(folder));
   const added = messages
     .filter(({ listedIn }) => listedIn === undefined)
     .map(({ message }) => scopeOf(message.folder));
-  const unread = page.inboxUnread?.[accountId];
 
   return {
     ...page,
@@ -104,23 +103,20 @@ function projectAccount(
     ...(page.availableScopes && {
       availableScopes: [...new Set([...page.availableScopes, ...folders.map(({ path }) => scopeOf(path))])],
     }),
-    ...(typeof unread === 'number' && {
-      inboxUnread: { ...page.inboxUnread, [accountId]: Math.max(0, unread + pendingInboxDelta(jobs)) },
-    }),
   };
 }
 
 /** Whether a message that the server did not list belongs to this page of its scope. */
 function joinsPage(
   { message, moved }: ProjectedMessage,
-  { nextCursor }: Page,
+  { nextCursor }: CursorListing,
   request: MailListQuery,
   scope: string,
 ): boolean {
-  if (request.offset || (request.cursor && Object.hasOwn(request.cursor, scope))) return false;
+  if (request.cursor && Object.hasOwn(request.cursor, scope)) return false;
   // Only a move and a filter by flags bring messages into a listing.
   if (!moved && !request.unreadOnly && !request.starredOnly) return false;
-  const next = nextCursor?.[scope];
+  const next = nextCursor[scope];
   if (!next || next.pageToken || next.beforeDate || next.uidValidity !== message.uidValidity) return true;
   return message.uid >= next.beforeUid;
 }

@@ -14,8 +14,9 @@ export type ProjectedMessage = {
   message: MessageSummary;
   /** The folder it was listed in, when it is on the page: then the server has matched it with the request. */
   listedIn: string | undefined;
-  moved: boolean;
-  flagged: boolean;
+  /** The latest jobs that moved it and that changed its flags. */
+  moved: MailMutationJob | undefined;
+  flagged: MailMutationJob | undefined;
   /** Deleted with its folder, or listed by the server at its new place. */
   gone: boolean;
 };
@@ -43,7 +44,7 @@ export function playJobs(
   }
 
   function track(message: MessageSummary, listedIn?: string): ProjectedMessage {
-    const projected = { message, listedIn, moved: false, flagged: false, gone: false };
+    const projected = { message, listedIn, moved: undefined, flagged: undefined, gone: false };
     messages.push(projected);
     keepPlace(message, projected);
     return projected;
@@ -122,7 +123,7 @@ export function playJobs(
     };
     keepPlace(destination, current);
     keepPlace(target, current);
-    current.moved = true;
+    current.moved = job;
     current.gone = destination.folder === DELETED_FOLDER;
     if (!isPending(job) && !real) lost.add(current);
     else lost.delete(current);
@@ -150,7 +151,8 @@ export function playJobs(
     lost.clear();
   }
 
-  function changeFlags(queued: QueuedMessage, changes: NonNullable<MailMutationJob['changes']>): void {
+  function changeFlags(queued: QueuedMessage, job: MailMutationJob): void {
+    const { changes } = job;
     const current = messageAt(queued.source) ?? trackQueued(queued);
     const reference = current?.message ?? queued.source;
     const seen = observations.get(referenceKey(reference));
@@ -158,7 +160,7 @@ export function playJobs(
     const { read, starred } = { ...current?.message, ...seen, ...changes };
     if (current) {
       current.message = { ...current.message, ...changes };
-      current.flagged = true;
+      current.flagged = job;
     }
     const { folder, uid, uidValidity } = reference;
     if (read === undefined || starred === undefined || uidValidity === undefined) return;
@@ -190,7 +192,7 @@ export function playJobs(
     if (job.folderChange) changeFolder(job);
     for (const queued of job.messages ?? []) {
       if (queued.target) move(queued, queued.target, job);
-      else if (job.changes) changeFlags(queued, job.changes);
+      else if (job.changes) changeFlags(queued, job);
     }
   }
   findLost();

@@ -13,6 +13,7 @@ import type {
   MailProvider,
   OutgoingMessage,
 } from '../mail/mail-provider.ts';
+import { invalidResponse } from './cloud-mail-errors.ts';
 import { checkedReply } from './gateway-replies.ts';
 import type { MailboxOperations } from './mailbox-operations.ts';
 
@@ -104,8 +105,12 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
           ask('archiveList', uidValidity, first, last) as ReturnType<ArchiveMailboxWindow['list']>,
         listFlags: (first, last) =>
           ask('archiveFlags', uidValidity, first, last) as ReturnType<ArchiveMailboxWindow['listFlags']>,
-        nearestUid: (first, last, older) =>
-          ask('archiveNearest', uidValidity, first, last, older) as Promise<number>,
+        async nearestUid(first, last, older) {
+          const uid = (await ask('archiveNearest', uidValidity, first, last, older)) as number;
+          // From anywhere else the archive would never get to the end of the folder.
+          if (uid !== 0 && (uid < first || uid > last)) throw invalidResponse();
+          return uid;
+        },
         async download(uid, accept, { summary } = {}) {
           const source = await download(account, { folder: path, uidValidity, uid }, signal);
           // The service lists letters for the archive without their beginnings.

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { hasTooManyValues } from '../kit/json-values.ts';
 import { invalidResponse, networkFailure } from './gmail-errors.ts';
 
 type Limits = {
@@ -37,7 +38,9 @@ export async function* replyPieces(
 export async function readJson(pieces: AsyncIterable<Uint8Array>): Promise<JsonRecord> {
   const read: Uint8Array[] = [];
   for await (const piece of pieces) read.push(piece);
-  return parseReply(Buffer.concat(read).toString());
+  const content = Buffer.concat(read);
+  if (hasTooManyValues(content)) throw invalidResponse();
+  return parseReply(content.toString());
 }
 
 export function parseReply(text: string): JsonRecord {

@@ -5,7 +5,7 @@ import { cleanString, fail, folderName } from '../kit/mail-input.ts';
 import { pagesOfFolders } from './folder-pages.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
-import { readHeader } from './letter/letter-header.ts';
+import { readHeader, senderOf } from './letter/letter-header.ts';
 import type { ListedLetters } from './listed-letters.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
 import { findSpamFolder, resolveFolder } from './mail-folder-roles.ts';
@@ -21,7 +21,7 @@ import type {
   OffsetMessagePage,
 } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-import { hasAttachments, SUMMARY_ITEMS, senderOf, serializeMessage } from './message-summary.ts';
+import { hasAttachments, SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { observeRetainedMessages } from './retained-messages.ts';
 import { searchMatcher } from './search-snippet.ts';
 

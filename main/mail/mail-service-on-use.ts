@@ -11,14 +11,8 @@ const HEAD_START_MS = 300;
  * Loads what speaks IMAP and SMTP, more than half of the whole process, only once a server is asked. The window is
  * open by then.
  */
-export function createMailServiceOnUse(
-  context: Partial<MailServiceContext>,
-  canConnect?: Promise<void>,
-): MailProvider {
-  const mail = loadedOnce(async () => {
-    const [service] = await Promise.all([load(context), canConnect]);
-    return service;
-  });
+export function createMailServiceOnUse(context: Partial<MailServiceContext>): MailProvider {
+  const mail = loadedOnce(() => load(context));
   return mailProviderThrough(async (_, call) => call(await mail.get()));
 }
 

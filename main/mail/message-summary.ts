@@ -1,4 +1,4 @@
-import type { MailAddress, MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { BodyStructure, FetchedMessage } from './imap/imap-client.ts';
 import {
   fieldAddresses,
@@ -7,6 +7,7 @@ import {
   fieldValue,
   type LetterHeader,
   readHeader,
+  senderOf,
 } from './letter/letter-header.ts';
 import { listedMessageId } from './listed-message-id.ts';
 import { previewPart } from './mail-preview.ts';
@@ -75,11 +76,6 @@ export function headerSummary(header: LetterHeader, maxRecipientsLength: number)
     ...(references.length > 0 && { references }),
     ...(parents.length > 0 && { inReplyTo: parents.join(' ') }),
   };
-}
-
-export function senderOf(header: LetterHeader): MailAddress {
-  const people = fieldAddresses(header, 'from');
-  return people.find(({ address }) => address !== '') ?? people[0] ?? { name: '', address: '' };
 }
 
 /** Agrees with what the MIME parser will list as an attachment when the message is read. */

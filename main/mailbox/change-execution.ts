@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
 import type {
   ExecuteMutation,
   FlagInput,
@@ -31,7 +32,13 @@ export function createChangeExecution(dependencies: Dependencies) {
   const carriedOutAt = new Map<string, number>();
 
   const execute: ExecuteMutation = async (account, job, signal) => {
-    const result = await mailboxRoute(account).execute(account, job, signal);
+    const result = await mailboxRoute(account)
+      .execute(account, job, signal)
+      .catch((error) => {
+        // Somebody else has deleted it, and the stored folder list doesn't know.
+        if (errorCode(error) === 'FOLDER_MISSING') archiveSync.invalidateFolderCatalog(account.id);
+        throw error;
+      });
     carriedOutAt.set(job.id, Date.now());
     const [oldest] = carriedOutAt.keys();
     if (oldest !== undefined && carriedOutAt.size > KEPT_TIMES) carriedOutAt.delete(oldest);

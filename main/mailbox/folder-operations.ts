@@ -50,7 +50,8 @@ export function createFolderOperations(dependencies: Dependencies) {
       return shownFolders(account);
     }
     try {
-      queue.rememberFolders(account, await mail.listFolders(account));
+      const folders = await mail.listFolders(account);
+      queue.rememberFolders(account, folders, mail.folderCountsAskedAt(account.id));
     } catch (error) {
       // Without its server a mailbox keeps the folders that the queued changes are shown in.
       if (changes.length === 0 || queue.foldersFor(profile, account).length === 0) throw error;

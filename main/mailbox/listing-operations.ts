@@ -1,18 +1,12 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { accountsInGroup } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import {
-  type CursorListing,
-  type MailListQuery,
-  newestFirst,
-  type OffsetListing,
-} from '../../shared/mail/listing.ts';
+import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
-import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationJob, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
-import { mailError } from '../kit/mail-error.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
@@ -23,10 +17,12 @@ import type { ListingMail } from './merged-listing.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: ListingMail;
   queue: MailMutationQueue;
+  /** When the server had carried out a change, by `Date.now()`. */
+  carriedOutAt: (job: MailMutationJob) => number | undefined;
 };
 
 /** Lists messages of one or several accounts as they are after every queued change. */
-export function createListingOperations({ load, mail, queue }: Dependencies) {
+export function createListingOperations({ load, mail, queue, carriedOutAt }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
     async listMessages(account, options, signal): Promise<ListedPage | undefined> {
@@ -66,37 +62,8 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
     return current.signal;
   }
 
-  async function listByOffset(
-    accounts: readonly MailAccount[],
-    input: MailListQuery,
-  ): Promise<OffsetListing> {
-    const options = {
-      folder: input.folder || 'INBOX',
-      query: input.query ?? '',
-      offset: input.offset ?? 0,
-      limit: 60,
-    };
-    const listing: OffsetListing = { messages: [], errors: [], hasMore: false };
-    const pages = await Promise.allSettled(
-      accounts.map((account) => listingMail.listMessages(account, options)),
-    );
-    for (const [index, page] of pages.entries()) {
-      if (page.status === 'fulfilled') {
-        listing.messages.push(...(page.value?.messages ?? []));
-        listing.hasMore ||= page.value?.hasMore === true;
-      } else {
-        listing.errors.push({ accountId: accounts[index]?.id ?? '', message: mailError(page.reason) });
-      }
-    }
-    return { ...listing, messages: newestFirst(listing.messages) };
-  }
-
-  async function list(input: MailListQuery, signal?: AbortSignal): Promise<CursorListing | OffsetListing> {
+  async function list(input: MailListQuery, signal?: AbortSignal): Promise<CursorListing> {
     const accounts = selectedAccounts(await load(), input);
-    if (!input.cursor && input.cacheOnly !== true && input.preferLive !== true) {
-      const page = await listByOffset(accounts, input);
-      return projectMessages(page, input, accounts, await load(), queue);
-    }
     const query = { ...input, cursor: input.cursor ?? {} };
     const byId = new Map(accounts.map((account) => [account.id, account]));
     // What the archive knows may be older than the server's last word.
@@ -105,9 +72,11 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
       const account = byId.get(ref.accountId);
       return account !== undefined && isCurrentMethodRef(account, ref);
     };
+    const began = Date.now();
     const page = await listCursorPage(listingMail, accounts, query, canVerify, signal);
     const profile = await load();
-    const projected = projectMessages(page, query, accounts, profile, queue);
+    const wasDone = (job: MailMutationJob) => (carriedOutAt(job) ?? began) < began;
+    const projected = projectMessages(page, query, accounts, profile, queue, wasDone);
     return query.inboxStatus === true
       ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
       : projected;

@@ -95,7 +95,7 @@ export function createMailbox(dependencies: Dependencies) {
     archivedSummary: localArchive.summary,
   });
   const recentImageMessages = createRecentImages();
-  const shared = { ...store, mail, queue, accountsChanged, recentImageMessages };
+  const shared = { ...store, mail, queue, carriedOutAt, accountsChanged, recentImageMessages };
 
   const operations = {
     ...folders.operations,

@@ -104,8 +104,6 @@ export type ProfileDocument = {
   savedSyncProfiles?: Record<string, ProfileDocument>;
   /** By account id, for as long as the connection can be undone. */
   formerSignIns?: Record<string, FormerSignIn>;
-  /** Of mailboxes that this computer signs in to by itself again. */
-  endedConnections?: string[];
   /** By account id. */
   carriedCopies?: Record<string, CarriedCopy>;
   mailArchivePaused?: boolean;

@@ -11,10 +11,6 @@ import { folderAppearanceScope, readSharedEntries } from './mailbox-scope.ts';
 /** Keeps what was set last for a mailbox that all devices share no longer, or share again. */
 export function carrySettings(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   if (Boolean(before.cloudConnection) === Boolean(after.cloudConnection)) return;
-  const ended = new Set(profile.endedConnections);
-  if (before.cloudConnection) ended.add(before.cloudConnection.id);
-  if (after.cloudConnection) ended.delete(after.cloudConnection.id);
-  profile.endedConnections = [...ended];
   const accounts = profile.accounts.map((account) => (account.id === after.id ? before : account));
   const former = { ...profile, accounts };
   const scope = folderAppearanceScope(profile, after.id);

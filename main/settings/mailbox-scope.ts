@@ -38,14 +38,6 @@ export function accountRefs(profile: ProfileDocument, includeDisconnected = fals
   );
 }
 
-/** Connections of mailboxes that this computer still has, and that no device shares any more. */
-export function releasedConnections(profile: ProfileDocument): Set<string> {
-  const disconnected = new Set(accountRefs(profile, true).values());
-  return disconnected
-    .difference(new Set(accountRefs(profile).values()))
-    .union(new Set(profile.endedConnections));
-}
-
 /** Where the shared settings of an account are kept; undefined when the account keeps its own. */
 export function folderAppearanceScope(profile: ProfileDocument, accountId: string): MailboxScope | undefined {
   const ownerId = settingsOwner(profile);

@@ -34,8 +34,6 @@ export type DesktopShell = {
   readonly openAddress: OpenAddress;
   /** Asks a service on the web, through the proxy that the system names. Sends no cookies and keeps no answer. */
   readonly fetch: typeof fetch;
-  /** Settles, after the window has opened, when it is known which mail servers the system trusts. */
-  readonly canConnect: Promise<void>;
 };
 
 export type ShellEvents = {

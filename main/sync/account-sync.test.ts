@@ -115,25 +115,45 @@ test('both change the same mailbox: nothing is lost, and the user chooses', asyn
   expect((await second.publicState()).auto).toMatchObject({ status: 'ready' });
 });
 
-test('the choice between two names of a mailbox costs neither computer its first saved search', async () => {
+test('a question about a mailbox holds nothing else up, and its answer takes nothing else along', async () => {
   const { first, second } = await twoComputers();
-  for (const [index, device] of [first, second].entries()) {
-    await device.store.mutate((profile) => {
-      Object.assign(profile.accounts[0] ?? {}, { displayName: `Имя ${index}` });
-      const id = `00000000-0000-4000-8000-00000000000${index}`;
-      profile.savedSearches = [{ id, name: `Поиск ${index}`, criteria: { folder: 'INBOX', query: 'счёт' } }];
+  for (const [index, { store, sync }] of [first, second].entries()) {
+    await store.mutate((profile) => {
+      const [account] = profile.accounts;
+      Object.assign(account ?? {}, { displayName: `Имя ${index}` });
+      const marks = { [`Папка ${index}`]: { emoji: '📁' }, Счета: { color: `#00000${index}` } };
+      profile.folderAppearances = { [account?.id ?? '']: marks };
     });
-    await device.sync();
+    await sync();
   }
+  await first.sync();
+  const marks = async ({ store }: typeof first) =>
+    Object.values((await store.load()).folderAppearances ?? {}).map(({ Счета: mark, ...others }) => [
+      mark?.color,
+      ...Object.keys(others).sort(),
+    ]);
+  expect([await marks(first), await marks(second)]).toEqual([
+    [['#000000', 'Папка 0', 'Папка 1']],
+    [['#000001', 'Папка 0', 'Папка 1']],
+  ]);
+
   const { id, settings } = await second.syncPull();
-  expect(settings).toBeUndefined();
-  await second.applyTransfer({ id, replaceEmails: ['home@mail.ru'] });
-  for (const device of [second, first]) await device.sync();
-  for (const { store } of [first, second]) {
-    const { accounts, savedSearches = [] } = await store.load();
-    expect(accounts[0]?.displayName).toBe('Имя 0');
-    expect(savedSearches.map(({ name }) => name).sort()).toEqual(['Поиск 0', 'Поиск 1']);
-  }
+  expect(settings).toEqual(['Оформление папок']);
+  await second.applyTransfer({ id, replaceEmails: ['home@mail.ru'], applySettings: false });
+  for (const { sync } of [second, first]) await sync();
+  expect([await second.names(), await marks(second)]).toEqual([
+    ['home@mail.ru Имя 0'],
+    [['#000001', 'Папка 0', 'Папка 1']],
+  ]);
+  expect((await second.publicState()).auto?.status).toBe('ready');
+
+  // What was left different is a change again once somebody touches it.
+  const accountId = (await second.store.load()).accounts[0]?.id ?? '';
+  await second.store.mutate((profile) => {
+    profile.folderAppearances = { [accountId]: { Счета: { color: '#000002' } } };
+  });
+  for (const { sync } of [second, first]) await sync();
+  expect(await marks(first)).toEqual([['#000002']]);
 });
 
 test('a change made while the copy is being written is no conflict with this computer itself, even after a restart', async () => {

@@ -52,7 +52,9 @@ function belongings(profile: ProfileDocument): string[] {
     ...Object.keys(settings.mailSignatures?.accounts ?? {}).map((id) => `signed ${id}`),
     ...(settings.railFavoriteAccounts ?? []).map((id) => `favorite ${id}`),
     ...(settings.notificationPreferences?.accountIds ?? []).map((id) => `notified ${id}`),
-    ...Object.keys(settings.externalImagePreferences ?? {}).map((id) => `pictures ${id}`),
+    ...Object.entries(settings.externalImagePreferences ?? {}).flatMap(([id, { senders }]) =>
+      ['', ...senders].map((sender) => `pictures ${id} ${sender}`),
+    ),
     ...Object.entries(settings.folderAppearances ?? {}).flatMap(([id, marks]) =>
       Object.keys(marks).map((path) => `mark ${id} ${path}`),
     ),
@@ -484,47 +486,6 @@ test.each([{ isConnected: false }, { isConnected: true }])(
     for (const computer of [first, second]) expect(await computer.trouble()).toEqual([]);
   },
 );
-
-test('who keeps the settings of this computer takes none away from the others with the next change', async () => {
-  const service = createSyncService();
-  const first = createSyncComputer(service, {
-    accounts: [mailbox('home@mail.ru')],
-    savedSearches: [search(1)],
-  });
-  await first.signIn('register');
-  const second = createSyncComputer(service);
-  await second.signIn();
-  await settle([first, second]);
-  await first.mutate((profile) => void profile.savedSearches?.push(search(2)));
-  await second.mutate((profile) => void profile.savedSearches?.push(search(3)));
-  await first.sync();
-  await second.sync();
-  expect(await second.trouble()).toEqual(['Сохранённые поиски']);
-  const { id: preview } = await second.operations.syncPull();
-  await second.operations.applyTransfer({ id: preview, replaceEmails: [], applySettings: false });
-  await settle([first, second]);
-  const searches = () =>
-    Promise.all(
-      [first, second].map(async ({ load }) =>
-        (await load()).savedSearches?.map(({ id }) => id.at(-1)).sort(),
-      ),
-    );
-  expect(await searches()).toEqual([
-    ['1', '2'],
-    ['1', '3'],
-  ]);
-
-  await second.mutate((profile) => void profile.savedSearches?.push(search(4)));
-  await settle([first, second]);
-  expect(await searches()).toEqual([
-    ['1', '2', '3', '4'],
-    ['1', '2', '3', '4'],
-  ]);
-  await first.mutate((profile) => void profile.savedSearches?.shift());
-  await settle([first, second]);
-  expect((await searches()).map((list) => list?.length)).toEqual([3, 3]);
-  expect([await first.trouble(), await second.trouble()]).toEqual([[], []]);
-});
 
 test('two computers have more letter templates for a mailbox than it can have: the user chooses', async () => {
   const service = createSyncService();

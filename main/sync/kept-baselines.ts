@@ -1,11 +1,11 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AutoSyncState, fingerprints } from './planner/account-auto-sync.ts';
+import { hashesOf } from './settings/single-things.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSession } from './sync-session.ts';
-import { travellingSettings } from './travelling-settings.ts';
 
 /** What this computer and the server copy last agreed on. Nothing: they have never met. */
-export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published' | 'keptApart'>;
+export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
 
 /** Those of a session that has ended, or that the user has put on hold. */
 export type KeptBaselines = Baselines & {
@@ -57,16 +57,15 @@ export function lostBaselines({ accounts }: ProfileDocument, { base }: Baselines
 function resetBaselines(profile: ProfileDocument): Baselines {
   return {
     base: { local: fingerprints(profile.accounts), remote: {} },
-    settingsBase: travellingSettings(profile).baseline(captureSyncSettings(profile)),
+    settingsBase: { local: hashesOf(captureSyncSettings(profile)), remote: {} },
     published: true,
   };
 }
 
-export function baselinesOf({ base, settingsBase, published, keptApart }: Baselines): Baselines {
+export function baselinesOf({ base, settingsBase, published }: Baselines): Baselines {
   return {
     ...(base && { base }),
     ...(settingsBase && { settingsBase }),
     ...(published && { published }),
-    ...(keptApart && { keptApart }),
   };
 }

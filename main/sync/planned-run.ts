@@ -10,10 +10,11 @@ import {
   planAutoSync,
 } from './planner/account-auto-sync.ts';
 import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
+import type { SettingsPlan } from './settings/single-things.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
-import { type TravellingSettings, type TravelPlan, travellingSettings } from './travelling-settings.ts';
+import { type TravellingSettings, travellingSettings } from './travelling-settings.ts';
 
 /** What one attempt started from. Nothing of it is stored once any of this has changed. */
 export type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
@@ -31,7 +32,7 @@ export type PlannedRun = {
   /** What both sides last agreed on. */
   known: Baselines;
   accounts: MailboxPlan;
-  settings: TravelPlan;
+  settings: SettingsPlan;
   travelling: TravellingSettings;
 };
 
@@ -49,24 +50,28 @@ export function planRun(
     read.revision < (session.revision ?? 0) ||
     isSetBack(profile.syncCopiesSeen, lineage, { hasAllMarks: false });
   const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
-  const isFirst = !known.base;
   const isPublished = Boolean(written ?? auto.published);
-  const plan = planAutoSync(profile.accounts, remote.accounts, known.base, isPublished);
-  const accounts: MailboxPlan = { ...plan, open: [] };
-  const local = { accounts: accounts.localBefore, settings: captureSyncSettings(profile) };
-  const travelling = travellingSettings(profile);
-  const settings = travelling.plan(local.settings, remote.settings, known.settingsBase, {
-    isFirst,
-    keepsUnchanged: session.dataGeneration !== undefined && isPublished,
-    keptApart: auto.keptApart,
-    accounts: accounts.remoteAfter,
-  });
-  return { started, profile, local, read, remote, known, accounts, settings, travelling };
+  const accounts = planAutoSync(profile.accounts, remote.accounts, known.base, isPublished);
+  const here = new Set([...Object.keys(accounts.localBefore), ...accounts.pull.map(([address]) => address)]);
+  const travelling = travellingSettings(
+    profile,
+    accounts.remoteAfter.filter(({ email }) => here.has(email.toLowerCase())),
+  );
+  return {
+    started,
+    profile,
+    local: { accounts: accounts.localBefore, settings: captureSyncSettings(profile) },
+    read,
+    remote,
+    known,
+    accounts: { ...accounts, open: [] },
+    settings: travelling.plan(remote.settings, known.settingsBase, {
+      isFirst: !known.base,
+      keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+    }),
+    travelling,
+  };
 }
-
-/** The sections of the settings that this computer takes over. */
-export const incomingSections = ({ settings: { pull, joined } }: PlannedRun): string[] =>
-  Object.keys({ ...pull, ...joined });
 
 export function isSameLocal(profile: ProfileDocument, { local }: PlannedRun): boolean {
   return (
@@ -76,62 +81,57 @@ export function isSameLocal(profile: ProfileDocument, { local }: PlannedRun): bo
 }
 
 /** The pushed sections take the place of the server's, but entries of accounts that this computer lacks stay. */
-export function settingsAfterPush(run: PlannedRun): SyncSettings | undefined {
-  const { profile, remote, travelling } = run;
-  const { push, joined } = run.settings;
-  const { remoteAfter } = run.accounts;
-  if (Object.keys({ ...push, ...joined }).length === 0) return remote.settings;
+export function settingsAfterPush({
+  profile,
+  remote,
+  accounts,
+  settings: { push },
+  travelling,
+}: PlannedRun): SyncSettings | undefined {
+  if (Object.keys(push).length === 0) return remote.settings;
   const { configuredComposeAccounts } = profile;
   const scratch: ProfileDocument = {
-    accounts: structuredClone(remoteAfter),
-    ...(configuredComposeAccounts && { configuredComposeAccounts: remoteAfter.map(({ id }) => id) }),
+    accounts: structuredClone(accounts.remoteAfter),
+    ...(configuredComposeAccounts && {
+      configuredComposeAccounts: accounts.remoteAfter.map(({ id }) => id),
+    }),
   };
   if (remote.settings) applySyncSettings(scratch, remote.settings, remote.accounts);
-  travelling.takeOver(scratch, push, profile.accounts);
-  travelling.takeOver(scratch, joined, remoteAfter);
+  applySyncSettings(scratch, push, travelling.accounts);
   return captureSyncSettings(scratch);
 }
 
 /** What both sides agree on as soon as the copy with these settings has arrived, before anything is taken over here. */
 export function agreedByWriting(
-  run: PlannedRun,
+  { local, known, accounts, settings, travelling }: PlannedRun,
   nextSettings: SyncSettings | undefined,
 ): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
-  const { local, known, accounts, travelling } = run;
-  const agreed = agreedOn(run, local.accounts, travelling.baseline(local.settings, nextSettings));
   const pulled = accounts.pull.map(([address]) => address);
-  const incoming = incomingSections(run).map(travelling.nameOf);
-  // What is still to be taken over here stays a change of the other side.
+  const base = agreedAccounts(local.accounts, accounts, known.base);
   return {
-    base: withFormer(agreed.base, known.base, pulled, ['remote']),
-    settingsBase: withFormer(agreed.settingsBase, known.settingsBase, incoming, ['remote']),
+    // What is still to be taken over here stays a change of the other side.
+    base: { local: base.local, remote: withFormer(base.remote, known.base?.remote, pulled) },
+    settingsBase: travelling.agreed(known.settingsBase, nextSettings, settings.pull),
   };
 }
 
 /** What both sides agree on. What is left to the user, or to a mail server, stays as it was. */
-export function agreedOn(
-  { known, accounts, settings, travelling }: PlannedRun,
+export function agreedAccounts(
   local: Baseline['local'],
-  settingsBase: Baseline,
-): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
-  const base = { local, remote: fingerprints(accounts.remoteAfter) };
+  { remoteAfter, open }: MailboxPlan,
+  former: Baseline | undefined,
+): Baseline {
   return {
-    base: withFormer(base, known.base, accounts.open),
-    settingsBase: withFormer(settingsBase, known.settingsBase, settings.conflicts.map(travelling.nameOf)),
+    local: withFormer(local, former?.local, open),
+    remote: withFormer(fingerprints(remoteAfter), former?.remote, open),
   };
 }
 
 function withFormer(
-  baseline: Baseline,
-  former: Baseline | undefined,
+  hashes: Record<string, string>,
+  former: Record<string, string> = {},
   names: readonly string[],
-  sides: readonly (keyof Baseline)[] = ['local', 'remote'],
-): Baseline {
-  const next = { ...baseline };
-  for (const side of sides) {
-    const settled = Object.entries(next[side]).filter(([name]) => !names.includes(name));
-    const before = Object.entries(former?.[side] ?? {}).filter(([name]) => names.includes(name));
-    next[side] = Object.fromEntries([...settled, ...before]);
-  }
-  return next;
+): Record<string, string> {
+  const settled = Object.entries(hashes).filter(([name]) => !names.includes(name));
+  return Object.fromEntries([...settled, ...Object.entries(former).filter(([name]) => names.includes(name))]);
 }

@@ -1,7 +1,9 @@
 import { UserError } from '../../shared/user-error.ts';
+import { hasTooManyValues } from '../kit/json-values.ts';
 import { readBytes } from '../kit/read-bytes.ts';
 
 export const MAX_RESPONSE_BYTES = 2_500_000;
+const TOO_LARGE = 'Ответ сервера превышает допустимый размер.';
 
 /** The JSON value of a reply, read no further than the limit allows. `onData` is called whenever something arrives. */
 export async function readLimited(
@@ -9,7 +11,8 @@ export async function readLimited(
   maxBytes = MAX_RESPONSE_BYTES,
   onData?: () => void,
 ): Promise<unknown> {
-  const content = await readBytes(response, maxBytes, 'Ответ сервера превышает допустимый размер.', onData);
+  const content = await readBytes(response, maxBytes, TOO_LARGE, onData);
+  if (hasTooManyValues(content)) throw new UserError(TOO_LARGE);
   try {
     return JSON.parse(new TextDecoder().decode(content));
   } catch (cause) {

@@ -8,23 +8,15 @@ import { carryChanged } from './changed-mailboxes.ts';
 import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
 import {
   type Attempt,
+  agreedAccounts,
   agreedByWriting,
-  agreedOn,
-  incomingSections,
   isSameLocal,
   type PlannedRun,
   planRun,
   settingsAfterPush,
   type WrittenCopy,
 } from './planned-run.ts';
-import {
-  type AutoSyncState,
-  type Baseline,
-  fingerprints,
-  mergeLocalAccounts,
-  settingsBaseline,
-  synced,
-} from './planner/account-auto-sync.ts';
+import { type AutoSyncState, fingerprints, mergeLocalAccounts, synced } from './planner/account-auto-sync.ts';
 import {
   checkRemote,
   createCopyOpening,
@@ -36,9 +28,10 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
+import { applySyncSettings } from './settings/sync-settings.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -126,7 +119,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       read.payload === null
         ? { accounts: [], settings: undefined, lineage: [] }
         : await copies.open(read.payload, session.vaultKey ?? '');
-    await learnConnections(started, remote);
+    await learnConnections(started, remote, sealOf(read.payload));
     const profile = await load();
     requireUnchanged(profile, started);
     const run = planRun(profile, started, read, remote);
@@ -143,12 +136,16 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   /** The settings of connected mailboxes travel another way: first it must be known which mailboxes these are. */
-  async function learnConnections({ session, auto }: Attempt, remote: OpenedCopy): Promise<void> {
+  async function learnConnections(
+    { session, auto }: Attempt,
+    remote: OpenedCopy,
+    seal: string | undefined,
+  ): Promise<void> {
     if (!session.managedDataKey) return;
     // An old copy may hold settings that were deleted since. For connected mailboxes the shared document knows better.
     const isFirst = !auto.base && remote.settings !== undefined;
     // Another computer may know earlier that a mailbox is no longer connected for all devices: its settings are there now.
-    if (!isFirst && !isNewTo(auto.settingsBase, remote)) return;
+    if (!isFirst && seal === (await load()).syncCopiesSeen?.at(-1)) return;
     const isKnown = await refreshConnectedMail();
     if (isFirst && !isKnown && (auto.failures ?? 0) < PATIENCE) {
       throw new UserError('Список подключённых ящиков недоступен.');
@@ -161,7 +158,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const settings = settingsAfterPush(run);
     const isNews = accounts.needsPush || !isDeepStrictEqual(settings ?? {}, remote.settings ?? {});
     if (isNews) return push(run, settings);
-    if (accounts.pull.length + incomingSections(run).length > 0) {
+    if (accounts.pull.length + Object.keys(run.settings.pull).length > 0) {
       const again = checkRemote(await request(run.started.session, '/v1/vault'));
       if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
         throw new UserError('Серверная копия изменилась.', { code: 'SYNC_COPY_CHANGED' });
@@ -203,27 +200,23 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       delete profile.syncCopiesWritten;
       return isSame;
     });
-    const sections = incomingSections(run);
+    const sections = Object.keys(run.settings.pull);
     if (isComplete && sections.length + run.accounts.pull.length > 0) settingsChanged(sections);
   }
 
   function takeOver(profile: ProfileDocument, run: PlannedRun, next: NextCopy): void {
-    const { remote, accounts, settings, travelling } = run;
+    const { accounts, settings, travelling } = run;
     const before = profile.accounts;
     profile.accounts = mergeLocalAccounts(before, accounts.pull);
     carryChanged(profile, before, carryMailbox);
     pauseFirstArchive(profile, before.length);
-    travelling.takeOver(profile, settings.pull, remote.accounts);
-    travelling.takeOver(profile, settings.joined, accounts.remoteAfter);
+    applySyncSettings(profile, settings.pull, travelling.accounts);
     const lastSynced = new Date().toISOString();
     Object.assign(profile.sync ?? {}, { remoteNeedsPull: false, lastSynced });
-    const { base, settingsBase } = agreedOn(
-      run,
-      fingerprints(profile.accounts),
-      travelling.baseline(captureSyncSettings(profile), next.settings),
-    );
-    const state = { ...run.started.auto, keptApart: keptApart(run) };
-    setAuto(profile, { ...synced(state, base, lastSynced, settingsBase), ...questions(run) });
+    const base = agreedAccounts(fingerprints(profile.accounts), accounts, run.known.base);
+    const present = travellingSettings(profile, travelling.accounts);
+    const settingsBase = present.agreed(run.known.settingsBase, next.settings);
+    setAuto(profile, { ...synced(run.started.auto, base, lastSynced, settingsBase), ...questions(run) });
   }
 
   async function noteFailure(started: Attempt, error: unknown): Promise<void> {
@@ -265,7 +258,6 @@ function keepForNextRun(
   const { lastSynced } = run.started.auto;
   setAuto(profile, {
     ...withoutAbsent({ base, settingsBase, lastSynced }),
-    keptApart: keptApart(run),
     status: 'ready',
     published: true,
     ...questions(run),
@@ -282,24 +274,12 @@ function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   };
 }
 
-/** Sections that the user has left different here, without those that are joined now. */
-function keptApart({ started, settings, travelling }: PlannedRun): string[] {
-  const joined = Object.keys(settings.joined).map(travelling.nameOf);
-  return (started.auto.keptApart ?? []).filter((section) => !joined.includes(section));
-}
-
 /** Whether the sync service signs in to the mailbox, as far as this computer knows. */
 function isHeld({ accounts }: ProfileDocument, address: string): boolean {
   return accounts.some(
     ({ email, cloudConnection }) =>
       email.toLowerCase() === address && cloudConnection && cloudConnection.status !== 'disconnected',
   );
-}
-
-/** Whether somebody else has changed settings in the copy. */
-function isNewTo(known: Baseline | undefined, { settings = {} }: OpenedCopy): boolean {
-  const { remote } = settingsBaseline({}, settings);
-  return Object.entries(remote).some(([section, hash]) => known?.remote[section] !== hash);
 }
 
 export function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {

@@ -6,6 +6,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { ServerCopy } from './server-copy.ts';
+import type { Section } from './settings/single-things.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
@@ -27,8 +28,6 @@ export type PendingTransfer = {
   entries: TransferEntry[];
   remote: PulledCopy | undefined;
   localSettings: SyncSettings | undefined;
-  /** Sections that automatic sync still has to publish from here, alone or joined with the server's. */
-  pendingLocalSettings: string[];
   incomingSettings: SyncSettings;
 };
 
@@ -76,31 +75,24 @@ export function compareWithProfile(
   if (new Set(entries.map(({ key }) => key)).size < entries.length) {
     throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
   }
-  return { id: randomUUID(), entries, remote, ...compareSettings(profile, remote?.settings) };
+  return { id: randomUUID(), entries, remote, ...compareSettings(profile, remote?.settings, accounts) };
 }
 
-function compareSettings(profile: ProfileDocument, copied: SyncSettings | undefined) {
-  if (!copied) return { localSettings: undefined, pendingLocalSettings: [], incomingSettings: {} };
-  const localSettings = captureSyncSettings(profile);
-  const { auto, dataGeneration } = profile.sync ?? {};
-  const travelling = travellingSettings(profile);
-  const { push = {}, joined = {} } =
-    auto?.status === 'conflict'
-      ? travelling.plan(localSettings, copied, auto.settingsBase, {
-          isFirst: false,
-          keepsUnchanged: dataGeneration !== undefined && Boolean(auto.published),
-          accounts: profile.accounts,
-        })
-      : {};
-  const pendingLocalSettings = Object.keys({ ...push, ...joined });
-  const local: Record<string, unknown> = travelling.select(localSettings);
-  const incomingSettings: SyncSettings = Object.fromEntries(
-    Object.entries(travelling.select(copied)).filter(
-      ([section, value]) =>
-        !pendingLocalSettings.includes(section) && !isDeepStrictEqual(local[section], value),
-    ),
+/** With automatic sync on, what only one side changed travels by itself, and is no question. */
+function compareSettings(
+  profile: ProfileDocument,
+  copied: SyncSettings | undefined,
+  accounts: readonly MailAccount[],
+) {
+  if (!copied) return { localSettings: undefined, incomingSettings: {} };
+  const { auto } = profile.sync ?? {};
+  const travelling = travellingSettings(profile, accounts);
+  const pull = (takesCopy: boolean) => travelling.plan(copied, auto?.settingsBase, { takesCopy }).pull;
+  const unasked = auto ? pull(false) : {};
+  const incoming = Object.entries(pull(true)).filter(
+    ([section, value]) => !isDeepStrictEqual(value, unasked[section as Section]),
   );
-  return { localSettings, pendingLocalSettings, incomingSettings };
+  return { localSettings: captureSyncSettings(profile), incomingSettings: Object.fromEntries(incoming) };
 }
 
 /** The same mailbox set up in the same way. What the service itself changes of a connection doesn't count. */

@@ -26,7 +26,8 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
+import { hashesOf } from './settings/single-things.ts';
+import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
 import {
   compareWithProfile,
@@ -101,12 +102,10 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         if (!sync.auto) return;
         const known = fingerprints(accounts);
         const base = { local: known, remote: known };
-        sync.auto = synced(
-          sync.auto,
-          base,
-          sync.lastSynced,
-          travellingSettings(changed).baseline(settings, settings),
-        );
+        sync.auto = synced(sync.auto, base, sync.lastSynced, {
+          local: hashesOf(settings),
+          remote: hashesOf(settings),
+        });
       });
       return { revision };
     },
@@ -144,9 +143,8 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         if (transfer.remote) {
           pauseFirstArchive(profile, before.length);
           const incoming = transfer.entries.map(({ account }) => account);
-          if (sections.length > 0)
-            travellingSettings(profile).takeOver(profile, transfer.incomingSettings, incoming);
-          settlePull(profile, transfer, transfer.remote, applySettings);
+          if (sections.length > 0) applySyncSettings(profile, transfer.incomingSettings, incoming);
+          settlePull(profile, transfer, transfer.remote);
         }
         return counts;
       });
@@ -232,12 +230,7 @@ function applyAccounts(
 }
 
 /** After the review automatic sync goes on from what the user saw. What only this computer changed is still to go out. */
-function settlePull(
-  profile: ProfileDocument,
-  transfer: PendingTransfer,
-  remote: PulledCopy,
-  applySettings: boolean,
-): void {
+function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote: PulledCopy): void {
   const { sync, accounts } = profile;
   if (!sync) return;
   Object.assign(sync, {
@@ -251,26 +244,11 @@ function settlePull(
   if (!sync.auto) return;
   const incoming = transfer.entries.map(({ account }) => account);
   const base = reviewedBaseline(sync.auto.base, accounts, incoming);
-  const previous = sync.auto.settingsBase;
-  const travelling = travellingSettings(profile);
-  const settingsBase = remote.settings
-    ? travelling.baseline(captureSyncSettings(profile), remote.settings)
-    : previous;
-  for (const name of transfer.pendingLocalSettings.flatMap((section) => [
-    section,
-    travelling.nameOf(section),
-  ])) {
-    for (const side of ['local', 'remote'] as const) {
-      const hash = previous?.[side][name];
-      if (hash === undefined) delete settingsBase?.[side][name];
-      else if (settingsBase) settingsBase[side][name] = hash;
-    }
-  }
-  const { published, keptApart = [] } = sync.auto;
-  const reviewed = Object.keys(transfer.incomingSettings).map(travelling.nameOf);
-  const others = keptApart.filter((section) => !reviewed.includes(section));
-  const reviewedState = { ...sync.auto, keptApart: applySettings ? others : [...others, ...reviewed] };
-  sync.auto = synced(reviewedState, base, sync.lastSynced ?? '', settingsBase);
+  const { published, settingsBase } = sync.auto;
+  const reviewed = remote.settings
+    ? travellingSettings(profile, incoming).reviewed(settingsBase, remote.settings)
+    : settingsBase;
+  sync.auto = synced(sync.auto, base, sync.lastSynced ?? '', reviewed);
   if (!published) delete sync.auto.published;
 }
 

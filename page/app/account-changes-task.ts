@@ -5,7 +5,10 @@ import { always, type Task } from '../workspace/task.ts';
 /** Accounts also change without the page: by the sync, by new mail, or because a server refuses a password. */
 export const accountChanges: Task = {
   reason: always,
-  run({ get, patchSnapshot, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages }, signal) {
+  run(
+    { get, set, patchSnapshot, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages },
+    signal,
+  ) {
     const { feed } = messages;
     const reloadFoldersOf = (accountId: string) => get().scope.accountId === accountId && reloadFolders();
 
@@ -25,6 +28,11 @@ export const accountChanges: Task = {
       patchSnapshot({ mailMutations });
       const { accountId, waitingAccounts } = mailMutations;
       if (accountId !== undefined && mailMutations.failed > failed) {
+        // What was told as done a moment ago may be what the server has refused.
+        const { undo } = get();
+        if (!undo || undo.actions.some((action) => action.accountId === accountId)) {
+          set({ toast: '', undo: undefined });
+        }
         feed.restoreAccount(accountId);
         reloadFoldersOf(accountId);
       } else feed.findMoved(waitingAccounts);

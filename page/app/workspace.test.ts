@@ -211,6 +211,7 @@ test('what is done to letters shows in the list and in all counts, and only a re
   tell({ mailMutations: { pending: 0, failed: 1, accountId: 'a', error: 'Папка недоступна.' } });
   await until(() => workspace.view().messages.length === 3);
   expect(listMessages).toHaveBeenCalledOnce();
+  expect(workspace.get().toast).toBe('');
   expect(getState).not.toHaveBeenCalled();
 });
 

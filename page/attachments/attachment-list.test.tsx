@@ -62,3 +62,10 @@ test('an invitation can go into the calendar, also the copy of it that came with
     'Импортировать встреча.ics в календарь',
   ]);
 });
+
+test('nobody can push the real end of a file name out of sight', async () => {
+  await show([file(0, `${'ШИРОКОЕ НАЗВАНИЕ '.repeat(11)}.pdf.exe`)]);
+  const name = document.querySelector('.attachment-name') as HTMLElement;
+  expect(name.textContent).toMatch(/^ШИРОКОЕ.*….*\.pdf\.exe$/);
+  expect(name.scrollHeight).toBe(name.clientHeight);
+});

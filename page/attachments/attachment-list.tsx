@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react';
 import type { AttachmentInfo, MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
-import { formatAttachmentSize } from '../kit/format.ts';
+import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -53,7 +53,7 @@ export function AttachmentList(props: Props) {
               <button type="button" className="attachment" title={filename} onClick={() => onSave(ref)}>
                 <FileText />
                 <span>
-                  <span className="attachment-name">{filename}</span>
+                  <span className="attachment-name">{formatFilename(filename)}</span>
                   <small>{formatAttachmentSize(size)}</small>
                 </span>
                 <Download />

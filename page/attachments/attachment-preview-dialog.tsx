@@ -2,6 +2,7 @@ import { Download } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { formatFilename } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -59,7 +60,7 @@ export default function AttachmentPreviewDialog(props: DialogProps<'attachmentPr
     <Modal title="Просмотр вложения" wide onClose={props.onClose}>
       <div className="attachment-preview">
         <p className="ellipsis" title={filename}>
-          {filename}
+          {formatFilename(filename)}
         </p>
         {state === 'loading' ? (
           <>

@@ -152,7 +152,7 @@ function HiddenFolders() {
 
 function SyncStatus() {
   const { workspace, state } = useWorkspace();
-  const { accounts, sync } = state.snapshot;
+  const { accounts, sync, withoutSyncService } = state.snapshot;
   const { connected, lastSynced, auto } = sync;
   const synced = connected && !state.demo;
   // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
@@ -163,7 +163,7 @@ function SyncStatus() {
   const Icon = trouble ? CloudAlert : synced ? CloudCheck : CloudOff;
   return (
     <footer className="sidebar-foot">
-      {window.velmora && (
+      {window.velmora && !withoutSyncService && (
         <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
           <Icon />
           <span>

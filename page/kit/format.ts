@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/text.ts';
 import { onUse } from './on-use.ts';
 
 const plural = new Intl.PluralRules('ru');
@@ -51,6 +52,11 @@ export function formatAttachmentSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} Б`;
   if (bytes < 1_048_576) return `${Math.ceil(bytes / 1024)} КБ`;
   return `${(bytes / 1_048_576).toFixed(1)} МБ`;
+}
+
+/** A long name loses its middle: the end says what opens the file. */
+export function formatFilename(name: string): string {
+  return name.length > 60 ? `${cutText(name, 36)}…${name.slice(-20).replace(/^[\udc00-\udfff]/, '')}` : name;
 }
 
 const oneDecimal = onUse(() => new Intl.NumberFormat('ru', { maximumFractionDigits: 1 }));

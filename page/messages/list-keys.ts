@@ -1,9 +1,7 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isCommand, isIn, isLetter, KEY_OWNERS, take } from '../kit/key-events.ts';
 import { areMessagesBusy, isSelecting } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { placeTest } from './message-place.ts';
-import { rowPositions } from './reading-sequence.ts';
 import { focusEdge, focusRow, rowByKey, tabPastRows } from './row-focus.ts';
 import { selectedMessages } from './selection-actions.ts';
 
@@ -12,24 +10,14 @@ export function handleListKey(workspace: Workspace, event: KeyboardEvent): boole
   if (event.isComposing) return false;
   if (event.altKey || isCommand(event)) return handleSelectionKey(workspace, event);
   if (event.key === 'Tab') tabPastRows(event);
-  const start = messageAt(workspace, event.target);
+  if (event.shiftKey) return handleSelectionKey(workspace, event);
   const edge = { Home: 'first', End: 'last' }[event.key] as 'first' | 'last' | undefined;
-  if (edge && start && !event.shiftKey) return take(event, () => focusEdge(edge));
+  if (edge && isInRow(event)) return take(event, () => focusEdge(edge));
   const row = rowByKey(event);
-  if (!row) return handleSelectionKey(workspace, event);
-  return take(event, () => {
-    focusRow(row);
-    const end = messageAt(workspace, row);
-    if (event.shiftKey && start && end) workspace.selection.selectOnTo(start, end);
-  });
+  return row ? take(event, () => focusRow(row)) : handleSelectionKey(workspace, event);
 }
 
-/** The listed message whose row holds this element. */
-function messageAt({ view }: Workspace, element: EventTarget | null): MessageSummary | undefined {
-  const row = element instanceof Element ? element.closest<HTMLElement>('[data-message]') : null;
-  const { messages } = view();
-  return messages[rowPositions(messages).get(row?.dataset.message ?? '') ?? -1];
-}
+const isInRow = ({ target }: Event) => target instanceof Element && target.closest('[data-message]') !== null;
 
 function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
   const { selection } = workspace.get();

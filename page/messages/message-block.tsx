@@ -1,6 +1,7 @@
 import { memo, useDeferredValue, useRef } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
+import { accountLabel } from '../accounts/account-label.ts';
 import { formatListDate } from '../kit/format.ts';
 import { useNearness, watchNearness } from '../kit/nearness.ts';
 import { foldersOf } from '../model/known-folders.ts';
@@ -92,11 +93,13 @@ type ListedMessageProps = RowFacts & {
 const ListedMessage = memo(function ListedMessage(props: ListedMessageProps) {
   const { workspace, message, accounts } = props;
   const position = accounts.findIndex(({ id }) => id === message.accountId);
+  const mailbox = accounts[position];
   return (
     <MessageRow
       message={message}
       compact={props.compact}
-      mailbox={accounts[position]}
+      mailbox={mailbox}
+      mailboxName={mailbox ? accountLabel(mailbox, accounts) : ''}
       folderLabel={
         props.showsFolders ? folderLabelOf(message, foldersOf(message, workspace.get())) : undefined
       }

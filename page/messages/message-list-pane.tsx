@@ -77,9 +77,7 @@ export function MessageListPane() {
           data-offline={isOffline || undefined}
           data-failed={failed || undefined}
         />
-        <span className="ellipsis" title={connection}>
-          {connection}
-        </span>
+        <span>{connection}</span>
       </footer>
       <PaneResizeHandle pane="messages" controls="message-list-pane" />
     </section>

@@ -149,14 +149,14 @@ export function createReadingSteps(
     } else if (autoAdvance.status !== 'loading' && !isWaiting) step(autoAdvance, list);
   }
 
-  function step(autoAdvance: AutoAdvance, { cursor, nextOffset, hasMore }: MailFeed): void {
+  function step(autoAdvance: AutoAdvance, { cursor, hasMore }: MailFeed): void {
     const { next } = readingPosition(get(), view());
     if (next) {
       walkTo(next);
       return;
     }
     const { status, visited } = autoAdvance;
-    const position = cursorSignature(cursor, nextOffset);
+    const position = cursorSignature(cursor);
     if (status === 'ready' && hasMore && !visited.has(position)) {
       void fetchPage({ ...autoAdvance, visited: new Set([...visited, position]) });
       return;

@@ -8,13 +8,13 @@ const ROWS = '.message-row-open, .message-group > button, .draft-row, .load-more
 const shownRows = () => [...document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} :is(${ROWS})`)];
 
 /** The row that a key leads to: from any other row, and from the search field and the heading down into the list. */
-export function rowByKey({ target, key, shiftKey }: KeyboardEvent): HTMLElement | undefined {
+export function rowByKey({ target, key }: KeyboardEvent): HTMLElement | undefined {
   const stepOf = STEPS[key];
   if (!stepOf || !(target instanceof Element)) return undefined;
   const rows = shownRows();
   const place = rows.indexOf(target.closest('.message-row')?.querySelector(ROWS) ?? (target as HTMLElement));
   const isAbove = target.id === LANDMARKS.search || target.id === LANDMARKS.heading;
-  if (place < 0) return isAbove && key === 'ArrowDown' && !shiftKey ? rows[0] : undefined;
+  if (place < 0) return isAbove && key === 'ArrowDown' ? rows[0] : undefined;
   return rows[Math.min(rows.length - 1, Math.max(0, place + stepOf(rows[place])))];
 }
 

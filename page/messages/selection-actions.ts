@@ -54,16 +54,6 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
     }
   }
 
-  /** Selects from one row to another, or moves the end of the range that began earlier. */
-  function selectOnTo(start: MessageSummary, end: MessageSummary): void {
-    const selection = currentSelection();
-    if (!isFixed() && !selection?.sender && !selection?.keys.size) {
-      const { signature } = view();
-      set({ selection: { view: signature, keys: NONE, mode: selection?.mode, anchor: messageKey(start) } });
-    }
-    takeGesture(end, { shiftKey: true, ctrlKey: false, metaKey: false }, false);
-  }
-
   function expandedRows(): MessageSummary[] {
     const { expandedGroups } = get();
     return shownGroups(get(), view()).flatMap((group) =>
@@ -113,7 +103,6 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
   return {
     activateRow: (message: MessageSummary, gesture: RowGesture) => takeGesture(message, gesture, false),
     toggleRow: (message: MessageSummary, gesture: RowGesture) => takeGesture(message, gesture, true),
-    selectOnTo,
     openRowMenu,
     closeRowMenu: () => set({ rowMenu: undefined }),
     selectAll,

@@ -1,13 +1,11 @@
 import type { ListCursor, ListingError, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FEED_PAGE_SIZE } from '../model/feed-state.ts';
 import { feedScopeKey, messageKey } from '../model/message-keys.ts';
 import { sortMessageSummaries } from '../model/message-lists.ts';
 import { requestMessageList } from './feed/message-list-request.ts';
 
 /** Tells one position of a listing from another, whatever the order of its scopes. */
-export function cursorSignature(cursor: ListCursor | undefined, offset: number): string {
-  if (!cursor) return String(offset);
+export function cursorSignature(cursor: ListCursor): string {
   return JSON.stringify(Object.entries(cursor).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)));
 }
 
@@ -21,18 +19,16 @@ export async function collectSenderMessages(
   const errors = new Map<string, ListingError>();
   const visited = new Set<string>();
   const allFolders = Boolean(query.allFolders);
-  let cursor: ListCursor | undefined = {};
-  let offset = 0;
+  let cursor: ListCursor = {};
   while (!signal.aborted) {
-    const position = cursorSignature(cursor, offset);
+    const position = cursorSignature(cursor);
     if (visited.has(position)) {
       if (errors.size > 0) break;
       throw new Error('Не удалось обойти все страницы ленты. Обновите список писем и повторите выбор.');
     }
     visited.add(position);
-    const place = cursor ? { cursor } : { cursor: {}, offset };
     const reply = await requestMessageList(
-      { ...query, ...place, preferLive: true, exactSender: address },
+      { ...query, cursor, preferLive: true, exactSender: address },
       signal,
     );
     for (const error of reply.errors) errors.set(JSON.stringify([error.accountId, error.message]), error);
@@ -44,7 +40,6 @@ export async function collectSenderMessages(
     }
     if (!reply.hasMore) break;
     cursor = reply.nextCursor;
-    offset += FEED_PAGE_SIZE;
   }
   return { messages: sortMessageSummaries([...found.values()]), errors: [...errors.values()] };
 }

@@ -7,9 +7,7 @@ export const FEED_PAGE_SIZE = 60;
 export type MailFeed = {
   messages: MessageSummary[];
   /** Where the next page begins, per scope. */
-  cursor: ListCursor | undefined;
-  /** The same for an answer that carries no cursor. */
-  nextOffset: number;
+  cursor: ListCursor;
   hasMore: boolean;
   inboxUnread: Record<string, number>;
   /** An error of the whole listing names no account. */
@@ -30,8 +28,7 @@ export type MailFeed = {
 
 export const EMPTY_FEED: MailFeed = {
   messages: [],
-  cursor: undefined,
-  nextOffset: FEED_PAGE_SIZE,
+  cursor: {},
   hasMore: false,
   inboxUnread: {},
   errors: [],

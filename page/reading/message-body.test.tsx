@@ -231,6 +231,34 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
   expect(mailFrame().clientHeight).toBe(height);
 });
 
+test('what follows a letter moves when its pictures come, and never because the letter changes itself', async () => {
+  const attributes = { style: 'display:block;height:50px' };
+  const nodes: MailDocumentNode[] = [
+    { tag: 'div', children: [], attributes: { style: 'height:200px' } },
+    { remoteImage: 'https://images.example.com/a', alt: '', attributes },
+  ];
+  Object.assign(window, { velmora: { loadExternalMailImage: async () => PICTURE } });
+  const { rerender } = await render(<Letter document={nodes} />);
+  await expect.poll(() => mailFrame().clientHeight).toBe(200);
+  // As a rule for the pointer or an animation does it.
+  const changing = shownLetter().querySelector('div') as HTMLElement;
+  const animation = changing.animate({ height: ['0', '900px'] }, { duration: 90, iterations: Infinity });
+  for (let drawn = 0; drawn < 20; drawn += 1) {
+    await new Promise(requestAnimationFrame);
+    expect(mailFrame().clientHeight).toBe(200);
+  }
+  animation.cancel();
+  changing.style.height = '900px';
+  const root = shownLetter().documentElement;
+  await vi.waitUntil(() => getComputedStyle(root).overflowY === 'auto');
+  root.scrollTop = 1_000;
+  expect(root.scrollTop).toBe(700);
+  await rerender(
+    <Letter document={nodes} externalImages={{ accountId: 'work', sender: 'anna@example.com' }} />,
+  );
+  await expect.poll(() => mailFrame().clientHeight).toBe(250);
+});
+
 test('a letter wider than the pane scrolls in its frame, under which its scroll bar has room', async () => {
   await render(
     <Letter

@@ -8,9 +8,6 @@ import { plainLetter } from './plain-letter.ts';
 import { withTypedLinks } from './written-links.ts';
 import './reading.css';
 
-/** The tallest the frame of a designed letter grows. */
-const MAIL_FRAME_MAX_HEIGHT = 12_000;
-
 export type MessageBodyProps = {
   /** The letter is still on its way; its frame can be made ready meanwhile. */
   loading?: boolean;
@@ -37,7 +34,7 @@ export function MessageBody(props: MessageBodyProps) {
     if (loading) return undefined;
     return isPlain
       ? plainLetter(text, textLanguage)
-      : { nodes: withTypedLinks(document), appearance, maxHeight: MAIL_FRAME_MAX_HEIGHT };
+      : { nodes: withTypedLinks(document), appearance, isDesigned: true };
   }, [loading, isPlain, text, textLanguage, document, appearance]);
 
   function giveUp() {

@@ -15,8 +15,7 @@ export function plainLetter(text: string, language?: string): ShownLetter {
       // Nothing but the letters of a line says which way it is read.
       styles: ['body { max-width: 76ch; white-space: pre-wrap } div { unicode-bidi: plaintext }'],
     },
-    // A text of any length scrolls with the pane.
-    maxHeight: Infinity,
+    isDesigned: false,
   };
 }
 

@@ -197,10 +197,10 @@ test('a build without a sync service offers no sign-in to it, but still the acco
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], withoutSyncService: true as const };
   await openProgram([], { getState: async () => snapshot });
   await button('Настройки').click();
-  await expect
-    .element(page.getByRole('button', { name: /Настройки синхронизации$/ }))
-    .not.toBeInTheDocument();
+  for (const name of [/Настройки синхронизации$/, /Почта на всех устройствах/, 'Адресная книга'])
+    await expect.element(page.getByRole('button', { name })).not.toBeInTheDocument();
   await button('Синхронизация и резервная копия').click();
   await expect.element(button('Экспорт файла')).toBeVisible();
+  await expect.element(page.getByText('не указан сервер Velmora Sync')).toBeVisible();
   await expect.element(field('Email аккаунта приложения')).not.toBeInTheDocument();
 });

@@ -50,7 +50,11 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
 
   return (
     <div className="sections">
-      {!withoutSyncService && (
+      {withoutSyncService ? (
+        <SectionIntro title="Синхронизация между компьютерами">
+          В этой сборке не указан сервер Velmora Sync. Аккаунты можно перенести в файле.
+        </SectionIntro>
+      ) : (
         <>
           <SectionIntro title="Синхронизация между компьютерами">
             После входа Velmora Sync автоматически синхронизирует аккаунты и настройки.

@@ -1,6 +1,5 @@
-import type { ListPosition, MailListQuery } from '../../shared/mail/listing.ts';
+import type { CursorListing, ListPosition, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import type { FeedReply } from '../messages/feed/feed-merge.ts';
 import type { FeedDependencies } from '../messages/feed/message-feed.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 import { VirtualTime } from './virtual-time.ts';
@@ -40,9 +39,9 @@ export class SimulatedMailbox {
     };
   }
 
-  #list(query: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
+  #list(query: MailListQuery, signal: AbortSignal): Promise<CursorListing> {
     this.requests.push(query);
-    const { promise, resolve, reject } = Promise.withResolvers<FeedReply>();
+    const { promise, resolve, reject } = Promise.withResolvers<CursorListing>();
     const { latency, failing } = this;
     signal.addEventListener('abort', () => reject(signal.reason));
     // The server looks at the mailbox somewhere on the way; the answer may be old when it arrives.
@@ -53,7 +52,7 @@ export class SimulatedMailbox {
     return promise;
   }
 
-  answer({ accountId, ...query }: MailListQuery): FeedReply {
+  answer({ accountId, ...query }: MailListQuery): CursorListing {
     const { cursor = {}, verifyMessages = [], cacheOnly, headersOnly } = query;
     const accountIds = accountId ? [accountId] : this.accountIds;
     const fromArchive = cacheOnly || this.offline;

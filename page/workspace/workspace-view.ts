@@ -126,7 +126,7 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       /** A selection, a menu or a drag of another view is void. */
       signature,
       syncOwner,
-      addressBookAvailable: !demo && window.velmora !== undefined,
+      addressBookAvailable: !demo && window.velmora !== undefined && !snapshot.withoutSyncService,
       reminderOwners: ownersOf(
         !demo && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
         !demo && snapshot.localMailReminders ? LOCAL_MAIL_REMINDER_SCOPE : undefined,

@@ -22,8 +22,6 @@ export type MailListQuery = {
   groupId?: string;
   folder?: string;
   cursor?: ListCursor;
-  /** Only without a cursor. */
-  offset?: number;
   query?: string;
   allFolders?: boolean;
   groupByFolder?: boolean;
@@ -60,10 +58,6 @@ export type CursorListing = {
   gmailHistory?: Record<string, string>;
   deltaScopes?: string[];
   observed?: ObservedMessage[];
-};
-/** The answer to a listing by offset, which carries no cursor. */
-export type OffsetListing = Pick<CursorListing, 'messages' | 'errors' | 'hasMore'> & {
-  nextCursor?: undefined;
 };
 
 export type MailActionKind = 'read' | 'unread' | 'star' | 'unstar' | 'archive' | 'trash' | 'spam' | 'move';

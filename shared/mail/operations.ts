@@ -4,7 +4,7 @@ import type { FormattedMessage } from './document.ts';
 import type { ExternalImagePreferences } from './external-images.ts';
 import type { FlagChanges } from './flag-changes.ts';
 import type { MailFolder } from './folder.ts';
-import type { CursorListing, MailAction, MailActionResult, MailListQuery, OffsetListing } from './listing.ts';
+import type { CursorListing, MailAction, MailActionResult, MailListQuery } from './listing.ts';
 import type { MessageRef, MutationSummary, ThreadListing } from './message.ts';
 
 export type AttachmentRef = MessageRef & { index: number };
@@ -26,7 +26,7 @@ export type ExternalImageInput = {
 };
 
 export const mailOperations = {
-  listMessages: operation<MailListQuery, CursorListing | OffsetListing>(),
+  listMessages: operation<MailListQuery, CursorListing>(),
   batchMessages: operation<MailAction[], MailActionResult[]>(),
   readMessage: operation<MessageRef & { listedRead?: boolean }, FormattedMessage>(),
   listThread: operation<MessageRef, ThreadListing>(),

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { desktop, requireReady } from './desktop.ts';
+import { desktop, requirePlatform, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 const ready = Promise.withResolvers<void>();
@@ -15,6 +15,8 @@ class App extends ShellEvents {
   }
   isPackaged = false;
   name = 'Velmora Mail';
+  /** Inside the program's file. No call changes it. */
+  productName = 'Velmora Mail';
   identity = '';
   readonly switches = new Map<string, string | undefined>();
   readonly commandLine = strict('app.commandLine', {
@@ -30,8 +32,9 @@ class App extends ShellEvents {
 
   isReady = () => desktop.isReady;
   whenReady = () => ready.promise;
-  getPath(name: string) {
-    const path = paths.get(name);
+  getPath(name: string): string {
+    const path =
+      paths.get(name) ?? (name === 'userData' ? join(this.getPath('appData'), this.name) : undefined);
     if (path === undefined) throw new Error(`Failed to get '${name}' path`);
     return path;
   }
@@ -40,20 +43,26 @@ class App extends ShellEvents {
     if (desktop.isReady) throw new Error(`The browser already keeps its data elsewhere than in ${path}`);
     paths.set(name, path);
   }
-  setName(name: string) {
-    this.name = name;
-  }
+  /** Also false where the file that it needs for it can't be made. */
   requestSingleInstanceLock() {
-    return !desktop.lockedDirectories.has(this.getPath('userData'));
+    const directory = this.getPath('userData');
+    try {
+      writeFileSync(join(directory, 'lockfile'), '');
+    } catch {
+      return false;
+    }
+    return !desktop.lockedDirectories.has(directory);
   }
-  /** The shell then also puts the program into the Start menu, for its notices. */
+  /** The shell then also puts the program into the Start menu, for its notices, under the name in its file. */
   setAppUserModelId(id: string) {
+    requirePlatform('app.setAppUserModelId', 'win32');
     this.identity = id;
     const programs = join(this.getPath('appData'), 'Microsoft/Windows/Start Menu/Programs');
     mkdirSync(programs, { recursive: true });
-    writeFileSync(join(programs, `${this.name}.lnk`), id);
+    writeFileSync(join(programs, `${this.productName}.lnk`), id);
   }
   setToastActivatorCLSID(id: string) {
+    requirePlatform('app.setToastActivatorCLSID', 'win32');
     if (!/^\{?[\dA-F]{8}(-[\dA-F]{4}){3}-[\dA-F]{12}\}?$/i.test(id)) throw new Error(`Invalid CLSID: ${id}`);
   }
   getAppMetrics() {

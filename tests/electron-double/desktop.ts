@@ -28,8 +28,11 @@ export const desktop = {
   chosenButton: 0,
   isStartedAnew: false,
   dialogs: [] as (Electron.OpenDialogOptions | Electron.SaveDialogOptions)[],
-  /** Whether the system gives the program its key when that is first asked for, and who keeps it on Linux. */
-  keyring: { givesKey: true, backend: 'gnome_libsecret' as 'gnome_libsecret' | 'basic_text' },
+  /**
+   * Whether the system gives the program its key when that is first asked for, and who keeps it on Linux. What one Windows
+   * has locked, another never opens.
+   */
+  keyring: { givesKey: true, windows: 'old', backend: 'gnome_libsecret' as 'gnome_libsecret' | 'basic_text' },
   /** What a process takes, in kilobytes. */
   memory: new Map<number, number>(),
 };

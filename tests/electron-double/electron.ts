@@ -10,6 +10,7 @@ import { ShellEvents, strict } from './strict.ts';
 export { app, protocol } from './app.ts';
 export { BrowserWindow } from './browser-window.ts';
 export { session } from './session.ts';
+export { utilityProcess } from './utility-process.ts';
 
 type Template = Parameters<typeof Electron.Menu.buildFromTemplate>[0];
 

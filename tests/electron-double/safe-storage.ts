@@ -30,8 +30,9 @@ function windowsKey(): string {
     state = JSON.parse(readFileSync(file, 'utf8'));
   } catch {}
   const stored = state.os_crypt?.encrypted_key;
-  if (stored && desktop.keyring.givesKey) return stored;
-  const made = randomBytes(32).toString('base64');
+  const { givesKey, windows } = desktop.keyring;
+  if (givesKey && stored?.startsWith(windows)) return stored;
+  const made = windows + randomBytes(32).toString('base64');
   writeFileSync(file, JSON.stringify({ ...state, os_crypt: { encrypted_key: made } }));
   return made;
 }

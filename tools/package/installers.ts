@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the packager puts the version and the architecture in.
 import type { Configuration } from 'electron-builder';
-import { INSTALLED_APP_ID } from '../../main/kit/app-id.ts';
+import { INSTALLED_APP_ID, PORTABLE_NAME } from '../../main/kit/app-id.ts';
 
 /** What the packager makes for Windows and macOS, and what it takes for it. */
 export const installers: Configuration = {
@@ -27,12 +27,7 @@ export const installers: Configuration = {
   },
   // The program has a feed of its own, which tells it of new versions.
   publish: null,
-  win: {
-    target: [
-      { target: 'nsis', arch: 'x64' },
-      { target: 'portable', arch: 'x64' },
-    ],
-  },
+  win: { target: { target: 'nsis', arch: 'x64' } },
   // Self-update knows the installer by this name. It installs for one user and asks nothing.
   nsis: {
     artifactName: 'Velmora-Mail-${version}-setup-${arch}.${ext}',
@@ -51,4 +46,12 @@ export const installers: Configuration = {
     category: 'public.app-category.productivity',
     artifactName: 'Velmora-Mail-${version}-${arch}.${ext}',
   },
+};
+
+/** Packed once more, under a name of its own. Only programs whose file has the same name notice each other. */
+export const portable: Configuration = {
+  ...installers,
+  productName: PORTABLE_NAME,
+  executableName: 'Velmora Mail',
+  win: { target: { target: 'portable', arch: 'x64' } },
 };

@@ -3,14 +3,17 @@ import { BUILD_SETTINGS_FILE } from '../../main/kit/build-settings.ts';
 import { buildProgram } from '../build-program.ts';
 import { buildPageIfOlder } from '../page-build/build-page.ts';
 import { missingFromBuild } from './check-build-settings.ts';
-import { installers } from './installers.ts';
+import { installers, portable } from './installers.ts';
 
-/** A disk image can be made on macOS only, the installer for Windows anywhere. */
-const platform = process.platform === 'darwin' ? { mac: [] } : { win: [] };
+/** A disk image can be made on macOS only, the programs for Windows anywhere. */
+const builds =
+  process.platform === 'darwin'
+    ? [{ config: installers, mac: [] }]
+    : [installers, portable].map((config) => ({ config, win: [] }));
 
 const missing = await missingFromBuild(BUILD_SETTINGS_FILE);
 if (missing.length > 0) {
   console.warn(`build-assets/build.json leaves out:\n${missing.join('\n').replace(/^/gm, '  ')}\n`);
 }
 await Promise.all([buildPageIfOlder(), buildProgram()]);
-await build({ config: installers, ...platform });
+for (const options of builds) await build(options);

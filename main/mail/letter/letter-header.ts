@@ -74,6 +74,12 @@ export function fieldAddresses(
     .filter(({ name, address }) => name !== '' || address !== '');
 }
 
+/** The first one whom an answer could reach. */
+export function senderOf(header: LetterHeader): MailAddress {
+  const people = fieldAddresses(header, 'from');
+  return people.find(({ address }) => address !== '') ?? people[0] ?? { name: '', address: '' };
+}
+
 /** What has no domain can't be written to. It still tells who wrote. */
 export function shownPerson(name: string, address: string): MailAddress {
   const isAddress = /^[^<>]+@[^\s@<>]+$/.test(address) && withoutDirectionMarks(address) === address;

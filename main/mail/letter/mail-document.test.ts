@@ -22,6 +22,7 @@ test('only the letter itself is left of a hostile letter', async () => {
     { tag: 'span', children: ['раз'], attributes: { class: 'x' } },
     'два',
     { link: 'https://shop.com/?a=1&b=2', children: ['три'] },
+    'четыре',
   ]);
   expect(result?.documentAppearance).toEqual({
     html: { lang: 'ru' },
@@ -83,6 +84,27 @@ test('pictures of the letter are carried whole, pictures of the network only by 
   );
 });
 
+test('a letter keeps its button, whatever pictures stand before it', async () => {
+  const pixels =
+    '<img src="https://shop.com/p.gif" width="1" height="1"><img src="https://a.com/p" style="width:1px; height:0">';
+  const pictures = '<img src="https://shop.com/a.png" width="600" height="1">'.repeat(8);
+  const button = (alt: string, src: string) =>
+    `<a href="https://shop.com/ok"><img src="${src}" alt="${alt}"></a>`;
+  const late = button('Подтвердить адрес', 'https://shop.com/b.png') + button('', 'http://shop.com/b.png');
+  const document = (await mailDocument(pixels.repeat(9) + pictures + late))?.document;
+  const link = 'https://shop.com/ok';
+  expect(document?.slice(0, 8).every((node) => typeof node === 'object' && 'remoteImage' in node)).toBe(true);
+  expect(document?.slice(8)).toEqual([
+    { link, children: ['Подтвердить адрес'] },
+    { link, children: ['shop.com'] },
+  ]);
+});
+
+test('a letter written white on black in the older way can be read', async () => {
+  const letter = await mailDocument('<body bgcolor="#000000" text="ffffff" style="margin:0">Текст</body>');
+  expect(letter?.documentAppearance?.body).toEqual({ bgcolor: '#000000', style: 'color:#ffffff;margin:0' });
+});
+
 test('inline pictures together stay within 2 MiB, and a smaller one still finds its place', async () => {
   const picture = (size: number) => Buffer.concat([PNG], size);
   const attachments = [
@@ -92,7 +114,11 @@ test('inline pictures together stay within 2 MiB, and a smaller one still finds 
   const html =
     '<img src="cid:large"><img src="cid:large" alt="2"><img src="cid:small" alt="3"><img src="cid:small">';
   const images = (await mailDocument(html, attachments))?.document;
-  expect(images?.map((node) => typeof node === 'object' && 'alt' in node && node.alt)).toEqual(['', '3']);
+  expect(images?.map((node) => (typeof node === 'object' && 'alt' in node ? node.alt : node))).toEqual([
+    '',
+    '2',
+    '3',
+  ]);
 });
 
 test.each([

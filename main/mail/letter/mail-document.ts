@@ -1,6 +1,4 @@
 import {
-  type LayoutAttributes,
-  LETTER_ATTRIBUTES,
   LETTER_TAGS,
   type MailDocument,
   type MailDocumentAppearance,
@@ -8,6 +6,7 @@ import {
 } from '../../../shared/mail/document.ts';
 import { MAX_IMAGE_BYTES, rasterImageType } from '../../../shared/mail/raster-image.ts';
 import { safeExternalImageUrl } from './external-images.ts';
+import { type Attributes, isOnePixel, layoutAttributes, withTextColor } from './layout-attributes.ts';
 import { type HtmlReader, readHtml } from './read-html.ts';
 
 const MAX_HTML_BYTES = 2_000_000;
@@ -26,7 +25,6 @@ const omittedTags = new Set(
 );
 
 type ParsedAttachment = { cid?: string; contentId?: string; content?: unknown };
-type Attributes = Record<string, string>;
 type Nodes = MailDocumentNode[];
 type ImageNode = Extract<MailDocumentNode, { alt: string }>;
 
@@ -71,6 +69,8 @@ type OpenElement = {
   kind: 'content' | 'head' | 'style' | 'ignored';
   children: Nodes;
   level: number;
+  /** Where it leads. */
+  link?: string;
   close?: (isEnded: boolean) => void;
 };
 
@@ -153,10 +153,9 @@ class DocumentBuilder implements HtmlReader {
     }
     if (name === 'head') return inside('head');
     if (omittedTags.has(name)) return inside('ignored');
-    const attributes = layoutAttributes(source);
+    const attributes = layoutAttributes(name === 'body' ? withTextColor(source) : source);
     if (name === 'img') {
-      const image = this.#image(source);
-      if (image) parent.children.push({ ...image, ...attributes });
+      if (!isOnePixel(source)) this.#addImage(source, attributes, parent);
       return inside('ignored');
     }
     if (parent.level >= MAX_LEVEL) this.finished = true;
@@ -170,8 +169,10 @@ class DocumentBuilder implements HtmlReader {
       return element;
     }
     const link = name === 'a' ? webAddress(source.href) : undefined;
-    if (link) parent.children.push({ link, children, ...attributes });
-    else if (name === 'a' && attributes) parent.children.push({ tag: 'span', children, ...attributes });
+    if (link) {
+      element.link = link;
+      parent.children.push({ link, children, ...attributes });
+    } else if (name === 'a' && attributes) parent.children.push({ tag: 'span', children, ...attributes });
     else if (LETTER_TAGS.has(name)) {
       const span = (name === 'td' || name === 'th') && /^[1-9]\d?$/.test(source.colspan ?? '');
       parent.children.push({
@@ -185,8 +186,20 @@ class DocumentBuilder implements HtmlReader {
     return element;
   }
 
-  #image({ src = '', alt: description = '' }: Attributes): ImageNode | undefined {
-    const alt = description.slice(0, MAX_ALT);
+  /** A picture that can't be carried leaves its description, or what its link leads to: it may be the letter's one button. */
+  #addImage(
+    source: Attributes,
+    attributes: ReturnType<typeof layoutAttributes>,
+    { children, link }: OpenElement,
+  ) {
+    const alt = (source.alt ?? '').slice(0, MAX_ALT);
+    const image = this.#image(source, alt);
+    const text = alt || (link ? new URL(link).host : '');
+    if (image) children.push({ ...image, ...attributes });
+    else if (text) this.text(text);
+  }
+
+  #image({ src = '' }: Attributes, alt: string): ImageNode | undefined {
     if (!/^cid:/i.test(src)) {
       const remoteImage = this.#left.remoteImages > 0 ? safeExternalImageUrl(src) : undefined;
       if (!remoteImage) return undefined;
@@ -213,13 +226,6 @@ class DocumentBuilder implements HtmlReader {
     this.#left.styleText -= sheet.length;
     this.appearance.styles = [...(this.appearance.styles ?? []), sheet];
   }
-}
-
-function layoutAttributes(source: Attributes): { attributes: LayoutAttributes } | undefined {
-  const kept = Array.from(LETTER_ATTRIBUTES, (name) => [name, source[name]] as const).filter(
-    (entry): entry is [string, string] => Boolean(entry[1]) && (entry[1]?.length ?? 0) <= 4_096,
-  );
-  return kept.length > 0 ? { attributes: Object.fromEntries(kept) } : undefined;
 }
 
 function decodedContentId(id: string): string {

@@ -5,7 +5,7 @@ import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
 import { Base64Text } from './base64-text.ts';
-import { fieldAddresses, fieldValue, readHeader } from './letter-header.ts';
+import { fieldAddresses, fieldValue, readHeader, senderOf } from './letter-header.ts';
 import { LetterSplitter } from './letter-splitter.ts';
 import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
@@ -26,6 +26,7 @@ type ParsedLetter = {
   text: string;
   /** Absent when the letter has only plain text. */
   html: string | undefined;
+  from: MailAddress;
   to: MailAddress[];
   cc: MailAddress[];
   replyTo: MailAddress[];
@@ -57,6 +58,7 @@ export async function parseMail(
   return {
     text: await plainText(texts),
     html: joinedHtml(texts),
+    from: senderOf(header),
     to: fieldAddresses(header, 'to'),
     cc: fieldAddresses(header, 'cc'),
     replyTo: fieldAddresses(header, 'reply-to').filter(({ address }) => address !== ''),

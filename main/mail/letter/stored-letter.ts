@@ -25,7 +25,7 @@ export async function readArchivedMessage(
   const attachments: FormattedMessage['attachments'] = [];
   const images: InlineImage[] = [];
   let room = MAX_ARCHIVE_INLINE_BYTES;
-  const { html, ...letter } = await parseMail(source, async (attachment) => {
+  const { html, from, ...letter } = await parseMail(source, async (attachment) => {
     const { index, contentId } = attachment;
     const { size, content } = await collectArchiveAttachment(attachment.content, contentId ? room : 0);
     attachments.push({ index, ...attachmentMetadata({ ...attachment, size }) });
@@ -36,6 +36,8 @@ export async function readArchivedMessage(
   return {
     ...summary,
     ...letter,
+    // A summary that was stored long ago may lack the address.
+    from: from.address ? from : summary.from,
     preview: letter.text.slice(0, PREVIEW_SOURCE_LENGTH).replace(/\s+/g, ' ').slice(0, PREVIEW_LENGTH),
     ...(await mailDocument(html, images)),
     hasAttachments: attachments.length > 0,

@@ -1,10 +1,12 @@
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
 import { serveLocally } from '../../../tests/serve-locally.ts';
+import { portable } from '../../../tools/package/installers.ts';
 import { createMainWindow } from '../../window/main-window.ts';
+import { takeFileLock } from '../file-lock.ts';
 
 const ICON = join(import.meta.dirname, '../../../build-assets/icon.png');
 type Desktop = Awaited<ReturnType<typeof startDesktop>>;
@@ -61,11 +63,18 @@ describe('a start', () => {
     expect(await desktop.shell.lockInstance(desktop.profile, () => {})).toBe(false);
   });
 
-  test('names a profile that cannot be written to, and the system can go on', async () => {
+  test('leaves a profile alone that a program of another name has open, and says so', async () => {
     desktop = await startDesktop('win32');
-    await symlink('profile', desktop.profile);
-    const failure = desktop.shell.lockInstance(desktop.profile, () => {});
-    await expect(failure).rejects.toThrow(`Папка профиля недоступна для записи: ${desktop.profile}.`);
+    await mkdir(desktop.profile);
+    using _ = takeFileLock(join(desktop.profile, 'instance.lock'));
+    const second = desktop.shell.lockInstance(desktop.profile, () => {});
+    await expect(second).rejects.toThrow('в другой копии программы');
+  });
+
+  test('names a profile that cannot be written to, and the system can go on', async () => {
+    desktop = await startDesktop('win32', { earlierProfile: '/sys' });
+    const failure = desktop.shell.lockInstance('/sys', () => {});
+    await expect(failure).rejects.toThrow('Папка профиля недоступна для записи: /sys.');
     await desktop.shell.profileChosen;
     await desktop.shell.showError('Velmora Mail', 'Не вышло');
     expect(desktop.desktop.errors).toEqual([{ title: 'Velmora Mail', content: 'Не вышло' }]);
@@ -209,6 +218,7 @@ test('chosen files come back as paths, a cancelled dialog as nothing', async () 
 test('the portable program leaves the Start menu as it was', async () => {
   vi.stubEnv('PORTABLE_EXECUTABLE_FILE', 'E:\\Velmora.exe');
   const { shell, application } = await start('win32');
+  application.productName = portable.productName ?? '';
   const programs = join(application.getPath('appData'), 'Microsoft/Windows/Start Menu/Programs');
   await mkdir(programs, { recursive: true });
   await writeFile(join(programs, 'Velmora Mail.lnk'), 'installed');

@@ -9,7 +9,7 @@ import { notices } from './notices.ts';
 import { openAddress } from './open-address.ts';
 import { SCHEME } from './page-addresses.ts';
 import { openPageWindow, type PageWindow } from './page-window.ts';
-import { leaveStartMenu, namePortableProgram, portableProgram } from './portable-program.ts';
+import { leaveStartMenu, portableProgram } from './portable-program.ts';
 import { lockProfile } from './profile-lock.ts';
 import { refuseSwitches } from './refused-switches.ts';
 import { createSecretStore } from './secret-store.ts';
@@ -32,12 +32,12 @@ type ElectronShell = DesktopShell & {
 export function createElectronShell({ preload }: { preload: string }): ElectronShell {
   prepareBrowser();
   const { promise: profileChosen, resolve: chooseProfile } = Promise.withResolvers<void>();
-  const { promise: canConnect, resolve: certificatesRead } = Promise.withResolvers<void>();
   const events = createSystemEvents();
   const platform = PLATFORMS[process.platform] ?? 'linux';
   let window: PageWindow | undefined;
   let keptKey: KeptSystemKey | undefined;
   let isInStartMenu = false;
+  let stopAsking = () => {};
 
   return {
     platform,
@@ -61,7 +61,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     },
     async openWindow(options) {
       window = openPageWindow(options, { preload, opened: events.followSession });
-      trustSystemCertificates().then(certificatesRead);
+      stopAsking = await trustSystemCertificates(app.getPath('userData'));
       return window;
     },
     createTray: async (options) => createTray(options),
@@ -82,6 +82,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     },
     on: events.on,
     async close() {
+      stopAsking();
       // The system takes everything else back with the process.
       if (isInStartMenu && portableProgram()) await leaveStartMenu();
     },
@@ -91,9 +92,8 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     clipboard: { writeText: (text) => clipboard.writeText(text) },
     secrets: createSecretStore({
       keptKey: () => keptKey,
-      onRefused: () => void offerNewStart().catch(console.error),
+      onRefused: (failure) => void offerNewStart(failure).catch(console.error),
     }),
-    canConnect,
     openAddress,
     fetch: systemFetch,
   };
@@ -102,7 +102,6 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
 /** All this can only be said before the system is ready. */
 function prepareBrowser(): void {
   if (app.isPackaged) refuseSwitches();
-  if (portableProgram()) namePortableProgram();
   protocol.registerSchemesAsPrivileged([
     {
       scheme: SCHEME,

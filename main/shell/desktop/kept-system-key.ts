@@ -1,6 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { fileSize } from '../../kit/file-size.ts';
+import { moveOver } from '../../kit/held-files.ts';
+import { PROFILE_FILE } from '../../kit/profile-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 
 /** The browser writes its file at most this late. Until then it may still name a key that is no longer in use. */
@@ -15,6 +18,7 @@ export const WRITTEN_AFTER_MS = 20_000;
 export function keepSystemKey(directory: string) {
   const browserFile = join(directory, 'Local State');
   const keptFile = join(directory, 'system-key.json');
+  const profileFile = join(directory, PROFILE_FILE);
   const read = async () => {
     const { systemKey, proof } = await readJson(keptFile);
     if (typeof systemKey !== 'string' || typeof proof !== 'string') return undefined;
@@ -22,10 +26,14 @@ export function keepSystemKey(directory: string) {
   };
 
   return {
+    profileFile,
+
     /** Before the browser reads its file. */
     async restore(): Promise<void> {
       const kept = await read();
       if (!kept) return;
+      // The key is lost for good, and the user begins anew. The renamed file would open with no other.
+      if ((await fileSize(profileFile)) === undefined) return moveOver(keptFile, `${keptFile}.former`);
       const state = await readJson(browserFile);
       const browserKeys = isRecord(state.os_crypt) ? state.os_crypt : {};
       if (browserKeys.encrypted_key === kept.systemKey) return;

@@ -1,17 +1,16 @@
 import { app, dialog } from 'electron';
-import { systemKeyRefused } from '../desktop-failures.ts';
 import { portableProgram } from './portable-program.ts';
 
 let isOffered = false;
 
 /** What the system has refused once, the running program can't ask for again. */
-export async function offerNewStart(): Promise<void> {
+export async function offerNewStart({ message: detail }: Error): Promise<void> {
   if (isOffered) return;
   isOffered = true;
   const { response } = await dialog.showMessageBox({
     type: 'warning',
     message: app.name,
-    detail: systemKeyRefused().message,
+    detail,
     buttons: ['Запустить заново', 'Не сейчас'],
     defaultId: 0,
     cancelId: 1,

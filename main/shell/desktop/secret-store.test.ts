@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { testSecretStoreContract } from '../../../tests/desktop/secret-store-contract.ts';
@@ -14,9 +14,9 @@ afterEach(async () => {
   await desktop.close();
 });
 
-async function start(platform: 'win32' | 'darwin', { profile = '', givesKey = true } = {}) {
+async function start(platform: 'win32' | 'darwin', { profile = '', givesKey = true, windows = 'old' } = {}) {
   desktop = await startDesktop(platform, { earlierProfile: profile || undefined });
-  desktop.desktop.keyring.givesKey = givesKey;
+  Object.assign(desktop.desktop.keyring, { givesKey, windows });
   const isHeld = desktop.shell.lockInstance(desktop.profile, () => {});
   await desktop.shell.profileChosen;
   desktop.becomeReady();
@@ -47,16 +47,22 @@ test('a Mac user who refuses the key is told what happened and offered a new sta
   expect(desktop.desktop.isStartedAnew).toBe(true);
 });
 
-test('what was sealed on Windows opens again after a start at which its key could not be had', async () => {
+/** Of a program that ran long enough to keep the system's key. */
+async function usedProfile() {
   const { path: profile } = temporaryFolder('system-key');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const first = await start('win32', { profile });
-  const sealed = await first.encrypt(Buffer.from('Пароль'));
+  const secrets = await start('win32', { profile });
+  const sealed = await secrets.encrypt(Buffer.from('Пароль'));
+  await writeFile(join(profile, 'accounts.vault'), sealed);
   await vi.advanceTimersByTimeAsync(WRITTEN_AFTER_MS);
   vi.useRealTimers();
   await expect.poll(() => readFile(join(profile, 'system-key.json')).catch(() => '')).not.toBe('');
   await desktop.close();
+  return { profile, sealed };
+}
 
+test('what was sealed on Windows opens again after a start at which its key could not be had', async () => {
+  const { profile, sealed } = await usedProfile();
   const locked = await start('win32', { profile, givesKey: false });
   await expect(locked.encrypt(Buffer.from('Новое'))).rejects.toMatchObject(refused);
   await expect(locked.decrypt(sealed)).rejects.toMatchObject(refused);
@@ -66,6 +72,25 @@ test('what was sealed on Windows opens again after a start at which its key coul
   await desktop.close();
   await writeFile(join(profile, 'Local State'), '{"os_cr');
   expect(String(await (await start('win32', { profile })).decrypt(sealed))).toBe('Пароль');
+});
+
+test('a profile on a new Windows can be begun anew in the way that the message names', async () => {
+  const { profile, sealed } = await usedProfile();
+  const vault = join(profile, 'accounts.vault');
+  for (const _ of ['first start', 'second start']) {
+    const secrets = await start('win32', { profile, windows: 'new' });
+    const message = expect.stringContaining(`переименуйте файл ${vault}`);
+    await expect(secrets.encrypt(Buffer.from('Новое'))).rejects.toMatchObject({ message });
+    expect(desktop.desktop.questions).toMatchObject([{ detail: message }]);
+    await desktop.close();
+  }
+  await rename(vault, `${vault}.old`);
+  const secrets = await start('win32', { profile, windows: 'new' });
+  await expect(secrets.decrypt(sealed)).rejects.toMatchObject({ code: 'CONTENT_UNREADABLE' });
+  const anew = await secrets.encrypt(Buffer.from('Новое'));
+  await writeFile(vault, anew);
+  await desktop.close();
+  expect(String(await (await start('win32', { profile, windows: 'new' })).decrypt(anew))).toBe('Новое');
 });
 
 test('the key of a Windows profile that was only used for a moment is kept as soon as it is opened again', async () => {

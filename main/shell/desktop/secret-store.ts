@@ -17,7 +17,7 @@ type Options = {
   /** Where the system's key lies in a file that can be lost. Asked when it is first needed. */
   keptKey?: () => KeptSystemKey | undefined;
   /** The system doesn't give its key. It is not asked again before the next start of the program. */
-  onRefused?: () => void;
+  onRefused?: (failure: Error) => void;
 };
 
 /**
@@ -30,8 +30,9 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
   let isKept = false;
 
   function refused(cause: unknown): Error {
-    onRefused?.();
-    return systemKeyRefused(cause);
+    const failure = systemKeyRefused(keptKey?.()?.profileFile, cause);
+    onRefused?.(failure);
+    return failure;
   }
 
   /** Whether the profile keeps the system's key. Nothing is sealed with one that the browser has put in its place. */

@@ -1,19 +1,14 @@
 import { execFile } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createServer } from 'node:tls';
+import tls, { createServer } from 'node:tls';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { serveLocally } from '../../../tests/serve-locally.ts';
 
 const run = promisify(execFile);
-const MODULE = join(import.meta.dirname, 'system-certificates.ts');
-const CONNECT = `
-  const { trustSystemCertificates } = await import(process.argv[1]);
-  await trustSystemCertificates();
-  const answer = await fetch('https://localhost:' + process.argv[2]);
-  console.log(await answer.text());`;
 
 const AUTHORITIES = `
   [ca]
@@ -32,8 +27,28 @@ const AUTHORITIES = `
   [extensions]
   basicConstraints = CA:TRUE`;
 
-test('an authority that has expired does not hide its renewed one, which the server sends', async () => {
-  const { path: cwd } = temporaryFolder('certificates');
+const builtIn = tls.getCACertificates('default');
+afterEach(() => {
+  vi.unstubAllEnvs();
+  tls.setDefaultCACertificates(builtIn);
+});
+
+/** Gives back what ends the program, and with it all that it has started. */
+async function start(profile: string) {
+  const desktop = await startDesktop('darwin');
+  desktop.becomeReady();
+  const { trustSystemCertificates } = await import('./system-certificates.ts');
+  const stop = await trustSystemCertificates(profile);
+  return {
+    async close() {
+      stop();
+      await desktop.close();
+    },
+  };
+}
+
+/** A server with a certificate of an authority that was renewed. The system still has the expired one, and their root. */
+async function startRenewed(cwd: string) {
   const openssl = (command: string) => run('openssl', command.split(' '), { cwd });
   const newKey = '-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes';
   await writeFile(join(cwd, 'index'), '');
@@ -52,14 +67,34 @@ test('an authority that has expired does not hide its renewed one, which the ser
   const { stdout: key } = await run('cat', ['server.key'], { cwd });
   const { stdout: cert } = await run('cat', ['server.pem', 'renewed.pem'], { cwd });
   const { stdout: store } = await run('cat', ['expired.pem', 'root.pem'], { cwd });
-  await writeFile(join(cwd, 'store.pem'), store);
 
   const web = createServer({ key, cert }, (socket) => {
     socket.on('error', () => {});
     socket.once('data', () => socket.end('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nПисьмо'));
   });
-  await using service = await serveLocally(web);
-  const env = { ...process.env, SSL_CERT_FILE: join(cwd, 'store.pem') };
-  const args = ['--eval', CONNECT, MODULE, `${service.port}`];
-  expect(await run(process.execPath, args, { env })).toMatchObject({ stdout: 'Письмо\n', stderr: '' });
+  return { store, service: await serveLocally(web) };
+}
+
+test('servers that only the system knows are reached, after the first start at once, and nobody waits for it', async () => {
+  const { path: cwd } = temporaryFolder('certificates');
+  const { store, service } = await startRenewed(cwd);
+  await using _ = service;
+  const letter = () => fetch(`https://localhost:${service.port}`).then((answer) => answer.text());
+  const systemStore = join(cwd, 'store.pem');
+  vi.stubEnv('SSL_CERT_FILE', systemStore);
+  await writeFile(systemStore, store);
+
+  const first = await start(cwd);
+  await expect(letter()).rejects.toThrow('fetch failed');
+  await expect.poll(() => letter().catch(() => '')).toBe('Письмо');
+  await first.close();
+
+  // Now the system doesn't answer.
+  await rm(systemStore);
+  await run('mkfifo', [systemStore]);
+  tls.setDefaultCACertificates(builtIn);
+  await expect(letter()).rejects.toThrow('fetch failed');
+  const second = await start(cwd);
+  expect(await letter()).toBe('Письмо');
+  await second.close();
 });

@@ -3,17 +3,16 @@ import { closeSync, openSync } from 'node:fs';
 import { chmod, mkdir, rm } from 'node:fs/promises';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { sqliteCode } from '../../kit/storage-failure.ts';
 import { profileUnusable } from '../desktop-failures.ts';
+import { takeFileLock } from '../file-lock.ts';
 
 const LOCK = 'instance.lock';
 const SOCKET = 'instance.socket';
 const ANSWER_TIMEOUT = 2_000;
 const ATTEMPTS = 20;
-const SQLITE_BUSY = 5;
 
 type InstanceLock = { close(): void };
 
@@ -29,7 +28,7 @@ export async function lockInstance(
   try {
     await mkdir(directory, { recursive: true, mode: 0o700 });
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-      const lock = takeLock(join(directory, LOCK));
+      const lock = takeFileLock(join(directory, LOCK));
       if (lock) return await hold(lock, directory, onSecondStart);
       if (await askToReveal(directory)) return undefined;
       await delay(50); // The holder is not listening yet, or has just ended.
@@ -39,20 +38,6 @@ export async function lockInstance(
   }
   // Over a network disk the lock is seen, but nobody can be asked.
   throw new UserError('Этот профиль уже открыт на другом компьютере. Закройте там программу и повторите.');
-}
-
-/** Node has no file locks of its own; those of an empty database serve as well. */
-function takeLock(path: string): DatabaseSync | undefined {
-  const file = new DatabaseSync(path);
-  try {
-    // With its journal on disk, a killed program would leave that behind.
-    file.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
-    return file;
-  } catch (error) {
-    file.close();
-    if (sqliteCode(error) === SQLITE_BUSY) return undefined;
-    throw error;
-  }
 }
 
 async function hold(lock: DatabaseSync, directory: string, onSecondStart: () => void): Promise<InstanceLock> {

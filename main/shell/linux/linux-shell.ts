@@ -94,7 +94,6 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     secrets: createSecretStoreOnUse(),
     openAddress: (address) => openAddress(address, env),
     fetch: (...request) => fetch(...request),
-    canConnect: Promise.resolve(),
   };
 }
 

@@ -12,8 +12,6 @@ export type AutoSyncState = {
   status: 'ready' | 'conflict' | 'error';
   base?: Baseline;
   settingsBase?: Baseline;
-  /** Sections that the user has left different here after a look at the server's. */
-  keptApart?: string[];
   /** What only this computer had has gone out, or is not to. From then on only its changes do. */
   published?: true;
   lastSynced?: string;
@@ -52,15 +50,12 @@ export function synced(
   lastSynced: string,
   settingsBase: Baseline | undefined = state.settingsBase,
 ): AutoSyncState {
-  const { local = {}, remote = {} } = settingsBase ?? {};
-  const keptApart = state.keptApart?.filter((section) => local[section] !== remote[section]) ?? [];
   return {
     status: 'ready',
     base,
     published: true,
     lastSynced,
     ...(settingsBase && { settingsBase }),
-    ...(keptApart.length > 0 && { keptApart }),
   };
 }
 

@@ -10,42 +10,13 @@ import {
   withOtherEntries,
 } from './synced-setting.ts';
 import { fieldsOf, listOf, members, unlessNew } from './three-way.ts';
-import type { Part } from './unshared-part.ts';
 
 const MAX_GROUPS = 100;
-
-const part: Part<AccountGroup[]> = {
-  of(groups, isWanted) {
-    const held = groupsWithAncestors(groups, ({ accountIds }) => accountIds.some(isWanted));
-    return groups
-      .filter(({ id }) => held.has(id))
-      .map((group) => ({ ...group, accountIds: group.accountIds.filter(isWanted) }));
-  },
-  into(groups, part, isWanted, isLocal = () => false) {
-    const shares = new Map(part.map((group) => [group.id, group.accountIds]));
-    const added = part.filter(({ id }) => !groups.some((group) => group.id === id));
-    const next = groups.map((group) => {
-      const others = group.accountIds.filter((mailbox) => !isWanted(mailbox));
-      return { ...group, accountIds: [...others, ...(shares.get(group.id) ?? [])] };
-    });
-    // The others deleted the group: it was here only for the mailboxes that it loses now.
-    const held = new Set(groups.filter(({ accountIds }) => accountIds.length > 0).map(idOf));
-    const isLeft = ({ id, accountIds }: AccountGroup) =>
-      accountIds.length > 0 || !held.has(id) || !isLocal(id);
-    const staying = groupsWithAncestors([...next, ...added], isLeft);
-    return [...next.filter(({ id }) => staying.has(id)), ...added];
-  },
-  proper: (groups) =>
-    Object.fromEntries(
-      groups.flatMap(({ id, accountIds }) => (accountIds.length > 0 ? [[id, accountIds.toSorted()]] : [])),
-    ),
-};
 
 export const accountGroups: CopiedAndShared<AccountGroup[]> = {
   label: 'Группы аккаунтов',
   keys: ['accountGroups'],
   empty: [],
-  part,
   read(stored, mailboxes) {
     const groups = publicAccountGroups({ accounts: accountsOf(mailboxes), accountGroups: stored });
     if (mailboxes.isShared && groups.length < (stored as unknown[]).length) throw unreadableSettings();
@@ -63,16 +34,14 @@ export const accountGroups: CopiedAndShared<AccountGroup[]> = {
     if (usable.length < merged.length || usable.length > MAX_GROUPS) throw new SharedSettingsConflict(false);
     return merged;
   },
-  write(stored, incoming, { profile, isShared, isOther, released, localGroupIds }) {
+  write(stored, incoming, { profile, isShared, isOther, localGroupIds }) {
     const previous = profile ? publicAccountGroups(profile) : (stored as AccountGroup[]);
     const known = new Map(previous.map((group) => [group.id, group]));
     const ids = new Set(incoming.map(idOf));
-    // They hold mailboxes that the deciding side never saw in them.
-    const isHeldBy = (mailbox: string) => isOther(mailbox) && !released?.has(mailbox);
+    // Here they hold mailboxes that the deciding side never saw in them.
     const held = previous.filter(
-      ({ id, accountIds }) => !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isHeldBy),
+      ({ id, accountIds }) => profile && !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isOther),
     );
-    if (held.length > 0 && !profile) throw new SharedSettingsConflict(false);
     const local = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));
     const staying = [...local, ...held];
     for (const { id } of staying) ids.add(id);
@@ -98,6 +67,25 @@ export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }
     publicAccountGroups(profile),
     ({ id, accountIds }) => !localGroupIds.has(id) || accountIds.some((member) => refs.has(member)),
   );
+}
+
+/** With the groups that only the other side has, and without the mailboxes in those. */
+export function withGroupsOf(groups: AccountGroup[], others: readonly AccountGroup[]): AccountGroup[] {
+  const ids = new Set(groups.map(idOf));
+  const missing = others.filter(({ id }) => !ids.has(id));
+  return [...groups, ...missing.map((group) => ({ ...group, accountIds: [] }))];
+}
+
+/** Without the empty ones that weren't there before, or that were there only for the mailboxes they have lost. */
+export function withoutUnusedGroups(
+  groups: readonly AccountGroup[],
+  before: readonly AccountGroup[],
+  local: readonly string[] = [],
+): AccountGroup[] {
+  const kept = before.filter(({ id, accountIds }) => accountIds.length === 0 || !local.includes(id));
+  const ids = new Set(kept.map(idOf));
+  const used = groupsWithAncestors(groups, ({ id, accountIds }) => accountIds.length > 0 || ids.has(id));
+  return groups.filter(({ id }) => used.has(id));
 }
 
 /** The ids of the wanted groups and of all groups around them. */

@@ -11,13 +11,11 @@ import {
   withOtherEntries,
 } from './synced-setting.ts';
 import { fieldsOf, members } from './three-way.ts';
-import { partOfList } from './unshared-part.ts';
 
 export const railFavoriteAccounts: CopiedAndShared<string[]> = {
   label: 'Избранные аккаунты',
   keys: ['railFavoriteAccounts'],
   empty: [],
-  part: partOfList((mailbox) => mailbox),
   read: translateIds,
   merge: members,
   write: (stored, incoming, { profile, isOther }) =>

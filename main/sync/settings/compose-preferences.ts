@@ -11,7 +11,6 @@ import {
   translateEntries,
 } from './synced-setting.ts';
 import { eachVersion, fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
-import { partOfList } from './unshared-part.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
@@ -21,7 +20,6 @@ export const composePreferences: CopiedAndShared<PortableComposePreferences[]> =
   label: 'Настройки редактора писем',
   keys: ['composePreferences', 'configuredComposeAccounts'],
   empty: [],
-  part: partOfList(({ accountId }) => accountId),
   read(stored, mailboxes) {
     const list = stored as unknown[];
     const entries = translateEntries(cleanEntries(list, mailboxes), mailboxes);
@@ -82,7 +80,11 @@ function cleanEntries(
 }
 
 const mergeFields = fieldsOf<PortableComposePreferences>({
-  signature: (texts, { choose }) => choose(eachVersion(texts, (text = '') => text)),
+  signature: (texts, terms) =>
+    whole(
+      eachVersion(texts, (text = '') => text),
+      terms,
+    ),
   templates: listOf<ComposeTemplate>(whole, idOf),
 });
 const mergeEntries = listOf<PortableComposePreferences>(

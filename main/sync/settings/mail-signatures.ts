@@ -8,31 +8,11 @@ import {
 import { sameJson } from '../../kit/json-document.ts';
 import { type CopiedAndShared, idOf, type Place, translateRecord, withOthers } from './synced-setting.ts';
 import { fieldsOf, listOf, recordOf, unlessNew, unlessTooMuch, whole } from './three-way.ts';
-import { type Part, partOfRecord } from './unshared-part.ts';
-
-const accountSignatures = partOfRecord<SignatureSettings['accounts'][string]>();
-const part: Part<SignatureSettings> = {
-  of({ templates, accounts }, isWanted) {
-    const own = accountSignatures.of(accounts, isWanted);
-    const chosen = new Set(Object.values(own).map(({ templateId }) => templateId));
-    return { templates: templates.filter(({ id }) => chosen.has(id)), accounts: own, groups: {} };
-  },
-  into({ templates, accounts, groups }, part, isWanted) {
-    const known = new Set(templates.map(idOf));
-    return {
-      templates: [...templates, ...part.templates.filter(({ id }) => !known.has(id))],
-      accounts: accountSignatures.into(accounts, part.accounts, isWanted),
-      groups,
-    };
-  },
-  proper: ({ accounts }) => accounts,
-};
 
 export const mailSignatures: CopiedAndShared<SignatureSettings> = {
   label: 'Подписи писем',
   keys: ['mailSignatures'],
   empty: { templates: [], accounts: {}, groups: {} },
-  part,
   read(stored, mailboxes) {
     const signatures = normalizeSignatureSettings(stored);
     return { ...signatures, accounts: translateRecord(signatures.accounts, mailboxes, (entry) => entry) };

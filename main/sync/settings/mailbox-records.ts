@@ -17,8 +17,7 @@ import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
 import { readSharedEntries, type SharedEntries } from '../../settings/mailbox-scope.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
 import { type CopiedAndShared, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
-import { eachVersion, fieldsOf, type Merge, recordOf as mergeRecords, whole } from './three-way.ts';
-import { partOfRecord } from './unshared-part.ts';
+import { eachVersion, fieldsOf, type Merge, members, recordOf as mergeRecords, whole } from './three-way.ts';
 
 type SharedKey =
   | 'sharedMailboxAppearance'
@@ -100,11 +99,10 @@ export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachM
 
 export const externalImagePreferences: CopiedAndShared<Record<string, ExternalImagePreferences>> = {
   label: 'Загрузка внешних изображений',
-  part: partOfRecord(),
   ...ofEachMailbox<ExternalImagePreferences>({
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
     own: effectiveExternalImagePreferences,
-    merge: whole,
+    merge: fieldsOf<ExternalImagePreferences>({ senders: members, domains: members }),
     read: (policy) => normalizeExternalImagePreferences(policy),
     withoutOld(policy, { base }, { profile, accountId }) {
       const old = profile.externalImagePreferences?.[accountId];
@@ -119,7 +117,6 @@ type Marks = FolderAppearances[string];
 /** An empty mark: the folder has none, whatever an older value said. */
 export const folderAppearances: CopiedAndShared<FolderAppearances> = {
   label: 'Оформление папок',
-  part: partOfRecord(),
   ...ofEachMailbox<Marks>({
     keys: ['sharedFolderAppearances', 'folderAppearances'],
     blank: {},

@@ -11,13 +11,11 @@ import { sharedGroupIds } from './account-groups.ts';
 import { SharedSettingsConflict, type Side, unreadableSettings } from './settings-conflict.ts';
 import { type CopiedAndShared, idOf, withOtherEntries } from './synced-setting.ts';
 import { listOf, type Versions, whole } from './three-way.ts';
-import { partOfList } from './unshared-part.ts';
 
 export const savedSearches: CopiedAndShared<SavedSearch[]> = {
   label: 'Сохранённые поиски',
   keys: ['savedSearches'],
   empty: [],
-  part: partOfList(({ criteria }) => criteria.accountId),
   read(stored, { ids, isShared }) {
     const searches = publicSavedSearches(stored);
     if (isShared && searches.length < (stored as unknown[]).length) throw unreadableSettings();
@@ -35,7 +33,7 @@ export const savedSearches: CopiedAndShared<SavedSearch[]> = {
   },
   merge(versions, terms) {
     const searches = listOf<SavedSearch>(whole, idOf)(versions, terms);
-    const merged = terms.isFirst
+    const merged = terms.numbersNames
       ? withOwnNames(searches)
       : withoutEqualNames(searches, versions, terms.preferred);
     if (merged.length > MAX_SEARCHES) throw new SharedSettingsConflict(false);

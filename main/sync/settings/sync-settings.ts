@@ -62,7 +62,8 @@ export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
 }
 
-function readSettings(
+/** The usable part of settings that name mailboxes by these ids, with the ids wanted. */
+export function readSettings(
   settings: JsonRecord,
   ids: Mailboxes['ids'],
   configured?: ReadonlySet<unknown>,

@@ -1,7 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MergeTerms, Versions } from './three-way.ts';
-import type { Part } from './unshared-part.ts';
 
 /** One setting that travels between computers: all that the two ways of syncing have to know of it. */
 type SyncedSetting<Value extends object> = {
@@ -19,7 +18,6 @@ type SyncedSetting<Value extends object> = {
 export type CopiedSetting<Value extends object> = SyncedSetting<Value> & {
   /** What the user reads about it. */
   label: string;
-  part?: Part<Value>;
 };
 
 /** It stands in the document that all clients of a user share, the browser among them. */
@@ -45,8 +43,7 @@ export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
 };
 
 /** It travels both ways: what concerns a mailbox connected for all devices in the document, the rest in the server copy. */
-export type CopiedAndShared<Value extends object> = SharedSetting<Value> &
-  CopiedSetting<Value> & { part: Part<Value> };
+export type CopiedAndShared<Value extends object> = SharedSetting<Value> & CopiedSetting<Value>;
 
 /** Account id to connection id, for the mailboxes that take part. */
 export type MailboxRefs = ReadonlyMap<string, string>;
@@ -78,8 +75,6 @@ export type Place = {
   mailboxes: ReadonlySet<string>;
   /** Whether the mailbox is none of theirs. What belongs to it stays. */
   isOther(mailbox: string): boolean;
-  /** Those of the others that no device shares any more: they hold nothing back. */
-  released?: ReadonlySet<string>;
   /** Groups that stay although the incoming ones lack them. */
   localGroupIds: ReadonlySet<string>;
   /** Groups that never held a mailbox of the others: their signatures are this computer's business. */

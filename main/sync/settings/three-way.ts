@@ -10,17 +10,23 @@ export type Versions<Value> = {
 };
 /** A write whose answer was lost: what we had then, and what we wrote. */
 export type Written<Value> = { own: Value; written: Value };
-type Choose = <Value>(versions: Versions<Value>) => Value;
+/** Takes one of the versions of a thing. It is called by its way through the settings, a line for each step. */
+export type Choose = <Value>(versions: Versions<Value>, name: string) => Value;
 
 export type MergeTerms = {
   choose: Choose;
+  name: string;
+  /** Learns of every single thing that is compared. */
+  visit?(name: string, versions: Versions<unknown>): void;
+  /** Between two versions of an entry that were never agreed on, and that must have the same origin. */
+  chooseNew?: Choose | undefined;
   /** Wins where both sides changed the same. */
   preferred: Side | undefined;
   mailboxes: ReadonlySet<string>;
   /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
   isFirst?: boolean;
-  /** The service has lost its newest data. What it has may be older than ours. */
-  isSetBack?: boolean;
+  /** Two searches of one name are told apart by a number instead of being a question. */
+  numbersNames?: boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 
@@ -73,17 +79,14 @@ export function eachVersion<Value, Result>(
 }
 
 /** All of a value comes from one side. */
-export function whole<Value>(versions: Versions<Value>, { choose }: MergeTerms): Value {
-  return choose(versions);
+export function whole<Value>(versions: Versions<Value>, { choose, name }: MergeTerms): Value {
+  return choose(versions, name);
 }
 
 /** Who is in a list. Adding one and removing another never contradict each other. */
-export function members(versions: Versions<string[] | undefined>): string[] {
-  const { own = [], web = [] } = versions;
-  return [...new Set([...web, ...own])].filter((id) => {
-    const isIn = eachVersion(versions, (list = []) => list.includes(id));
-    return isIn.own === isIn.web ? isIn.own : !agreedValue(isIn);
-  });
+export function members(versions: Versions<string[] | undefined>, terms: MergeTerms): string[] {
+  const maps = eachVersion(versions, (list = []) => new Map(list.map((id) => [id, true])));
+  return [...mergeMaps(maps, terms, whole).keys()];
 }
 
 /** Entry by entry. The service's order counts, then ours. */
@@ -93,14 +96,14 @@ export function recordOf<Entry>(mergeEntry: Merge<Entry | undefined>) {
     terms: MergeTerms,
   ): Record<string, Entry> => {
     const maps = eachVersion(versions, (record = {}) => new Map(Object.entries(record)));
-    return Object.fromEntries(mergeMaps(maps, (entry) => mergeEntry(entry, terms)));
+    return Object.fromEntries(mergeMaps(maps, terms, mergeEntry));
   };
 }
 
 export function listOf<Entry>(mergeEntry: Merge<Entry | undefined>, idOf: (entry: Entry) => string) {
   return (versions: Versions<Entry[] | undefined>, terms: MergeTerms): Entry[] => {
     const maps = eachVersion(versions, (list = []) => new Map(list.map((entry) => [idOf(entry), entry])));
-    return [...mergeMaps(maps, (entry) => mergeEntry(entry, terms)).values()];
+    return [...mergeMaps(maps, terms, mergeEntry).values()];
   };
 }
 
@@ -108,13 +111,13 @@ export function listOf<Entry>(mergeEntry: Merge<Entry | undefined>, idOf: (entry
 export function fieldsOf<Entry extends object>(
   special: { [Field in keyof Entry]?: Merge<Entry[Field] | undefined> } = {},
 ): Merge<Entry | undefined> {
+  const merges = special as Record<string, Merge<unknown>>;
   return (versions, terms) => {
-    if (!versions.own || !versions.web) return terms.choose(versions);
+    if (!versions.own || !versions.web) return whole(versions, terms);
     const fields = eachVersion(versions, (entry) => new Map(Object.entries(entry ?? {})));
-    const merges = special as Record<string, Merge<unknown>>;
-    return Object.fromEntries(
-      mergeMaps(fields, (field, name) => (merges[name] ?? whole)(field, terms)),
-    ) as Entry;
+    const mergeField: Merge<unknown> = (field, within) =>
+      (merges[within.name.slice(terms.name.length + 1)] ?? whole)(field, within);
+    return Object.fromEntries(mergeMaps(fields, terms, mergeField)) as Entry;
   };
 }
 
@@ -124,21 +127,24 @@ export function fieldsOf<Entry extends object>(
  */
 export function unlessNew<Entry>(merge: Merge<Entry | undefined>): Merge<Entry | undefined> {
   return (versions, terms) => {
-    const isNew = !versions.base && versions.own && versions.web && !terms.isFirst && !terms.isSetBack;
-    return merge(versions, isNew ? { ...terms, choose: createChoice('browser') } : terms);
+    const isNew = !versions.base && versions.own && versions.web;
+    return merge(versions, { ...terms, choose: (isNew && terms.chooseNew) || terms.choose });
   };
 }
 
 /** An entry that comes out absent is gone. */
 function mergeMaps<Entry>(
   versions: Versions<ReadonlyMap<string, Entry>>,
-  mergeEntry: (entry: Versions<Entry | undefined>, key: string) => Entry | undefined,
+  terms: MergeTerms,
+  mergeEntry: Merge<Entry | undefined>,
 ): Map<string, Entry> {
   const { base, own, web } = versions;
   const merged = new Map<string, Entry>();
   for (const key of new Set([...web.keys(), ...own.keys(), ...base.keys()])) {
     const versionsOfEntry = eachVersion(versions, (entries) => entries.get(key));
-    const entry = mergeEntry(versionsOfEntry, key);
+    const name = `${terms.name}\n${key}`;
+    terms.visit?.(name, versionsOfEntry);
+    const entry = mergeEntry(versionsOfEntry, { ...terms, name });
     if (entry !== undefined) merged.set(key, entry);
   }
   return merged;

@@ -2,15 +2,15 @@ import { hash, randomUUID } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountRefs, releasedConnections } from '../../settings/mailbox-scope.ts';
+import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { isSetBack, readLineage, withNext } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
+import { hashesOf } from '../settings/single-things.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
 import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 import { versionsOf, type Written } from '../settings/three-way.ts';
-import { travellingSettings } from '../travelling-settings.ts';
 import {
   applyNative,
   isMigrated,
@@ -91,7 +91,7 @@ export function planMerge(
       ? { preferred: 'browser' as const, isFirst }
       : { preferred, isSetBack: isOlder && !isRestored };
     const merged = isReset ? web : mergeShared(versions, mailboxes, terms);
-    const next = isReset ? document : remoteState(document, merged, mailboxes, releasedConnections(profile));
+    const next = isReset ? document : remoteState(document, merged, mailboxes);
     // What can't be stored here must not reach the others either.
     applyNative({ ...profile }, merged, participants);
     return { merged, next };
@@ -103,9 +103,7 @@ export function planMerge(
   const stored = record?.applied;
   const accounts = { ...(!isReset && record?.accounts), ...accountsOf(refs) };
   // A mailbox that is connected no more may be back some day.
-  const applied = isReset
-    ? merged
-    : (remoteState(stored ?? {}, merged, mailboxes, new Set(Object.keys(accounts))) as WorkspaceProjection);
+  const applied = isReset ? merged : (remoteState(stored ?? {}, merged, mailboxes) as WorkspaceProjection);
   const changesProfile = !sameJson(merged, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
@@ -207,14 +205,13 @@ export function commitMerge(
   }
   changeUnasked(profile, () => applyNative(profile, merged, participants));
   if (isReset && sync.auto?.settingsBase) {
-    const { local } = travellingSettings(profile).baseline(captureSyncSettings(profile));
-    sync.auto.settingsBase = { ...sync.auto.settingsBase, local };
+    sync.auto.settingsBase = { ...sync.auto.settingsBase, local: hashesOf(captureSyncSettings(profile)) };
   }
   // Those that the others deleted stay for the mailboxes that only this computer has.
   const decided = new Set(merged.accountGroups?.map(idOf));
   const own = publicAccountGroups(profile)
     .map(idOf)
-    .filter((id) => localGroupIds.has(id) || (mailboxes.size > 0 && !decided.has(id)));
+    .filter((id) => localGroupIds.has(id) || !decided.has(id));
   const earlier = before?.agreed?.filter(([revision]) => revision < plan.revision) ?? [];
   profile.workspaceSync = {
     ownerId: sync.userId,

@@ -2,8 +2,8 @@ import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountGroups, groupsWithAncestors } from '../settings/account-groups.ts';
-import { unreadableSettings } from '../settings/settings-conflict.ts';
+import { groupsWithAncestors } from '../settings/account-groups.ts';
+import { type Side, unreadableSettings } from '../settings/settings-conflict.ts';
 import {
   idOf,
   isOfForm,
@@ -14,16 +14,18 @@ import {
   storedIn,
 } from '../settings/synced-setting.ts';
 import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { createChoice, eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
+import { createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 type Mailboxes = ReadonlySet<string>;
+
+const SETTINGS = Object.entries(sharedSettings) as [string, SharedSetting<object>][];
 
 /** The shared settings as this computer has them now. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
   const { refs } = participants;
   const configured = new Set(profile.configuredComposeAccounts);
-  return project(refs, (_, setting) => {
+  return project((_, setting) => {
     const stored = setting.own ? setting.own(profile, participants) : profile[setting.keys[0] ?? ''];
     if (!isOfForm(stored, setting)) return undefined;
     return setting.read(stored, { ids: refs, isShared: true, configured });
@@ -33,7 +35,7 @@ export function projectNative(profile: ProfileDocument, participants: Participan
 /** The settings of a document that concern these mailboxes. What is damaged fails as a whole. */
 export function projectRemote(document: WorkspaceDocument, mailboxes: Mailboxes): WorkspaceProjection {
   const ids = new Map([...mailboxes].map((id) => [id, id]));
-  return project(mailboxes, (name, setting) => {
+  return project((name, setting) => {
     const stored = document[name];
     if (stored === undefined) return undefined;
     // A look that can't be read is one that was never chosen.
@@ -48,7 +50,7 @@ export function withoutSupersededLegacySettings(
   refs: MailboxRefs,
   { base, own, web }: Pick<Versions<WorkspaceProjection>, 'base' | 'own' | 'web'>,
 ): WorkspaceProjection {
-  return project(refs, (name, setting) => {
+  return project((name, setting) => {
     const ours = sectionOf(own, name);
     const others = { base: sectionOf(base, name), web: sectionOf(web, name) };
     return setting.withoutOld ? setting.withoutOld(ours, others, profile, refs) : ours;
@@ -59,13 +61,24 @@ export function withoutSupersededLegacySettings(
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
   mailboxes: Mailboxes,
-  { preferred, ...rest }: Partial<Pick<MergeTerms, 'preferred' | 'isFirst' | 'isSetBack'>> = {},
+  {
+    preferred,
+    isFirst = false,
+    isSetBack = false,
+  }: { preferred?: Side | undefined; isFirst?: boolean; isSetBack?: boolean } = {},
 ): WorkspaceProjection {
-  const terms = { choose: createChoice(preferred), preferred, mailboxes, ...rest };
-  return project(mailboxes, (name, setting) =>
+  const terms = {
+    choose: createChoice(preferred),
+    chooseNew: isFirst || isSetBack ? undefined : createChoice('browser'),
+    preferred,
+    mailboxes,
+    isFirst,
+    numbersNames: isFirst,
+  };
+  return project((name, setting) =>
     setting.merge(
       eachVersion(versions, (settings) => sectionOf(settings, name)),
-      terms,
+      { ...terms, name },
     ),
   );
 }
@@ -75,12 +88,11 @@ export function remoteState(
   document: WorkspaceDocument,
   merged: WorkspaceProjection,
   mailboxes: Mailboxes,
-  released: Mailboxes,
 ): WorkspaceDocument {
   const next: WorkspaceDocument = { ...document };
   const isOther = (id: string) => !mailboxes.has(id);
-  const place: Place = { isShared: true, mailboxes, isOther, released, localGroupIds: new Set() };
-  for (const [name, setting] of settingsFor(mailboxes)) {
+  const place: Place = { isShared: true, mailboxes, isOther, localGroupIds: new Set() };
+  for (const [name, setting] of SETTINGS) {
     const value = setting.write(storedIn(document, name, setting), sectionOf(merged, name), place);
     put(next, name, setting, value);
   }
@@ -91,7 +103,7 @@ export function remoteState(
 export function applyNative(
   profile: ProfileDocument,
   merged: WorkspaceProjection,
-  { refs, localGroupIds, isReset }: Participants & { isReset: boolean },
+  { refs, localGroupIds }: Participants,
 ): void {
   const ids = new Map([...refs].map(([accountId, id]) => [id, accountId]));
   const staying = publicAccountGroups(profile).filter(({ id }) => localGroupIds.has(id));
@@ -102,7 +114,7 @@ export function applyNative(
     isOther: (accountId) => !refs.has(accountId),
     localGroupIds: new Set(staying.map(idOf)),
   };
-  for (const [name, setting] of settingsFor(refs)) {
+  for (const [name, setting] of SETTINGS) {
     const value = sectionOf(merged, name);
     const key = setting.keys[0] ?? '';
     if (setting.keep) setting.keep(profile, value, new Set(ids.keys()));
@@ -111,15 +123,11 @@ export function applyNative(
       put(profile, key, setting, setting.write(storedIn(profile, key, setting), incoming, place));
     }
   }
-  // Groups that others had before their data began anew go even from a computer without a connected mailbox.
-  if (isReset && refs.size === 0) {
-    put(profile, 'accountGroups', accountGroups, accountGroups.write([], [], place));
-  }
 }
 
 /** Whether every shared setting has left what it was before it was shared behind. */
 export function isMigrated(profile: ProfileDocument, mailboxes: Mailboxes): boolean {
-  return settingsFor(mailboxes).every(([, setting]) => setting.isMigrated?.(profile, mailboxes) ?? true);
+  return SETTINGS.every(([, setting]) => setting.isMigrated?.(profile, mailboxes) ?? true);
 }
 
 /** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */
@@ -130,19 +138,10 @@ export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs):
   return groupsWithAncestors(publicAccountGroups(profile), isLocal);
 }
 
-/** Without a connected mailbox only the look of the program is shared. */
-function settingsFor({ size }: { size: number }): [string, SharedSetting<object>][] {
-  return Object.entries(sharedSettings).filter(([name]) => size > 0 || name === 'appearance');
-}
-
 function project(
-  mailboxes: { size: number },
   read: (name: string, setting: SharedSetting<object>) => object | undefined,
 ): WorkspaceProjection {
-  const sections = settingsFor(mailboxes).map(([name, setting]) => [
-    name,
-    read(name, setting) ?? setting.empty,
-  ]);
+  const sections = SETTINGS.map(([name, setting]) => [name, read(name, setting) ?? setting.empty]);
   return Object.fromEntries(sections);
 }
 

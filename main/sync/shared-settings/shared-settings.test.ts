@@ -100,42 +100,35 @@ test('a choice takes nothing back that nobody was asked about', async () => {
 });
 
 test('a conflict that no choice can settle offers none', async () => {
-  await here.mutate((profile) => {
-    profile.accounts = profile.accounts.filter(({ id }) => id !== 'a-2');
-  });
-  await there.mutate((profile) => {
-    search('счёт')(profile);
-    profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['b-1', 'b-2'] }];
-  });
-  await there.settings.refresh(true);
-  await here.settings.refresh(true);
-  await there.mutate(search('отчёт'));
-  await there.settings.refresh(true);
-  // The group also holds a mailbox that this computer doesn't know: it can't be removed from here.
-  await here.mutate((profile) => {
-    search('договор')(profile);
-    profile.accountGroups = [];
-  });
-  await here.settings.refresh(true);
-  const profile = await here.load();
-  expect(here.settings.error(profile)).toContain('Оба варианта сохранены');
-  expect(here.settings.conflict(profile)).toBe(false);
+  // Together they have more than a person can keep.
+  const searches = (half: number) => (profile: ProfileDocument) => {
+    profile.savedSearches = Array.from({ length: 16 }, (_, number) => {
+      const id = SEARCH.slice(0, -4) + String(half * 100 + number).padStart(4, '0');
+      return { id, name: id, criteria: { folder: 'INBOX', query: 'счёт' } };
+    });
+  };
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  for (const [half, { mutate, settings }] of [here, there].entries()) {
+    await mutate(searches(half));
+    await settings.refresh(true);
+  }
+  const profile = await there.load();
+  expect(there.settings.error(profile)).toContain('Оба варианта сохранены');
+  expect(there.settings.conflict(profile)).toBe(false);
 });
 
-test('a group can be deleted when a mailbox in it has been disconnected from all devices', async () => {
+test('a group can be deleted although it also holds a mailbox that only others have', async () => {
   await here.mutate((profile) => {
     profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-2'] }];
   });
+  await there.mutate(({ accounts }) => void accounts.splice(1, 1));
   for (const { settings } of [here, there]) await settings.refresh(true);
-  for (const { mutate } of [here, there]) {
-    await mutate(
-      ({ accounts }) => void Object.assign(accounts[1]?.cloudConnection ?? {}, { status: 'disconnected' }),
-    );
-  }
   await there.mutate((profile) => void Object.assign(profile, { accountGroups: [] }));
   for (const { settings } of [there, here]) await settings.refresh(true);
-  for (const { load, settings } of [there, here]) expect(settings.error(await load())).toBeUndefined();
-  expect((await there.load()).accountGroups).toEqual([]);
+  for (const { load, settings } of [there, here]) {
+    const profile = await load();
+    expect([profile.accountGroups, settings.error(profile)]).toEqual([[], undefined]);
+  }
 });
 
 test('computers that know different mailboxes leave the places of the others alone', async () => {
@@ -273,7 +266,7 @@ test('after a reset of the data the service decides, and groups of this computer
     workspaceSync: { dataGeneration: 'new', localGroupIds: [GROUP] },
   });
   expect(profile.sync?.auto?.settingsBase?.remote).toEqual({ savedSearches: 'old' });
-  expect(profile.sync?.auto?.settingsBase?.local.savedSearches).toMatch(/^[0-9a-f]{64}$/);
+  expect(Object.keys(profile.sync?.auto?.settingsBase?.local ?? {})).toContain(`savedSearches\n${SEARCH}`);
   const requests = service.requests.length;
   await here.settings.refresh(true);
   expect(routes().slice(requests)).toEqual([READ]);

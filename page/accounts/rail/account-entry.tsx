@@ -2,6 +2,7 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { Chip } from '../../kit/chip.tsx';
 import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
 import type { UnreadCounts } from '../../model/unread-counts.ts';
+import { accountLabel } from '../account-label.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 
 export type RailAccount = PublicMailAccount & {
@@ -16,21 +17,12 @@ export function railAccounts(
   colors: readonly string[],
   unreadCounts: UnreadCounts,
 ): RailAccount[] {
-  const labels = accounts.map(({ displayName, email }) => displayName || email);
   return accounts.map((account, index) => ({
     ...account,
-    label: distinctLabel(account, labels),
+    label: accountLabel(account, accounts),
     shownColor: account.color || colors[index % colors.length],
     unread: unreadCounts[account.id] ?? 0,
   }));
-}
-
-/** A mailbox that nobody has named has the beginning of its address, as the same person's others may. */
-function distinctLabel({ displayName, email }: PublicMailAccount, labels: readonly string[]): string {
-  const label = displayName || email;
-  const [local, domain] = email.split('@');
-  const isShared = labels.filter((other) => other === label).length > 1;
-  return isShared && domain && label === local ? domain : label;
 }
 
 type EntryProps = {

@@ -6,14 +6,11 @@ import {
   type ObservedMessage,
   PROVISIONAL,
 } from '../../../shared/mail/message.ts';
-import { FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
+import type { MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 
 const VERIFY_BATCH_MAX = 512;
-
-/** A listing's answer; the one to a request without a cursor has no `nextCursor`. */
-export type FeedReply = Omit<CursorListing, 'nextCursor'> & { nextCursor?: ListCursor | undefined };
 
 /** What the merge must know of the load besides its answer. */
 export type LoadFacts = {
@@ -33,15 +30,10 @@ function isPositionCursor(position: ListPosition | null | undefined): boolean {
 /** The first page of a listing, laid over what is shown: pages loaded before stay, and so does their position. */
 export function mergeFeedPage(
   feed: MailFeed,
-  reply: FeedReply,
+  reply: CursorListing,
   facts: LoadFacts,
 ): Pick<MailFeed, 'messages' | 'cursor' | 'hasMore'> {
   const { nextCursor } = reply;
-  if (!nextCursor) {
-    const messages = mergeMessageSummaries(feed.messages, reply.messages);
-    const deeper = feed.nextOffset > FEED_PAGE_SIZE;
-    return { messages, cursor: undefined, hasMore: deeper ? feed.hasMore : reply.hasMore };
-  }
   const { allFolders, refreshing, historyRestarted, deltaScopes } = facts;
   const pageEnds = pageEndByScope(reply, allFolders);
   const checked = new Set(reply.checkedScopes);
@@ -102,7 +94,7 @@ function isOlder(message: MessageSummary, end: PageEnd | undefined): boolean {
 }
 
 /** Whether a folder scope no longer exists, as far as the answer tells. */
-function goneFolders(reply: FeedReply, allFolders: boolean): (scope: string) => boolean {
+function goneFolders(reply: CursorListing, allFolders: boolean): (scope: string) => boolean {
   if (!allFolders || !reply.availableScopes) return () => false;
   const available = new Set(reply.availableScopes);
   const live = new Set(reply.checkedAccounts);
@@ -110,7 +102,7 @@ function goneFolders(reply: FeedReply, allFolders: boolean): (scope: string) => 
 }
 
 /** How deep the answer reaches in each scope: its smallest UID, or where the next page begins when it has none. */
-function pageEndByScope({ messages, nextCursor }: FeedReply, allFolders: boolean): Map<string, PageEnd> {
+function pageEndByScope({ messages, nextCursor }: CursorListing, allFolders: boolean): Map<string, PageEnd> {
   const ends = new Map<string, PageEnd>();
   for (const message of messages) {
     if (message.uidValidity === PROVISIONAL) continue;
@@ -129,7 +121,7 @@ function pageEndByScope({ messages, nextCursor }: FeedReply, allFolders: boolean
 export function missingFromPage(
   shown: readonly MessageSummary[],
   merged: readonly MessageSummary[],
-  reply: FeedReply,
+  reply: CursorListing,
   { allFolders, deltaScopes }: LoadFacts,
 ): Set<string> {
   const pageEnds = pageEndByScope(reply, allFolders);

@@ -1,16 +1,16 @@
-import type { ListCursor } from '../../../shared/mail/listing.ts';
+import type { CursorListing, ListCursor } from '../../../shared/mail/listing.ts';
 import type { MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
-import type { FeedReply, LoadFacts } from './feed-merge.ts';
+import type { LoadFacts } from './feed-merge.ts';
 
 /** An answer of the archive never stands against one that the server gave before. */
 export function withoutStaleArchive(
-  reply: FeedReply,
+  reply: CursorListing,
   liveScopes: ReadonlySet<string>,
   allFolders: boolean,
-): FeedReply {
+): CursorListing {
   const stale = new Set(reply.cachedScopes.filter((scope) => liveScopes.has(scope)));
   if (stale.size === 0) return reply;
   const { nextCursor } = reply;
@@ -25,7 +25,7 @@ export function withoutStaleArchive(
 /** The unread counts with those of an answer. A local copy counts only until the server has been heard. */
 export function newerCounts(
   known: MailFeed['inboxUnread'],
-  { inboxUnread, offlineAccounts }: FeedReply,
+  { inboxUnread, offlineAccounts }: CursorListing,
   liveAccounts: ReadonlySet<string>,
 ): MailFeed['inboxUnread'] {
   const counts = { ...known };
@@ -37,7 +37,7 @@ export function newerCounts(
 }
 
 /** The answer of one account, with what was last known to be wrong with the others. */
-export function withOthers(reply: FeedReply, feed: MailFeed, accountId: string): FeedReply {
+export function withOthers(reply: CursorListing, feed: MailFeed, accountId: string): CursorListing {
   const errors = feed.errors.flatMap(({ accountId: id, message }) =>
     id && id !== accountId ? [{ accountId: id, message }] : [],
   );
@@ -54,11 +54,11 @@ export function withOthers(reply: FeedReply, feed: MailFeed, accountId: string):
  * before, so that nothing older is out of reach once the server answers again.
  */
 export function withOpenEnds(
-  reply: FeedReply,
+  reply: CursorListing,
   before: ListCursor | undefined,
   copiedAccounts: readonly string[],
   allFolders: boolean,
-): FeedReply {
+): CursorListing {
   if (!reply.nextCursor || copiedAccounts.length === 0) return reply;
   const nextCursor: ListCursor = {};
   for (const [scope, position] of Object.entries(reply.nextCursor)) {
@@ -69,7 +69,7 @@ export function withOpenEnds(
   return { ...reply, nextCursor };
 }
 
-export function loadFacts(listing: Listing, kind: LoadKind, reply: FeedReply): LoadFacts {
+export function loadFacts(listing: Listing, kind: LoadKind, reply: CursorListing): LoadFacts {
   const deltaScopes = new Set(reply.deltaScopes);
   const historyRestarted = Object.keys(reply.gmailHistory ?? {}).filter(
     (account) =>
@@ -86,7 +86,7 @@ export function loadFacts(listing: Listing, kind: LoadKind, reply: FeedReply): L
 
 export function mergeNextPage(
   feed: MailFeed,
-  reply: FeedReply,
+  reply: CursorListing,
   allFolders: boolean,
 ): Pick<MailFeed, 'messages' | 'cursor' | 'hasMore'> {
   const kept = feed.messages.filter(

@@ -1,9 +1,9 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import type { ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
+import type { CursorListing, ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
 import { type MessageSummary, PROVISIONAL } from '../../../shared/mail/message.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import type { PageSignals } from '../../kit/page-signals.ts';
-import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
+import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
@@ -18,7 +18,6 @@ import {
 } from './feed-listing.ts';
 import {
   applyObservedFlags,
-  type FeedReply,
   hasNextPage,
   keepUnchanged,
   mergeFeedPage,
@@ -44,7 +43,7 @@ type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
 
 /** What the feed needs of its surroundings. */
 export type FeedDependencies = PageSignals & {
-  list(request: MailListQuery, signal: AbortSignal): Promise<FeedReply>;
+  list(request: MailListQuery, signal: AbortSignal): Promise<CursorListing>;
   publish(feed: MailFeed): void;
 };
 
@@ -237,9 +236,7 @@ export class MessageFeed {
   }
 
   #nextPageRequest({ query }: Listing): MailListQuery {
-    const { cursor, nextOffset } = this.#feed;
-    const request = { ...query, preferLive: true };
-    return cursor ? { ...request, cursor } : { ...request, cursor: {}, offset: nextOffset };
+    return { ...query, preferLive: true, cursor: this.#feed.cursor };
   }
 
   /** Asks all accounts, or only the one whose mail has changed. */
@@ -266,7 +263,7 @@ export class MessageFeed {
     return { verifyMessages: references };
   }
 
-  #accept(listing: Listing, kind: LoadKind, answer: FeedReply): LoadOutcome {
+  #accept(listing: Listing, kind: LoadKind, answer: CursorListing): LoadOutcome {
     const more = kind === 'more';
     const feed = this.#feed;
     const allFolders = Boolean(listing.query.allFolders);
@@ -301,15 +298,14 @@ export class MessageFeed {
       removedKeys: missing.union(gone).difference(replaced),
       replaced,
       inboxUnread,
-      nextOffset: feed.nextOffset + (more ? FEED_PAGE_SIZE : 0),
       offlineAccounts,
       tellsCopies: this.#isAskedFor,
       errors: reply.errors,
     });
-    return more && reply.hasMore && !reply.nextCursor && reply.messages.length === 0 ? 'failed' : 'loaded';
+    return 'loaded';
   }
 
-  #noteSuccess(listing: Listing, kind: LoadKind, reply: FeedReply): void {
+  #noteSuccess(listing: Listing, kind: LoadKind, reply: CursorListing): void {
     const failed = reply.errors.length > 0 || reply.offlineAccounts.length > 0;
     const checked = reply.checkedScopes.length > 0 || Boolean(reply.checkedAccounts?.length);
     if (failed) listing.failedKind = kind;
@@ -372,7 +368,7 @@ export class MessageFeed {
     }
   }
 
-  #mergeArchive(listing: Listing, reply: FeedReply): void {
+  #mergeArchive(listing: Listing, reply: CursorListing): void {
     const feed = this.#feed;
     const skipped = new Set(listing.liveScopes);
     if (listing.livePageSeen) for (const message of feed.messages) skipped.add(feedScopeKey(message, false));

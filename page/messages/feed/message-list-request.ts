@@ -1,8 +1,7 @@
-import type { MailListQuery } from '../../../shared/mail/listing.ts';
+import type { CursorListing, MailListQuery } from '../../../shared/mail/listing.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { takeFirstList } from '../../kit/first-needs.ts';
 import { untilAborted } from '../../kit/until-aborted.ts';
-import type { FeedReply } from './feed-merge.ts';
 
 const LIST_TIMEOUT_MS = 35_000;
 const ALL_FOLDERS_TIMEOUT_MS = 55_000;
@@ -13,7 +12,10 @@ const MAX_PENDING_LIST_REQUESTS = 4;
 const pending = { live: 0, cache: 0 };
 
 /** Asks for one page of a listing. */
-export async function requestMessageList(request: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
+export async function requestMessageList(
+  request: MailListQuery,
+  signal: AbortSignal,
+): Promise<CursorListing> {
   signal.throwIfAborted();
   const kind = kindOf(request);
   if (pending[kind] >= MAX_PENDING_LIST_REQUESTS) {
@@ -26,8 +28,7 @@ export async function requestMessageList(request: MailListQuery, signal: AbortSi
   const answer = asked.finally(() => {
     pending[kind] -= 1;
   });
-  const listing = await withinTime(answer, timeLimit(request), signal);
-  return { ...NOTHING_TOLD, ...listing };
+  return withinTime(answer, timeLimit(request), signal);
 }
 
 const kindOf = ({ cacheOnly }: MailListQuery) => (cacheOnly ? 'cache' : 'live');
@@ -36,17 +37,6 @@ function timeLimit({ cacheOnly, allFolders }: MailListQuery): number {
   if (cacheOnly) return CACHE_TIMEOUT_MS;
   return allFolders ? ALL_FOLDERS_TIMEOUT_MS : LIST_TIMEOUT_MS;
 }
-
-const NOTHING_TOLD: FeedReply = {
-  messages: [],
-  errors: [],
-  hasMore: false,
-  inboxUnread: {},
-  restartedScopes: [],
-  checkedScopes: [],
-  cachedScopes: [],
-  offlineAccounts: [],
-};
 
 async function withinTime<Answer>(
   answer: Promise<Answer>,

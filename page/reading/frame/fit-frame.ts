@@ -1,36 +1,54 @@
 const MIN_HEIGHT = 24;
+/** The tallest the frame of a designed letter grows. Longer ones scroll inside it; a plain text scrolls with the pane. */
+const MAIL_FRAME_MAX_HEIGHT = 12_000;
 
 type Fitting = {
-  /** A longer letter scrolls inside its frame. */
-  maxHeight: number;
+  /** Its sender has designed it. */
+  isDesigned: boolean;
   /** Told the height of the frame with its border after every measurement. */
   onHeight: (height: number) => void;
 };
 
-/** Keeps the frame as tall as its letter, until the answered function is called. */
-export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fitting: Fitting): () => void {
+/**
+ * Keeps the frame as tall as its letter. A designed letter is measured again only when something has come to it: a picture,
+ * a typeface, other colours, another width. What it changes by itself, with time or under the pointer, scrolls in its frame:
+ * it would push the program's own buttons to where somebody is about to press.
+ */
+export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fitting: Fitting) {
+  const ended = new AbortController();
+  const { signal } = ended;
   let pending = 0;
   // Heights are written in the next animation frame only: written at once, they would notify the observer again.
-  const schedule = () => {
+  const measure = () => {
     pending ||= requestAnimationFrame(() => {
       pending = 0;
       fitFrame(frame, letter, fitting);
     });
   };
-  const observer = new ResizeObserver(schedule);
+  let width = frame.clientWidth;
+  const observer = new ResizeObserver(() => {
+    const isOutside = frame.clientWidth !== width;
+    width = frame.clientWidth;
+    if (isOutside || !fitting.isDesigned) measure();
+    else if (neededHeight(frame, letter) > frame.clientHeight) {
+      letter.documentElement.style.setProperty('--mail-overflow', 'auto');
+    }
+  });
   observer.observe(letter.body);
   observer.observe(frame);
-  window.addEventListener('resize', schedule);
+  for (const event of ['load', 'error']) letter.addEventListener(event, measure, { signal, capture: true });
   // Nothing is drawn out of sight, but what stands below the letter needs its place there too.
   fitFrame(frame, letter, fitting);
-  return () => {
+  const end = () => {
     cancelAnimationFrame(pending);
     observer.disconnect();
-    window.removeEventListener('resize', schedule);
+    ended.abort();
   };
+  return { measure, end };
 }
 
-function fitFrame(frame: HTMLIFrameElement, letter: Document, { maxHeight, onHeight }: Fitting): void {
+function fitFrame(frame: HTMLIFrameElement, letter: Document, { isDesigned, onHeight }: Fitting): void {
+  const maxHeight = isDesigned ? MAIL_FRAME_MAX_HEIGHT : Infinity;
   const { style } = letter.documentElement;
   const width = Math.floor(Number.parseFloat(getComputedStyle(frame).width));
   if (width > 0) {

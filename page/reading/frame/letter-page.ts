@@ -42,7 +42,7 @@ function drawLetters(letter: Document, port: MessagePort): void {
   let query = '';
   let hits: readonly Range[] = [];
   let placeholders: ImagePlaceholder[] = [];
-  let takeOut = () => {};
+  let drawn: ReturnType<typeof show> | undefined;
 
   function mark() {
     hits = markSearchHits(letter, query);
@@ -55,20 +55,23 @@ function drawLetters(letter: Document, port: MessagePort): void {
       for (const { family, data, weight, unicodeRange } of fonts) {
         letter.fonts.add(new view.FontFace(family, data, { weight, unicodeRange }));
       }
+      drawn?.measure();
     },
     look(value) {
       look = value;
       applyLook(frame, letter, look);
+      drawn?.measure();
     },
     search(value) {
       query = value;
       mark();
     },
     letter(shown) {
-      takeOut();
+      drawn?.takeOut();
       placeholders = [];
-      takeOut = show(letter, shown, placeholders, tell);
+      drawn = show(letter, shown, placeholders, tell);
       if (look) applyLook(frame, letter, look);
+      drawn.measure();
       mark();
       requestAnimationFrame(() => setTimeout(() => tell('painted', undefined)));
     },
@@ -86,24 +89,25 @@ function drawLetters(letter: Document, port: MessagePort): void {
   });
 }
 
-/** Answers how to take the letter out again. */
+/** Answers how to measure the letter again, and how to take it out. */
 function show(
   letter: Document,
-  { nodes, appearance, maxHeight }: ShownLetter,
+  { nodes, appearance, isDesigned }: ShownLetter,
   placeholders: ImagePlaceholder[],
   tell: Tell<FromFrame>,
-): () => void {
+): { measure: () => void; takeOut: () => void } {
   const ended = new AbortController();
   const openLink = (address: string) => tell('link', address);
   const content = nodes.map((node) => buildMailNode(letter, node, openLink, placeholders));
   const empty = fillLetter(letter, content, appearance);
   const onHeight = (height: number) => tell('height', height);
-  const endFitting = keepFrameFitting(frame, letter, { maxHeight, onHeight });
+  const fitting = keepFrameFitting(frame, letter, { isDesigned, onHeight });
   forwardKeys(letter, tell, ended.signal);
   letter.addEventListener('copy', () => tellLinks(letter), { signal: ended.signal });
-  return () => {
+  const takeOut = () => {
     ended.abort();
-    endFitting();
+    fitting.end();
     empty();
   };
+  return { measure: fitting.measure, takeOut };
 }

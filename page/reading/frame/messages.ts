@@ -16,8 +16,8 @@ export type PageFont = { family: string; data: ArrayBuffer; weight: string; unic
 export type ShownLetter = {
   nodes: readonly MailDocumentNode[];
   appearance: MailDocumentAppearance | undefined;
-  /** The tallest its frame may grow; a longer letter scrolls inside. */
-  maxHeight: number;
+  /** Its sender has designed it. Otherwise it is a plain text. */
+  isDesigned: boolean;
 };
 
 /** What the page tells the frame. */

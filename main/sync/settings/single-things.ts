@@ -1,0 +1,209 @@
+import { sameJson } from '../../kit/json-document.ts';
+import { type Baseline, planSyncSettings, settingsBaseline } from '../planner/account-auto-sync.ts';
+import type { CopiedSetting } from './synced-setting.ts';
+import { copiedSettings, type SyncSettings } from './synced-settings.ts';
+import { type Choose, type MergeTerms, type Versions, versionsOf } from './three-way.ts';
+
+export type Section = keyof SyncSettings;
+/** Entries of the settings, and fields of entries, by their names. */
+type Things = Record<string, { value?: unknown }>;
+/** Whether the server copy is the place of a thing. */
+type Travels = (name: string, value: unknown) => boolean;
+
+const SECTIONS = Object.entries(copiedSettings) as [Section, CopiedSetting<object>][];
+const NOTHING: Baseline = { local: {}, remote: {} };
+
+export type SettingsPlan = {
+  /** The sections that change here, and in the server copy. */
+  pull: SyncSettings;
+  push: SyncSettings;
+  conflicts: Section[];
+};
+
+type Terms = {
+  /** The two have never met: where they differ, whoever joins takes the others' version. */
+  isFirst?: boolean;
+  keepsUnchanged?: boolean;
+  /** The user takes the copy's version of whatever would stay different. */
+  takesCopy?: boolean;
+  travels: Travels;
+  /** What all devices last agreed on in another place. */
+  agreedElsewhere: SyncSettings;
+  mailboxes: ReadonlySet<string>;
+};
+
+/** Compares every single thing with what was last agreed on, so that no change takes another one along. */
+export function planSettings(
+  own: SyncSettings,
+  copy: SyncSettings,
+  base: Baseline = NOTHING,
+  { isFirst = false, keepsUnchanged, takesCopy, travels, agreedElsewhere, mailboxes }: Terms,
+): SettingsPlan {
+  const [ours, theirs] = differences(own, copy, base, travels);
+  const plan = planSyncSettings(ours, theirs, base, keepsUnchanged);
+  const conflicts = new Set<Section>();
+
+  const chooseFor =
+    (isHere: boolean): Choose =>
+    ({ base: agreed, own: here, web: there }, name) => {
+      if (name in plan.push) return here;
+      if (name in plan.pull) return there;
+      const stays = isHere ? here : there;
+      if (!(name in ours || name in theirs)) return stays;
+      const isChanged = plan.conflicts.includes(name);
+      if (isChanged && (isFirst || isAgreed(here, agreed))) return there;
+      if (isChanged && isAgreed(there, agreed)) return here;
+      if (isChanged) conflicts.add(name.split('\n', 1)[0] as Section);
+      return takesCopy && (isChanged || there !== undefined) ? there : stays;
+    };
+
+  function merge(isHere: boolean): SyncSettings {
+    const before = isHere ? own : copy;
+    const terms = { choose: chooseFor(isHere), mailboxes, isFirst };
+    const changed = SECTIONS.flatMap(([section, { empty }]) => {
+      if (!own[section] && !copy[section]) return [];
+      try {
+        const merged = mergeSection(section, [agreedElsewhere, own, copy], terms);
+        return sameJson(merged, before[section] ?? empty) ? [] : [[section, merged]];
+      } catch {
+        // Together they are more than can be kept: the user chooses one of them.
+        conflicts.add(section);
+        return takesCopy && isHere ? [[section, copy[section] ?? empty]] : [];
+      }
+    });
+    return Object.fromEntries(changed);
+  }
+  const isAlike = Object.keys(ours).length + Object.keys(theirs).length === 0;
+  if (isAlike) return { pull: {}, push: {}, conflicts: [] };
+  const [pull, push] = [merge(true), merge(false)];
+  return { pull, push, conflicts: [...conflicts] };
+}
+
+const isAgreed = (value: unknown, agreed: unknown) => agreed !== undefined && sameJson(value, agreed);
+
+/**
+ * What both sides agree on from now on. `planned` is what this computer is to have: what it hasn't taken over yet stays a
+ * change of the other side, and what stays different stays as it was.
+ */
+export function agreedThings(
+  { local: formerHere, remote: formerThere }: Baseline = NOTHING,
+  { own, planned, copy }: { own: SyncSettings; planned: SyncSettings; copy: SyncSettings },
+  travels: Travels,
+): Baseline {
+  const [here, meant, there] = [hashesOf(own), hashesOf(planned), hashesOf(copy)];
+  const { things } = thingsOf(copy);
+  const next: Baseline = { local: {}, remote: {} };
+  const note = (name: string, local: string | undefined, remote: string | undefined) => {
+    if (local !== undefined) next.local[name] = local;
+    if (remote !== undefined) next.remote[name] = remote;
+  };
+  for (const name of Object.keys({ ...here, ...there, ...meant })) {
+    const isKnown = name in formerHere || name in formerThere;
+    if (here[name] === there[name]) note(name, here[name], there[name]);
+    else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
+    else if (isKnown || travels(name, things[name]?.value)) note(name, formerHere[name], formerThere[name]);
+    // Left in the copy from before it had another place.
+    else note(name, there[name], there[name]);
+  }
+  return next;
+}
+
+/** After the user has looked at what both sides changed, that counts as settled, whether it is alike now or not. */
+export function reviewedThings(
+  previous: Baseline = NOTHING,
+  own: SyncSettings,
+  copy: SyncSettings,
+  travels: Travels,
+): Baseline {
+  const [ours, theirs] = differences(own, copy, previous, travels);
+  const { conflicts } = planSyncSettings(ours, theirs, previous);
+  const seen = conflicts.map((name) => [name, [ours[name] ?? {}, theirs[name] ?? {}]] as const);
+  const [local, remote] = [0, 1].map((side) =>
+    Object.fromEntries(seen.map(([name, things]) => [name, things[side] ?? {}])),
+  );
+  const settled = settingsBaseline(local ?? {}, remote ?? {});
+  return {
+    local: { ...previous.local, ...settled.local },
+    remote: { ...previous.remote, ...settled.remote },
+  };
+}
+
+/** An earlier version of the program agreed on whole sections. One that is as it was then tells what was in it. */
+export function inSingleThings(
+  base: Baseline | undefined,
+  own: SyncSettings,
+  copy: SyncSettings = {},
+): Baseline | undefined {
+  if (!base || !Object.keys({ ...base.local, ...base.remote }).some((name) => name in copiedSettings)) {
+    return base;
+  }
+  const now = settingsBaseline(own, copy);
+  const isSame = (side: keyof Baseline, section: string) => now[side][section] === base[side][section];
+  const here = Object.entries(own).filter(([section]) => isSame('local', section));
+  const there = Object.entries(copy).filter(([section]) => isSame('remote', section));
+  const shared = here.filter(([section]) => section in base.remote);
+  return {
+    local: hashesOf(Object.fromEntries([...there, ...here])),
+    remote: hashesOf(Object.fromEntries([...shared, ...there])),
+  };
+}
+
+type Hashes = Record<string, string>;
+
+/** Most runs meet the same settings again, of which a person may have thousands. */
+let latest: { settings: SyncSettings; things: Things; hashes: Hashes } | undefined;
+function thingsOf(settings: SyncSettings): { things: Things; hashes: Hashes } {
+  if (latest && sameJson(latest.settings, settings)) return latest;
+  const things: Things = {};
+  visitThings(settings, settings, (name, { own: value }) => {
+    if (value !== undefined) things[name] = { value };
+  });
+  latest = { settings: structuredClone(settings), things, hashes: settingsBaseline(things, {}).local };
+  return latest;
+}
+
+/** A hash for every single thing. */
+export const hashesOf = (settings: SyncSettings): Hashes => thingsOf(settings).hashes;
+
+/** The things that both sides have differently. One that was agreed on and is there no more has been deleted. */
+function differences(
+  own: SyncSettings,
+  copy: SyncSettings,
+  base: Baseline,
+  travels: Travels,
+): [ours: Things, theirs: Things] {
+  const [ours, theirs]: [Things, Things] = [{}, {}];
+  visitThings(own, copy, (name, { own: here, web: there }) => {
+    if (sameJson(here, there) || !travels(name, here ?? there)) return;
+    if (here !== undefined || name in base.local) ours[name] = here === undefined ? {} : { value: here };
+    if (there !== undefined || name in base.remote)
+      theirs[name] = there === undefined ? {} : { value: there };
+  });
+  return [ours, theirs];
+}
+
+function visitThings(
+  own: SyncSettings,
+  copy: SyncSettings,
+  visit: (name: string, versions: Versions<unknown>) => void,
+): void {
+  const terms = { choose: (({ own: value }) => value) as Choose, mailboxes: new Set<string>(), visit };
+  for (const [section] of SECTIONS) {
+    if (own[section] || copy[section]) mergeSection(section, [{}, own, copy], terms);
+  }
+}
+
+function mergeSection(
+  section: Section,
+  settings: [base: SyncSettings, own: SyncSettings, copy: SyncSettings],
+  terms: Pick<MergeTerms, 'choose' | 'mailboxes' | 'isFirst' | 'visit'>,
+): object {
+  const { empty, merge } = copiedSettings[section] as CopiedSetting<object>;
+  const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
+  return merge(versionsOf(base, own, copy), {
+    ...terms,
+    name: section,
+    preferred: undefined,
+    numbersNames: true,
+  });
+}
