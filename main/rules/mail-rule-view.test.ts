@@ -30,7 +30,7 @@ test('rules are shown with the folder names of the page and what they last did, 
     {
       ...rule,
       ...{ id: 'l', destination: 'Покупки' },
-      outcome: { ...outcome, error: 'Этой папки больше нет. Выберите другую.' },
+      outcome: { ...outcome, error: 'Папка назначения больше недоступна. Выберите другую папку.' },
     },
     { ...rule, id: 's', action: 'read', outcome: shared },
   ]);

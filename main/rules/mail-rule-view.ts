@@ -54,7 +54,7 @@ function withoutFolder({ succeeded, failed, checkedAt }: Partial<MailRuleOutcome
   return {
     succeeded: succeeded ?? 0,
     failed: failed ?? 0,
-    error: 'Этой папки больше нет. Выберите другую.',
+    error: 'Папка назначения больше недоступна. Выберите другую папку.',
     checkedAt: checkedAt ?? new Date().toISOString(),
   };
 }
