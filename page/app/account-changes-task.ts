@@ -5,13 +5,8 @@ import { always, type Task } from '../workspace/task.ts';
 /** Accounts also change without the page: by the sync, by new mail, or because a server refuses a password. */
 export const accountChanges: Task = {
   reason: always,
-  run(
-    { get, set, patchSnapshot, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages },
-    signal,
-  ) {
+  run({ get, patchSnapshot, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages }, signal) {
     const { feed } = messages;
-    const reloadFoldersOf = (accountId: string) => get().scope.accountId === accountId && reloadFolders();
-
     async function askAgain(accountId: string | undefined): Promise<void> {
       await refreshStateSnapshot();
       if (accountId === undefined) {
@@ -19,23 +14,15 @@ export const accountChanges: Task = {
         return;
       }
       feed.refreshAccount(accountId);
-      reloadFoldersOf(accountId);
+      if (get().scope.accountId === accountId) reloadFolders();
     }
 
     /** What was queued is on the screen already. Only what the server refuses or moves is asked for. */
     function followQueue(mailMutations: MailMutationStatus): void {
       const { failed } = get().snapshot.mailMutations;
       patchSnapshot({ mailMutations });
-      const { accountId, waitingAccounts } = mailMutations;
-      if (accountId !== undefined && mailMutations.failed > failed) {
-        // What was told as done a moment ago may be what the server has refused.
-        const { undo } = get();
-        if (!undo || undo.actions.some((action) => action.accountId === accountId)) {
-          set({ toast: '', undo: undefined });
-        }
-        feed.restoreAccount(accountId);
-        reloadFoldersOf(accountId);
-      } else feed.findMoved(waitingAccounts);
+      if (mailMutations.failed > failed) messages.takeBackRefused();
+      else feed.findMoved(mailMutations.waitingAccounts);
     }
 
     const unsubscribe = requireDesktopBridge().onAccountsChanged(({ accountId, mailMutations } = {}) => {

@@ -215,6 +215,20 @@ test('what is done to letters shows in the list and in all counts, and only a re
   expect(getState).not.toHaveBeenCalled();
 });
 
+test('a move that is refused before the page hears of it is never told as done', async () => {
+  const { tell, onAccountsChanged } = changeTeller();
+  const workspace = await open({
+    onAccountsChanged,
+    batchMessages: async (actions) => {
+      tell({ mailMutations: { pending: 0, failed: 1, accountId: 'a', error: 'Папка отсутствует.' } });
+      return actions.map((undo) => ({ moved: true, undo }));
+    },
+  });
+  await workspace.messages.runBulkAction([third, second], 'archive');
+  expect(workspace.get()).toMatchObject({ toast: '', undo: undefined });
+  await until(() => workspace.view().messages.length === 3);
+});
+
 test('when all listed letters were dealt with, those below them are listed', async () => {
   const mailbox = new SimulatedMailbox('a');
   Object.assign(mailbox, { messages, pageSize: 2 });

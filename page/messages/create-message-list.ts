@@ -9,6 +9,7 @@ import { createMessageDrag } from './message-drag.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createReadingSteps } from './reading-sequence.ts';
 import { createRefreshMail } from './refresh-mail.ts';
+import { createRefusedChanges } from './refused-changes.ts';
 
 /** The feed behind the list, and what can be done to its messages. */
 export function createMessageList(workspace: WorkspaceBase) {
@@ -19,11 +20,15 @@ export function createMessageList(workspace: WorkspaceBase) {
   });
   refillList(workspace, feed);
   const showChanges = createShowChanges(workspace, feed);
+  const { takeBackRefused, watched } = createRefusedChanges(workspace, feed);
   const operations = createMessageOperations(workspace, feed, showChanges);
-  const bulk = createBulkOperations(workspace, feed, showChanges);
+  const { runBulkAction, undoLastBulkAction } = createBulkOperations(workspace, feed, showChanges);
+  const bulk = { runBulkAction: watched(runBulkAction), undoLastBulkAction: watched(undoLastBulkAction) };
   return {
     feed,
+    takeBackRefused,
     ...operations,
+    moveOpenMessage: watched(operations.moveOpenMessage),
     ...bulk,
     ...createReadingSteps(workspace, feed, operations),
     ...createMessageDrag(workspace, bulk),
