@@ -1,6 +1,7 @@
 import { carryMailbox } from '../main/connected/carried-mailbox.ts';
 import { createCloudMail } from '../main/connected/cloud-mail.ts';
-import type { ProfileDocument } from '../main/profile/profile-document.ts';
+import type { MailProvider } from '../main/mail/mail-provider.ts';
+import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
 import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
@@ -10,28 +11,21 @@ import type { SyncService } from './sync-service/sync-service.ts';
 const EMAIL = 'anna@example.org';
 export const PASSWORD = 'очень длинный пароль';
 
-/** One computer of a person with all that a sign-in sets going, put together as the program does it. */
-export function createSyncComputer(
-  service: SyncService,
-  initial: Partial<ProfileDocument> = {},
-  { testConnection } = createMailDoors(),
-  /** The profile of a program that has ended. */
-  store = createProfileInMemory(initial),
-) {
-  const news = { count: 0 };
-  const { load, mutate } = store;
-  const origin = service.origin;
-  const settings = createDesktopWorkspace({
-    load,
-    mutate,
-    origin,
-    fetchImpl: service.fetch,
-    onChange: () => {},
-  });
+type Outside = Pick<ProfileStore, 'load' | 'mutate'> & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  testConnection: MailProvider['testConnection'];
+  settingsChanged?: () => void;
+};
+
+/** Everything around the user's account, put together as the program does it. */
+export function startSyncServices(outside: Outside) {
+  const { load, mutate, origin, fetchImpl, testConnection, settingsChanged = () => {} } = outside;
+  const settings = createDesktopWorkspace({ load, mutate, origin, fetchImpl, onChange: () => {} });
   const cloudMail = createCloudMail({
     load,
     mutate,
-    fetchImpl: service.fetch,
+    fetchImpl,
     syncOrigin: origin,
     accountsChanged: () => {},
     openExternal: async () => {},
@@ -41,14 +35,12 @@ export function createSyncComputer(
   const accountSync = createAccountSync({
     load,
     mutate,
-    fetchImpl: service.fetch,
+    fetchImpl,
     syncOrigin: origin,
     openExternal: async () => {},
     testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
-    settingsChanged: () => {
-      news.count += 1;
-    },
+    settingsChanged,
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,
@@ -58,6 +50,29 @@ export function createSyncComputer(
       return isKnown;
     },
     carryMailbox,
+  });
+  return { settings, cloudMail, accountSync };
+}
+
+/** One computer of a person with all that a sign-in sets going. */
+export function createSyncComputer(
+  service: SyncService,
+  initial: Partial<ProfileDocument> = {},
+  { testConnection } = createMailDoors(),
+  /** The profile of a program that has ended. */
+  store = createProfileInMemory(initial),
+) {
+  const news = { count: 0 };
+  const { load, mutate } = store;
+  const { settings, cloudMail, accountSync } = startSyncServices({
+    load,
+    mutate,
+    origin: service.origin,
+    fetchImpl: service.fetch,
+    testConnection,
+    settingsChanged: () => {
+      news.count += 1;
+    },
   });
   const { operations, publicState, syncMailboxChanges } = accountSync;
   return {

@@ -5,37 +5,39 @@ import { ComposeSession } from '../../page/compose/compose-session.ts';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type { Letter } from './letter.ts';
-import type { WritingComputer } from './writing-computer.ts';
+import type { Computer } from './computer.ts';
+import type { Version } from './version.ts';
 
 /** How one press of a button ended, as far as the person can tell. */
-type End = 'done' | 'failed' | 'unknown' | 'perhaps' | 'killed';
+type End = 'done' | 'failed' | 'perhaps' | 'it may have left' | 'killed';
 export type Composer = {
-  letter: Letter;
   session: ComposeSession;
   actions: ReturnType<typeof createComposeActions>;
-  press(button: () => Promise<void>): Promise<End>;
-  /** What the program said when the composer closed. */
-  notice: string;
+  /** What is in it. */
+  version: Version | undefined;
+  /** Whoever is asked whether the letter shall leave once more says so. */
+  isSure: boolean;
+  press(button: () => Promise<void>): Promise<{ end: End; said: string }>;
 };
 
 type Dependencies = {
-  letter: Letter;
   accountId: string;
   draft: PublicDraft | undefined;
-  operations: ReturnType<WritingComputer['program']>['operations'];
+  version: Version | undefined;
+  operations: ReturnType<Computer['program']>['operations'];
   sharesDrafts: (accountId: string) => boolean;
-  /** Answers undefined when the program ended meanwhile. */
-  use: (work: () => Promise<true>) => Promise<true | undefined>;
-  note: (text: string) => void;
+  isSignedIn: () => boolean;
+  /** False when the program ended meanwhile. */
+  use: (work: () => Promise<void>) => Promise<boolean>;
   onClose: () => void;
 };
 
 /** The composer of the page, without its window. */
 export function createComposer(dependencies: Dependencies): Composer {
-  const { letter, accountId, draft, operations, sharesDrafts, use, note, onClose } = dependencies;
+  const { accountId, draft, version, operations, sharesDrafts, isSignedIn, use, onClose } = dependencies;
   let failure: unknown;
-  let isFinished = false;
+  let notice: string | undefined;
+  let isDeclined = false;
   const keepFailure =
     <Args extends unknown[], Result>(call: (...args: Args) => Promise<Result>) =>
     async (...args: Args) => {
@@ -56,46 +58,46 @@ export function createComposer(dependencies: Dependencies): Composer {
   const session = new ComposeSession(
     createComposeDraft([{ id: accountId } as PublicMailAccount], accountId, draft),
     draft,
-    {
-      now: Date.now,
-      after: () => () => {},
-      bridge: () => bridge as never,
-      isSignedIn: () => true,
-      sharesDrafts,
-    },
+    { now: Date.now, after: () => () => {}, bridge: () => bridge as never, isSignedIn, sharesDrafts },
   );
-  const end = (notice = '') => {
-    isFinished = true;
-    composer.notice = notice;
+  const end = (text = '') => {
+    notice = text;
     onClose();
   };
   const actions = createComposeActions(session, {
     bridge: () => bridge as never,
     accounts: () => [],
-    // Whoever is told that a letter may have left doesn't send it again.
-    confirm: async (question) => !question.includes('ещё раз'),
+    async confirm(question) {
+      isDeclined = question.includes('ещё раз') && !composer.isSure;
+      return !isDeclined;
+    },
     now: Date.now,
     sources: undefined,
     onClose: end,
     onSaved: end,
   });
-  const press = async (button: () => Promise<void>): Promise<End> => {
-    failure = undefined;
-    const isAlive = await use(async () => {
-      await button();
-      return true;
-    });
-    const { sharedState, error } = session.get();
-    const code = errorCode(failure);
-    if (!isAlive) return 'killed';
-    if (isFinished || !(failure || sharedState || error)) return 'done';
-    note(`  ${sharedState ?? ''} ${error} ${code ?? ''}`);
-    const isUnknown =
-      sharedState === 'deliveryUnknown' || sharedState === 'sending' || code === 'mail_delivery_unconfirmed';
-    if (sharedState) onClose();
-    if (isUnknown) return 'unknown';
-    return isOutOfReach(failure) ? 'perhaps' : 'failed';
+  const composer: Composer = {
+    session,
+    actions,
+    version,
+    isSure: false,
+    async press(button) {
+      failure = undefined;
+      isDeclined = false;
+      if (!(await use(button))) return { end: 'killed', said: '' };
+      const { sharedState, error } = session.get();
+      if (notice !== undefined) return { end: 'done', said: notice };
+      if (isDeclined) return { end: 'it may have left', said: 'and shall not leave again' };
+      if (!(failure || sharedState || error)) return { end: 'done', said: '' };
+      const code = errorCode(failure);
+      const said = [sharedState, error, code].filter(Boolean).join(' ');
+      const mayHaveLeft =
+        sharedState === 'deliveryUnknown' ||
+        sharedState === 'sending' ||
+        code === 'mail_delivery_unconfirmed';
+      if (mayHaveLeft) return { end: 'it may have left', said };
+      return { end: isOutOfReach(failure) ? 'perhaps' : 'failed', said };
+    },
   };
-  const composer: Composer = { letter, session, actions, press, notice: '' };
   return composer;
 }

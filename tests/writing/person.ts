@@ -1,321 +1,201 @@
-import { publicDrafts } from '../../main/compose/drafts/stored-draft.ts';
 import { isOutOfReach } from '../../main/compose/shared/shared-draft-error.ts';
+import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import { toLocalDateTimeInput } from '../../page/kit/local-date-time.ts';
-import type { PublicDraft } from '../../shared/compose/draft.ts';
-import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
-import { type Composer, createComposer } from './composer.ts';
-import { judgeLetters } from './judge-letters.ts';
-import { contentOf, type Letter, letterIn, namesOf, newLetter, textOf } from './letter.ts';
-import type { WritingComputer } from './writing-computer.ts';
+import type { Composer } from './composer.ts';
+import type { Backup, Computer, Mailbox } from './computer.ts';
+import type { ArrivedLetter } from './mail-servers.ts';
+import type { QuickTime } from './quick-time.ts';
+import { createScreens } from './screens.ts';
+import { contentOf, isSameLetter, newVersion, type Version, withEarlier } from './version.ts';
 
-/** What the window of a computer shows. */
-type Screen = {
-  drafts: PublicDraft[];
-  schedule: readonly ScheduledMailView[];
-  sharedIds: readonly string[];
-  composer?: Composer;
-};
+const AHEAD_MS = 30 * 60_000;
 
 /**
- * A person who writes on several computers, remembers what they wished on any of them, and notes every letter that left
- * against that. `scheduledThere` are the texts that the service is going to send.
+ * A person who writes letters on several computers, knows what they have typed and wished, and notes whatever the program
+ * does against that.
  */
-export function createPerson(scheduledThere: () => string[]) {
-  const letters: Letter[] = [];
-  const screens = new Map<WritingComputer, Screen>();
+export function createPerson(time: QuickTime) {
+  const versions: Version[] = [];
   const faults: string[] = [];
   const log: string[] = [];
-  /** The files that belong to each text. */
-  const files = new Map<string, string>();
-  const note = (text: string) => log.push(text);
+  const note = (text: string) => void log.push(text);
+  const screens = createScreens(time, versions, note);
 
-  const letterOf = (text: string) => letterIn(letters, text);
-  const screenOf = (computer: WritingComputer) => {
-    const screen = screens.get(computer) ?? { drafts: [], schedule: [], sharedIds: [] };
-    screens.set(computer, screen);
-    return screen;
-  };
+  const sum = (version: Version, count: 'left' | 'consents') =>
+    versions
+      .filter((other) => isSameLetter(version, other))
+      .reduce((total, other) => total + other[count], 0);
 
-  function restart(computer: WritingComputer): void {
-    screens.delete(computer);
-    computer.restart();
+  /** The letter in the composer, unless that is locked. */
+  function writable(composer: Composer | undefined): composer is Composer {
+    return composer !== undefined && composer.session.get().sharedState === undefined;
   }
 
-  /** Answers undefined when the program ended meanwhile. */
-  async function use<Result>(
-    computer: WritingComputer,
-    work: () => Promise<Result>,
-  ): Promise<Result | undefined> {
-    const { death } = computer.program();
-    const result = await Promise.race([work().then((value) => ({ value })), death.then(() => undefined)]);
-    if (result) return result.value;
-    note(`${computer.name}: the program was killed`);
-    restart(computer);
-    return undefined;
+  function changeSender({ session }: Composer, accountId: Mailbox): void {
+    const { shared, isSaved } = session.get();
+    // The page offers no other one.
+    const isFixed = isSaved && (shared || session.isShared());
+    if (!isFixed) session.edit({ accountId });
   }
 
-  function openComposer(computer: WritingComputer, accountId: string, letter: Letter, draft?: PublicDraft) {
-    const screen = screenOf(computer);
-    screen.composer = createComposer({
-      letter,
-      accountId,
-      draft,
-      operations: computer.program().operations,
-      sharesDrafts: (id) => screen.sharedIds.includes(id),
-      use: (work) => use(computer, work),
-      note,
-      onClose: () => delete screen.composer,
-    });
-  }
-
-  /** One computer may still have its own copy to send, or have sent it, whatever becomes of the one that others see. */
-  async function staysScheduled(letter: Letter): Promise<boolean> {
-    if (letter.left > 0 || scheduledThere().some((text) => letterOf(text) === letter)) return true;
-    const profiles = await Promise.all([...letter.writers].map(({ profile }) => profile.load()));
-    return profiles.some(({ scheduledMail = [] }) =>
-      scheduledMail.some(
-        ({ status, subject, cloudTransfer }) =>
-          status !== 'sent' && !cloudTransfer && letterOf(subject) === letter,
-      ),
-    );
-  }
-
-  function beginLetter(): Letter {
-    const letter = newLetter(letters.length);
-    letters.push(letter);
-    return letter;
-  }
-
-  /** What another device has written over becomes a letter of its own, without the files that the program says are gone. */
-  async function saveCopy(computer: WritingComputer, composer: Composer): Promise<void> {
-    const { session, actions, press } = composer;
-    const letter = beginLetter();
-    letter.original = composer.letter;
-    letter.version = 1;
-    letter.writers.add(computer);
-    const text = textOf(letter);
-    session.edit({ subject: `Письмо ${letter.number}`, text });
-    const end = await press(actions.saveCopy);
-    const [, gone = ''] = composer.notice.split('Прикрепите заново: ');
-    const missing = gone.split(', ');
-    const left = session.get().draft.attachments.filter(({ filename }) => {
-      const index = missing.indexOf(filename);
-      if (index >= 0) missing.splice(index, 1);
-      return index < 0;
-    });
-    files.set(text, namesOf(left));
-    note(`${computer.name} saves the copy "${text}" with ${files.get(text)}: ${end} ${composer.notice}`);
-    letter.isSaved = end === 'done';
-    letter.saved.add(text);
-  }
-
-  /** Answers undefined when the program ended meanwhile. */
-  async function type({ letter, session, actions, press }: Composer, choice: number) {
-    letter.version += 1;
-    const text = textOf(letter);
-    const { shared, isSaved, draft } = session.get();
-    const isSenderFixed = isSaved && (shared || session.isShared());
-    if (choice % 5 === 3 && !isSenderFixed) {
-      session.edit({ accountId: draft.accountId === 'own' ? 'anna' : 'own' });
-      letter.isTaken = true;
+  async function save({ session, actions, press }: Composer, version: Version): Promise<void> {
+    let { end, said } = await press(() => session.run('save', async () => void (await session.save())));
+    if (session.get().sharedState === 'conflict') {
+      note(`  ${said}, so it saves a copy`);
+      ({ end, said } = await press(actions.saveCopy));
+      // From now on it is a letter of its own.
+      version.before = undefined;
+      // Only the other computer had these files, and the letter there is gone.
+      const [, missing = ''] = said.split('Прикрепите заново: ');
+      version.files = version.files.filter((name) => !missing.includes(name));
     }
-    session.edit({ to: 'boris@example.org', subject: `Письмо ${letter.number}`, text });
-    if (choice % 4 === 1 && (await press(actions.attachFiles)) === 'killed') return undefined;
-    const [first] = session.get().draft.attachments;
-    if (choice % 4 === 2 && first) actions.removeAttachment(first.id);
-    files.set(text, namesOf(session.get().draft.attachments));
-    return text;
-  }
-
-  async function saveLetter(
-    computer: WritingComputer,
-    composer: Composer,
-    button: 'save' | 'close',
-    choice: number,
-  ): Promise<void> {
-    const { letter, session, actions, press } = composer;
-    if (session.get().sharedState || letter.isGone) return void delete screenOf(computer).composer;
-    const text = await type(composer, choice);
-    if (!text) return;
-    note(`${computer.name} ${button}s "${text}" with ${files.get(text)}`);
-    const save = () => session.run('save', async () => void (await session.save()));
-    const end = await press(button === 'save' ? save : actions.saveDraft);
-    note(`  ${end}`);
-    if (end === 'done') {
-      letter.isSaved = true;
-      letter.isScheduled &&= await staysScheduled(letter);
-      letter.saved.clear();
-    }
-    letter.saved.add(text);
-    if (session.get().sharedState === 'conflict') await saveCopy(computer, composer);
-  }
-
-  async function deleteLetter(
-    computer: WritingComputer,
-    { letter, actions, press }: Composer,
-  ): Promise<void> {
-    note(`${computer.name} deletes letter ${letter.number}`);
-    const end = await press(actions.deleteDraft);
-    note(`  ${end}`);
-    letter.isSaved = false;
-    if (end === 'failed') return;
-    letter.isTaken = true;
-    if (end !== 'done') letter.isUnclear = true;
-    else if (letter.isScheduled) letter.isScheduled = await staysScheduled(letter);
-    else {
-      letter.isSettled = true;
-      letter.isGone = true;
-      // Nobody knows whether a schedule whose answer was lost is there.
-      if (letter.draftId === undefined) letter.wished = new Set();
-    }
-  }
-
-  async function sendLetter(
-    computer: WritingComputer,
-    composer: Composer,
-    button: 'send' | 'schedule',
-    choice: number,
-  ): Promise<void> {
-    const { letter, session, actions, press } = composer;
-    const isElsewhere = letter.draftId !== undefined && letter.draftId !== session.id;
-    const isLeftAlone = letter.isSettled || letter.isScheduled || letter.isUnclear;
-    if (isElsewhere || isLeftAlone || session.get().sharedState) {
-      return void delete screenOf(computer).composer;
-    }
-    const text = await type(composer, choice);
-    if (!text) return;
-    const before = letter.wished;
-    letter.wished = new Set([...before, text]);
-    letter.saved.add(text);
-    const sendAt = toLocalDateTimeInput(new Date(Date.now() + (choice * 10 + 2) * 60_000));
-    const time = button === 'schedule' ? sendAt : '';
-    note(`${computer.name} ${button}s "${text}" with ${files.get(text)} ${time}`);
-    const end = await press(button === 'send' ? actions.send : () => actions.schedule(sendAt, true));
-    note(`  ${end}`);
-    if (end === 'failed') letter.wished = before;
-    if (end === 'killed' || end === 'perhaps') letter.draftId = session.id;
-    if (end === 'unknown') letter.isSettled = true;
-    if (end !== 'done') return;
-    if (button === 'schedule') {
-      letter.isScheduled = true;
-      return;
-    }
-    letter.isSettled = true;
-    letter.isGone = true;
-    if (letter.left === 0) faults.push(`"${text}" was called sent`);
+    note(`  ${end} ${said}`);
+    version.isKept = end === 'done';
   }
 
   return {
-    letters,
+    versions,
     faults,
     log,
     note,
-    restart,
-    isWriting: (computer: WritingComputer) => screenOf(computer).composer !== undefined,
+    screens,
 
     /** A letter has reached a mail server. */
-    receive(text: string, from: string, attached: readonly { filename: string; content: string }[]): void {
-      note(`${from}: "${text}" left with ${namesOf(attached)}`);
-      const isWhole = attached.every(({ filename, content }) => content === contentOf(filename));
-      if (!isWhole || namesOf(attached) !== files.get(text)) {
-        faults.push(`"${text}" left with ${namesOf(attached)} instead of ${files.get(text)}`);
+    receive({ text, from, files }: ArrivedLetter): void {
+      note(`  "${text}" has left from ${from}`);
+      const version = versions.find((one) => one.text === text);
+      if (!version) return void faults.push(`an unknown letter left: ${text}`);
+      version.left += 1;
+      if (version.wishes.size === 0) faults.push(`"${text}" left without a wish`);
+      if (sum(version, 'left') > 1 + sum(version, 'consents')) faults.push(`"${text}" left once more`);
+      const isWhole = files.every(({ filename, content }) => content === contentOf(filename));
+      if (!isWhole || String(files.map(({ filename }) => filename)) !== String(version.files)) {
+        faults.push(`"${text}" left without its files`);
       }
-      const letter = letterOf(text);
-      if (!letter) return void faults.push(`an unknown letter left: ${text}`);
-      letter.left += 1;
-      if (letter.left > 1) faults.push(`"${text}" left once more`);
-      else if (letter.wished.size === 0) faults.push(`"${text}" left without a wish`);
-      else if (!letter.wished.has(text)) faults.push(`"${text}" left in place of ${[...letter.wished]}`);
     },
 
-    async look(computer: WritingComputer): Promise<void> {
-      const screen = screenOf(computer);
-      await use(computer, async () => {
-        const { state, operations } = computer.program();
-        const shared = await state();
-        const schedule = await operations.listScheduledMail();
-        const scheduled = new Set(
-          schedule
-            .filter(({ shared, status }) => !shared || status === 'pending' || status === 'sending')
-            .map(({ draftId }) => draftId),
-        );
-        const drafts = [...shared.drafts, ...publicDrafts(await computer.profile.load())];
-        screen.drafts = drafts.filter(({ id, sharedScheduled }) => !sharedScheduled && !scheduled.has(id));
-        screen.schedule = schedule;
-        screen.sharedIds = shared.ids;
-      }).catch((error: unknown) => note(`  ${error}`));
-      const shown = screen.drafts.map(({ text, shared }) => `${text}${shared ? ' (shared)' : ''}`);
-      note(
-        `${computer.name} sees ${shown.join('; ')} | ${screen.schedule.map(({ subject, status }) => `${subject} ${status}`)}`,
-      );
+    /** Types a new text, on top of the one that is shown, and has it saved. */
+    async write(computer: Computer, letter: number, mailbox?: Mailbox, attaches = false): Promise<void> {
+      const composer = await screens.open(computer, letter, mailbox);
+      if (!writable(composer)) return;
+      const { session, actions, press } = composer;
+      const number = versions.filter((one) => one.letter === letter).length + 1;
+      const version = newVersion({ letter, computer: computer.name, before: composer.version }, number);
+      versions.push(version);
+      composer.version = version;
+      if (mailbox) changeSender(composer, mailbox);
+      session.edit({ to: 'boris@example.org', subject: version.text, text: version.text });
+      if (attaches && (await press(actions.attachFiles)).end === 'killed') return;
+      version.files = session.get().draft.attachments.map(({ filename }) => filename);
+      note(`  types "${version.text}" in ${session.get().draft.accountId}`);
+      await save(composer, version);
     },
 
-    /** Begins a letter, or opens one of the list. */
-    open(computer: WritingComputer, choice: number): void {
-      const screen = screenOf(computer);
-      if (screen.composer) return;
-      const draft = screen.drafts[choice % (screen.drafts.length + 2)];
-      const known = draft && letterOf(draft.text);
-      if (known?.isGone) return;
-      if (known) {
-        note(`${computer.name} opens "${draft.text}"`);
-        openComposer(computer, draft.accountId, known, draft);
-        return;
-      }
-      openComposer(computer, choice % 3 === 0 ? 'own' : 'anna', beginLetter());
-    },
-
-    async press(
-      computer: WritingComputer,
-      button: 'save' | 'close' | 'send' | 'schedule' | 'delete',
-      choice: number,
-    ): Promise<void> {
-      const { composer } = screenOf(computer);
+    async close(computer: Computer): Promise<void> {
+      const { composer } = screens.of(computer);
       if (!composer) return;
-      composer.letter.writers.add(computer);
-      if (button === 'delete') await deleteLetter(computer, composer);
-      else if (button === 'save' || button === 'close') await saveLetter(computer, composer, button, choice);
-      else await sendLetter(computer, composer, button, choice);
+      const { end, said } = await composer.press(composer.actions.close);
+      note(`  ${end} ${said}`);
+      delete screens.of(computer).composer;
     },
 
-    /** Notes what isn't as it must be once every computer has reached everything again, and time has passed. */
-    async judge(computers: readonly WritingComputer[]): Promise<void> {
-      const screens = computers.map((computer) => ({ computer, ...screenOf(computer) }));
-      faults.push(...(await judgeLetters({ letters, files, screens })));
+    async send(computer: Computer, letter: number, mailbox?: Mailbox, isSure = false): Promise<void> {
+      const composer = await screens.open(computer, letter);
+      const { version } = composer ?? {};
+      if (!writable(composer) || !version) return;
+      if (mailbox) changeSender(composer, mailbox);
+      const isFirst = !version.wishes.has(computer.name);
+      version.wishes.add(computer.name);
+      let { end, said } = await composer.press(composer.actions.send);
+      if (isSure && end === 'it may have left' && writable(composer)) {
+        note(`  ${end} ${said}, and shall leave once more`);
+        version.consents += 1;
+        composer.isSure = true;
+        ({ end, said } = await composer.press(composer.actions.send));
+      }
+      note(`  ${end} ${said}`);
+      if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
+      if (end !== 'done') return;
+      version.isGone = true;
+      if (sum(version, 'left') === 0) faults.push(`"${version.text}" was called sent`);
     },
 
-    async takeBack(computer: WritingComputer, choice: number): Promise<void> {
-      const { schedule } = screenOf(computer);
-      const waiting = schedule.filter(
-        ({ status, transferPending }) => (status === 'pending' || status === 'attention') && !transferPending,
-      );
-      const row = waiting[choice % (waiting.length || 1)];
-      const letter = row && letterOf(row.subject);
-      if (!letter) return;
-      note(`${computer.name} takes back letter ${letter.number}`);
-      const { draftId, scheduleRevision, operationId, revision = 0 } = row;
-      let isRefused = false;
-      const isDone = await use(computer, async () => {
-        const { cancelScheduledMail } = computer.program().operations;
-        await cancelScheduledMail(
-          operationId === undefined
-            ? draftId
-            : { draftId, operationId, revision, ...(scheduleRevision && { scheduleRevision }) },
-        );
-        return true;
-      }).catch((error: unknown) => {
-        note(`  ${error}`);
-        isRefused = !isOutOfReach(error);
+    async schedule(computer: Computer, letter: number): Promise<void> {
+      const composer = await screens.open(computer, letter);
+      const { version } = composer ?? {};
+      if (!writable(composer) || !version) return;
+      const isFirst = !version.wishes.has(computer.name);
+      version.wishes.add(computer.name);
+      const sendAt = toLocalDateTimeInput(new Date(Date.now() + AHEAD_MS));
+      const { end, said } = await composer.press(() => composer.actions.schedule(sendAt, true));
+      note(`  ${end} ${said}`);
+      if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
+      if (end === 'done') version.isScheduled = true;
+    },
+
+    async delete(computer: Computer, letter: number): Promise<void> {
+      const composer = await screens.open(computer, letter);
+      const { version } = composer ?? {};
+      if (!composer || !version) return;
+      const { end, said } = await composer.press(composer.actions.deleteDraft);
+      note(`  ${end} ${said}`);
+      if (end === 'failed') return;
+      for (const one of withEarlier(version)) one.isDropped = true;
+      if (end === 'done') version.isGone = true;
+    },
+
+    /** What only this profile folder had is gone with it. */
+    async restore(computer: Computer, backup: Backup): Promise<void> {
+      const now = await computer.profile.load();
+      const [before, after] = [now, backup.document].map((document) => JSON.stringify(document));
+      await computer.restore(backup);
+      screens.forget(computer);
+      const lost = versions.filter(({ text }) => before?.includes(text) && !after?.includes(text));
+      for (const version of lost.flatMap(withEarlier)) {
+        if (after?.includes(version.text)) continue;
+        version.isKept = false;
+      }
+      const isWaiting = ({ scheduledMail = [] }: ProfileDocument, { text }: Version) =>
+        scheduledMail.some(({ subject }) => subject === text);
+      for (const version of versions) {
+        if (isWaiting(now, version) && !isWaiting(backup.document, version)) version.isScheduled = false;
+      }
+    },
+
+    async takeBack(computer: Computer, letter: number): Promise<void> {
+      const waiting = screens.of(computer).schedule.flatMap((row) => {
+        const version = versions.find(({ text }) => text === row.subject);
+        const isWaiting = (row.status === 'pending' || row.status === 'attention') && !row.transferPending;
+        return isWaiting && version?.letter === letter ? { row, version } : [];
       });
-      if (!isDone) {
-        letter.isUnclear ||= !isRefused;
-        return;
+      const [first] = waiting;
+      if (!first) return;
+      const { row, version } = first;
+      const { draftId, scheduleRevision, operationId, revision = 0 } = row;
+      const job = {
+        draftId,
+        operationId: operationId ?? '',
+        revision,
+        ...(scheduleRevision && { scheduleRevision }),
+      };
+      const { cancelScheduledMail } = computer.program().operations;
+      try {
+        const isAlive = await screens.use(computer, () => cancelScheduledMail(row.shared ? job : draftId));
+        if (!isAlive) {
+          version.isScheduled = false;
+          return;
+        }
+      } catch (error) {
+        // Nobody knows whether it was done.
+        if (isOutOfReach(error)) version.isScheduled = false;
+        return note(`  failed ${error}`);
       }
       note('  done');
-      letter.isScheduled = await staysScheduled(letter);
-      if (!letter.isScheduled) letter.wished = new Set();
-      if (letter.left > 0 && row.status === 'pending')
-        faults.push(`letter ${letter.number} was called taken back`);
+      version.isScheduled = false;
+      version.wishes.clear();
+      if (version.left > 0 && row.status === 'pending')
+        faults.push(`"${version.text}" was called taken back`);
     },
   };
 }
+export type Person = ReturnType<typeof createPerson>;

@@ -1,0 +1,227 @@
+import { validateAccount } from '../../main/accounts/mail-account.ts';
+import { referencedIds, UNREADABLE_FILE } from '../../main/compose/drafts/attachment-rules.ts';
+import type { DraftAttachmentStore } from '../../main/compose/drafts/draft-attachments.ts';
+import { removeUnusedAttachments } from '../../main/compose/drafts/profile-drafts.ts';
+import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
+import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
+import { orCancelled } from '../../main/kit/or-cancelled.ts';
+import { createMailService } from '../../main/mail/mail-service.ts';
+import { createMailboxRoutes } from '../../main/mailbox/mailbox-route.ts';
+import type { ProfileDocument, ProfileStore } from '../../main/profile/profile-document.ts';
+import { createWriting } from '../../main/writing.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { createProfileInMemory } from '../profile-in-memory.ts';
+import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
+import { startSyncServices } from '../sync-computer.ts';
+import { mailConnections } from '../sync-service/connections.ts';
+import type { SyncService } from '../sync-service/sync-service.ts';
+import type { MailServers } from './mail-servers.ts';
+import type { QuickTime } from './quick-time.ts';
+
+export const EMAIL = 'anna@example.org';
+export const PASSWORD = 'очень длинный пароль';
+/** Two mailboxes that are connected for all devices, and one whose password each computer has. */
+export const MAILBOXES = { S: 'anna@example.org', T: 'team@example.org', O: 'anna@mail.ru' };
+export type Mailbox = keyof typeof MAILBOXES;
+
+const never = () => new Promise<never>(() => {});
+const killed = () => {
+  throw new Error('killed');
+};
+
+export type Backup = { document: ProfileDocument; files: ReadonlyMap<string, Buffer> };
+
+/** What becomes of a request to the sync service. */
+const LINE = {
+  fine: (answer) => answer(),
+  lost,
+  unreached: unreachable(),
+  failing: refused(502),
+  silent: never,
+  'done in silence': (answer) => answer().then(never),
+} satisfies Record<string, Play>;
+export type Line = keyof typeof LINE;
+export const LINES = Object.keys(LINE) as Line[];
+
+type Surroundings = { service: SyncService; servers: MailServers; time: QuickTime; vaultKey: string };
+
+/**
+ * One computer of a person who writes letters. The program on it can be killed at each moment at which it waits for its
+ * profile, its files, the network or the mail server; then nothing that it had begun goes on, and the next start finds
+ * what was written.
+ */
+export function createComputer(name: string, { service, servers, time, vaultKey }: Surroundings) {
+  const user = service.user(EMAIL);
+  const { token } = service.openSession(user, name);
+  const connected = Object.entries(MAILBOXES).flatMap(([id, email]) => {
+    const connection = [...mailConnections(user).values()].find((one) => one.email === email);
+    const { revision = 0 } = connection ?? {};
+    const cloudConnection = { id: connection?.id, ownerId: user.id, status: 'connected', revision };
+    return connection ? validateAccount({ id, provider: 'custom', email, cloudConnection }) : [];
+  });
+  const own = validateAccount({ id: 'O', provider: 'mailru', email: MAILBOXES.O, password: 'x' });
+  const profile = createProfileInMemory({
+    accounts: [...connected, own],
+    sync: {
+      email: EMAIL,
+      token,
+      userId: user.id,
+      serverUrl: service.origin,
+      vaultKey,
+      credentialVersion: 2,
+      managedDataKeys: true,
+      managedDataKey: true,
+    },
+  });
+  /** The next requests, one by one, and all that follow. */
+  const line = { next: [] as Line[], later: 'fine' as Line };
+  /** The contents of the draft attachments that are on the disk. */
+  const files = new Map<string, Buffer>();
+  /** The paths that the person chooses in the next file dialogs. */
+  let chosen: string[] = [];
+  let program = start();
+
+  function start() {
+    const death = Promise.withResolvers<void>();
+    let isDead = false;
+    let waitsLeft = Number.POSITIVE_INFINITY;
+    const kill = () => {
+      isDead = true;
+      death.resolve();
+    };
+    /** Everything outside the program is reached through here. */
+    async function outside<Result>(work: () => Promise<Result>): Promise<Result> {
+      if (waitsLeft-- <= 0) kill();
+      if (isDead) return never();
+      try {
+        const result = await work();
+        if (waitsLeft-- <= 0) kill();
+        return isDead ? await never() : result;
+      } catch (error) {
+        return isDead ? never() : Promise.reject(error);
+      }
+    }
+    const atWork = <Result>(work: () => Promise<Result>) => outside(() => time.during(work));
+    const onLine = async <Result>(work: () => Promise<Result>) => {
+      if (line.later === 'unreached') throw Object.assign(new Error('offline'), { code: 'ECONNREFUSED' });
+      return atWork(work);
+    };
+
+    const attachmentStore: DraftAttachmentStore = {
+      referencedIds,
+      write: (id, content) => atWork(async () => void files.set(id, Buffer.from(content))),
+      read: ({ id }) =>
+        atWork(async () => {
+          const content = files.get(id);
+          if (!content) throw new UserError(UNREADABLE_FILE);
+          return Buffer.from(content);
+        }),
+      async remove(ids) {
+        if (!isDead) for (const id of ids) files.delete(id);
+      },
+      prune: async () => {},
+    };
+    const tidy = removeUnusedAttachments(attachmentStore);
+    const load: ProfileStore['load'] = () => (isDead ? never() : profile.load());
+    const mutate: ProfileStore['mutate'] = (change, onFailure) =>
+      outside(() =>
+        profile.mutate(async (document) => {
+          const before = await profile.load();
+          const result = await Promise.race([change(document), death.promise.then(killed)]);
+          if (isDead) killed();
+          await tidy(before, document);
+          return result;
+        }, onFailure),
+      );
+    const fetchImpl: typeof fetch = (address, options) => {
+      const play: Play = LINE[line.next.shift() ?? line.later];
+      const answer = outside(async () => play(() => time.during(() => service.fetch(address, options)), ''));
+      return options?.signal ? orCancelled(answer, options.signal) : answer;
+    };
+    const { cloudMail, accountSync } = startSyncServices({
+      load,
+      mutate,
+      origin: service.origin,
+      fetchImpl,
+      testConnection: async () => ({ ok: true }),
+    });
+    const { remoteMail } = createMailboxRoutes({
+      load,
+      directMail: (context) => createMailService({ ...context, ...servers.reachedThrough(onLine) }),
+      mailOAuth: { accessToken: never },
+      microsoftOAuth: { accessToken: never },
+      cloudMail,
+      gatewayMail: createGatewayMail(cloudMail.operation),
+      gmailMail: { noteAccessFailure: never, sendRawMessage: never, executeQueuedMutation: never },
+    });
+    const writing = createWriting({
+      load,
+      mutate,
+      mail: remoteMail,
+      attachmentStore,
+      accountsChanged: () => {},
+      connectionTrouble: cloudMail.connectionTrouble,
+      dialogs: { open: async () => chosen, save: async () => undefined },
+      notify: async () => {},
+      syncOrigin: service.origin,
+      fetchImpl,
+    });
+    const { keepCopies, state } = writing.sharedDrafts;
+    const { disconnectCloudMailbox } = createConnectedOperations({
+      load,
+      cloudMail,
+      syncRunAuto: accountSync.operations.syncRunAuto,
+      keepDraftCopies: keepCopies,
+    });
+    writing.start();
+    cloudMail.start();
+
+    return {
+      operations: writing.operations,
+      state: async () => state(await load()),
+      disconnect: (accountId: string) => disconnectCloudMailbox({ accountId }),
+      async signOut() {
+        cloudMail.cancel();
+        await keepCopies().catch(() => {});
+        await accountSync.operations.syncLogout();
+      },
+      signIn: (email: string) =>
+        accountSync.operations.syncAuth({ mode: 'login', email, password: PASSWORD }),
+      death: death.promise,
+      kill,
+      killAfter(waits: number) {
+        waitsLeft = waits;
+      },
+    };
+  }
+
+  return {
+    name,
+    profile,
+    line,
+    files,
+    choose(...paths: string[]) {
+      chosen = paths;
+    },
+    program: () => program,
+    restart() {
+      program.kill();
+      program = start();
+    },
+    /** A copy of the profile folder. */
+    async backUp() {
+      return { document: await profile.load(), files: new Map(files) };
+    },
+    async restore(backup: Backup) {
+      program.kill();
+      await profile.mutate((now) => {
+        for (const key of Object.keys(now)) delete now[key];
+        Object.assign(now, structuredClone(backup.document));
+      });
+      files.clear();
+      for (const [id, content] of backup.files) files.set(id, content);
+      program = start();
+    },
+  };
+}
+export type Computer = ReturnType<typeof createComputer>;

@@ -1,0 +1,43 @@
+import type { Computer } from './computer.ts';
+import type { Person } from './person.ts';
+import { isSameLetter, type Version, withEarlier } from './version.ts';
+
+/** What is wrong once every computer has reached everything again, and time has passed. */
+export async function judgeLetters(
+  { versions, screens }: Person,
+  computers: readonly Computer[],
+): Promise<string[]> {
+  const shown = computers.map(async (computer) => {
+    const { drafts, schedule } = screens.of(computer);
+    const { draftRecovery = [] } = await computer.profile.load();
+    const inTrouble = schedule.filter(({ status }) => status === 'attention' || status === 'rejected');
+    return {
+      name: computer.name,
+      drafts: drafts.map(({ text }) => text),
+      texts: [...drafts, ...draftRecovery].map(({ text }) => text),
+      inTrouble: inTrouble.map(({ subject }) => subject),
+    };
+  });
+  const screensNow = await Promise.all(shown);
+  const isInTrouble = ({ text }: Version) => screensNow.some(({ inTrouble }) => inTrouble.includes(text));
+  /** Where it was typed, the person looks for it. */
+  const isThere = ({ text, computer }: Version) =>
+    screensNow.some((one) => one.name === computer && [...one.texts, ...one.inTrouble].includes(text));
+
+  const isDraft = ({ text }: Version) => screensNow.some(({ drafts }) => drafts.includes(text));
+
+  return versions.flatMap((version) => {
+    const { text, isKept, isScheduled, isDropped, isGone } = version;
+    if (isGone && isDraft(version)) return `"${text}" came back`;
+    const hasLeft = versions.some((other) => other.left > 0 && isSameLetter(version, other));
+    if (isDropped || hasLeft) return [];
+    const newer = versions.filter((other) => withEarlier(other).includes(version));
+    const faults: string[] = [];
+    if (isKept && !newer.some(isThere))
+      faults.push(`"${text}" is gone from the computer on which it was typed`);
+    if (isScheduled && !newer.some(isInTrouble)) {
+      faults.push(`"${text}" was scheduled, never left, and nobody is told`);
+    }
+    return faults;
+  });
+}

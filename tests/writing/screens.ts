@@ -1,0 +1,93 @@
+import { publicDrafts } from '../../main/compose/drafts/stored-draft.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
+import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
+import { type Composer, createComposer } from './composer.ts';
+import type { Computer, Mailbox } from './computer.ts';
+import type { QuickTime } from './quick-time.ts';
+import type { Version } from './version.ts';
+
+/** What the window of a computer shows. */
+type Screen = {
+  drafts: readonly PublicDraft[];
+  schedule: readonly ScheduledMailView[];
+  sharedIds: readonly string[];
+  isSignedIn: boolean;
+  composer?: Composer | undefined;
+};
+
+/** The windows on all computers, as the person saw them last. */
+export function createScreens(time: QuickTime, versions: readonly Version[], note: (text: string) => void) {
+  const screens = new Map<Computer, Screen>();
+
+  function of(computer: Computer): Screen {
+    const screen = screens.get(computer) ?? { drafts: [], schedule: [], sharedIds: [], isSignedIn: true };
+    screens.set(computer, screen);
+    return screen;
+  }
+
+  function restart(computer: Computer): void {
+    screens.delete(computer);
+    computer.restart();
+  }
+
+  /** Waits for the program. False when it ended meanwhile. */
+  async function use(computer: Computer, work: () => Promise<unknown>): Promise<boolean> {
+    const { death } = computer.program();
+    const end = Promise.race([work().then(() => true), death.then(() => false)]);
+    if (await time.until(end)) return true;
+    note('  the program was killed');
+    restart(computer);
+    return false;
+  }
+
+  async function look(computer: Computer): Promise<void> {
+    const screen = of(computer);
+    await use(computer, async () => {
+      const { state, operations } = computer.program();
+      const shared = await state();
+      const schedule = await operations.listScheduledMail();
+      const profile = await computer.profile.load();
+      const waiting = schedule.filter(
+        ({ shared, status }) => !shared || status === 'pending' || status === 'sending',
+      );
+      const scheduled = new Set(waiting.map(({ draftId }) => draftId));
+      const drafts = [...shared.drafts, ...publicDrafts(profile)];
+      screen.drafts = drafts.filter(({ id, sharedScheduled }) => !sharedScheduled && !scheduled.has(id));
+      screen.schedule = schedule;
+      screen.sharedIds = shared.ids;
+      screen.isSignedIn = Boolean(profile.sync?.token);
+    }).catch((error: unknown) => note(`  ${error}`));
+    const drafts = screen.drafts.map(({ text, shared }) => `"${text}"${shared ? ' (shared)' : ''}`);
+    const rows = screen.schedule.map(({ subject, status, note = '' }) => `"${subject}" ${status} ${note}`);
+    note(`  ${computer.name} shows ${[...drafts, ...rows].join(', ') || 'nothing'}`);
+  }
+
+  /** The newest text of the letter that is shown, or a new letter. Undefined when the letter is somewhere else. */
+  async function open(
+    computer: Computer,
+    letter: number,
+    mailbox: Mailbox = 'S',
+  ): Promise<Composer | undefined> {
+    const screen = of(computer);
+    if (screen.composer?.version?.letter === letter) return screen.composer;
+    if (screen.composer) await look(computer);
+    const version = versions.findLast(
+      ({ letter: one, text }) => one === letter && screen.drafts.some((draft) => draft.text === text),
+    );
+    if (!version && versions.some((one) => one.letter === letter)) return undefined;
+    const draft = screen.drafts.find(({ text }) => text === version?.text);
+    screen.composer = createComposer({
+      accountId: draft?.accountId ?? mailbox,
+      draft,
+      version,
+      operations: computer.program().operations,
+      sharesDrafts: (id) => screen.sharedIds.includes(id),
+      isSignedIn: () => screen.isSignedIn,
+      use: (work) => use(computer, work),
+      onClose: () => delete screen.composer,
+    });
+    return screen.composer;
+  }
+
+  return { of, forget: (computer: Computer) => void screens.delete(computer), restart, use, look, open };
+}

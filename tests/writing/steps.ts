@@ -1,0 +1,116 @@
+import fc from 'fast-check';
+import { LINES, type Line, MAILBOXES, type Mailbox } from './computer.ts';
+import { MOODS, type Mood } from './mail-servers.ts';
+
+/** What happens, and how often beside the others. */
+const ACTS = {
+  writes: 8,
+  attaches: 2,
+  closes: 2,
+  sends: 4,
+  insists: 1,
+  schedules: 4,
+  'takes back': 2,
+  deletes: 1,
+  looks: 2,
+  waits: 3,
+  'waits an hour': 3,
+  'goes offline': 1,
+  'comes online': 2,
+  'is restarted': 1,
+  disconnects: 1,
+  connects: 1,
+  'signs out': 1,
+  'signs in': 2,
+  'lends the computer': 1,
+  'goes back': 2,
+  'sets its clock wrong': 1,
+  'sets its clock right': 1,
+} as const;
+export type Act = keyof typeof ACTS;
+
+const OF_A_LETTER: readonly Act[] = [
+  'writes',
+  'attaches',
+  'sends',
+  'insists',
+  'schedules',
+  'takes back',
+  'deletes',
+];
+const IN_A_MAILBOX: readonly Act[] = ['writes', 'attaches', 'sends', 'insists', 'disconnects', 'connects'];
+
+/** What goes wrong meanwhile. */
+type Trouble = { killedAfter?: number; line?: readonly Line[]; server?: Mood };
+export type Step = Trouble & {
+  who: string;
+  act: Act;
+  /** Of the letter; or how many steps the profile folder goes back. */
+  number?: number;
+  mailbox?: Mailbox;
+};
+
+const FORM =
+  /^(?<who>[ABC]) (?<act>[a-z ]+?)(?: (?<number>\d))?(?: in (?<mailbox>[STO]))?(?: \((?<trouble>.+)\))?$/;
+
+/** "A sends 2 (server: refuses)", as a step is printed. Without a number the first letter is meant. */
+export function readStep(text: string): Step {
+  const { who = '', act = '', number, mailbox, trouble = '' } = FORM.exec(text)?.groups ?? {};
+  if (!Object.hasOwn(ACTS, act)) throw new Error(`Nobody knows how "${text}" goes`);
+  const [kind, value = ''] = trouble.split(': ');
+  return {
+    who,
+    act: act as Act,
+    ...(number && { number: Number(number) }),
+    ...(mailbox && { mailbox: mailbox as Mailbox }),
+    ...(kind === 'killed after' && { killedAfter: Number(value) }),
+    ...(kind === 'line' && { line: value.split(', ') as Line[] }),
+    ...(kind === 'server' && { server: value as Mood }),
+  };
+}
+
+export function sayStep({ who, act, number = 1, mailbox, killedAfter, line, server }: Step): string {
+  const trouble =
+    (killedAfter !== undefined && ` (killed after: ${killedAfter})`) ||
+    (line && ` (line: ${line.join(', ')})`) ||
+    (server && ` (server: ${server})`);
+  return `${who} ${act}${number > 1 ? ` ${number}` : ''}${mailbox ? ` in ${mailbox}` : ''}${trouble || ''}`;
+}
+
+const trouble: fc.Arbitrary<Trouble> = fc.oneof(
+  { weight: 6, arbitrary: fc.constant({}) },
+  { weight: 2, arbitrary: fc.record({ killedAfter: fc.nat(11) }) },
+  {
+    weight: 2,
+    arbitrary: fc.record({ line: fc.array(fc.constantFrom(...LINES), { minLength: 1, maxLength: 6 }) }),
+  },
+  { weight: 1, arbitrary: fc.record({ server: fc.constantFrom(...MOODS) }) },
+);
+const actWithout = (left: readonly Act[]) =>
+  fc.oneof(
+    ...(Object.keys(ACTS) as Act[])
+      .filter((name) => !left.includes(name))
+      .map((name) => ({ weight: ACTS[name], arbitrary: fc.constant(name) })),
+  );
+
+/** The same steps for the same seed, none of which is one of those that are left out. */
+export function randomSteps(seed: number, leftOut: readonly Act[]): Step[] {
+  const step = fc.record({
+    who: fc.constantFrom('A', 'A', 'A', 'A', 'B', 'B', 'B', 'C'),
+    act: actWithout(leftOut),
+    letter: fc.constantFrom(1, 1, 1, 1, 2),
+    far: fc.integer({ min: 1, max: 9 }),
+    mailbox: fc.option(fc.constantFrom(...(Object.keys(MAILBOXES) as Mailbox[])), { nil: undefined }),
+    trouble,
+  });
+  const some = fc.array(step, { minLength: 3, maxLength: 25, size: 'max' });
+  const [steps = []] = fc.sample(some, { numRuns: 1, seed });
+  return steps.map(({ who, act, letter, far, mailbox, trouble }) => ({
+    who,
+    act,
+    ...(letter > 1 && OF_A_LETTER.includes(act) && { number: letter }),
+    ...(act === 'goes back' && { number: far }),
+    ...(mailbox && IN_A_MAILBOX.includes(act) && { mailbox }),
+    ...trouble,
+  }));
+}

@@ -1,0 +1,52 @@
+/** A text that the person has typed, on top of another one or as a new letter. */
+export type Version = {
+  letter: number;
+  text: string;
+  /** The computer on which it was typed. */
+  computer: string;
+  before: Version | undefined;
+  files: readonly string[];
+  /** The program has said that it keeps it. */
+  isKept: boolean;
+  /** The person has deleted it, or a text that was written on it. */
+  isDropped: boolean;
+  /** The program has said that it was sent or deleted. */
+  isGone: boolean;
+  /** The computers on which it was to be sent, now or later, and nothing has come of that yet. */
+  wishes: Set<string>;
+  isScheduled: boolean;
+  left: number;
+  /** How often the person has said that it shall leave once more. */
+  consents: number;
+};
+
+type Beginning = Pick<Version, 'letter' | 'computer' | 'before'>;
+
+export const newVersion = ({ letter, computer, before }: Beginning, number: number): Version => ({
+  letter,
+  text: `Письмо ${letter}, версия ${number}`,
+  computer,
+  before,
+  files: before?.files ?? [],
+  isKept: false,
+  isDropped: false,
+  isGone: false,
+  wishes: new Set(),
+  isScheduled: false,
+  left: 0,
+  consents: 0,
+});
+
+/** The text itself and all that it was written on. */
+export const withEarlier = (version: Version): Version[] => [
+  version,
+  ...(version.before ? withEarlier(version.before) : []),
+];
+
+/** Whoever has one of two such texts has the letter. Two that were written side by side are two letters. */
+export const isSameLetter = (one: Version, other: Version): boolean =>
+  withEarlier(one).includes(other) || withEarlier(other).includes(one);
+
+/** What is in a file tells its name, so whoever gets it knows that it is the right one. Photos are large. */
+export const contentOf = (filename: string) =>
+  `Содержание: ${filename}`.padEnd(filename.startsWith('фото') ? 1_000_001 : 0, '.');
