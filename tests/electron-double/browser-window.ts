@@ -61,7 +61,8 @@ export class DoubleWindow extends ShellEvents {
     this.contents.destroy();
     this.#isDestroyed = true;
     this.emit('closed');
-    if (desktop.windows.every((window) => window.isDestroyed())) application.emit('window-all-closed');
+    if (!desktop.windows.every((window) => window.isDestroyed())) return;
+    if (!application.emit('window-all-closed')) application.quit();
   }
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { application, becomeReady, menuBar, quit } from './app.ts';
-import { desktop, requireReady } from './desktop.ts';
+import { desktop, requirePlatform, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 /**
@@ -17,6 +17,9 @@ type Template = Parameters<typeof Electron.Menu.buildFromTemplate>[0];
 class DoubleMenu {
   readonly items: Template;
   constructor(items: Template) {
+    if (!items.every(({ label, role, type }) => label ?? role ?? type)) {
+      throw new TypeError('Invalid template for MenuItem: must have at least one of label, role or type');
+    }
     this.items = items;
   }
   popup() {
@@ -95,10 +98,16 @@ export const shell = strict('shell', {
   },
 } satisfies Partial<Electron.Shell>);
 
+/** The browser sets them itself, and nobody else may. */
+const RESTRICTED_HEADERS = new Set([
+  ...['content-length', 'host', 'trailer', 'te', 'upgrade', 'cookie2', 'keep-alive', 'transfer-encoding'],
+]);
 export const net = strict('net', {
   async fetch(input, options) {
     requireReady('net.fetch');
     const request = new Request(input, options);
+    const refused = [...request.headers.keys()].find((name) => RESTRICTED_HEADERS.has(name));
+    if (refused) throw new Error(`net::ERR_INVALID_ARGUMENT: ${refused}`);
     if (request.credentials !== 'omit') request.headers.set('Cookie', 'kept=1');
     return fetch(request).catch((error) => {
       if (request.signal.aborted) throw request.signal.reason;
@@ -112,7 +121,12 @@ export const net = strict('net', {
 
 /** The window comes first, unless the dialog belongs to none. */
 const askForFiles = (...values: unknown[]) => {
-  desktop.dialogs.push(values.at(-1) as Electron.OpenDialogOptions);
+  requireReady('dialog');
+  const options = values.at(-1) as Electron.OpenDialogOptions;
+  const endings = options.filters?.flatMap(({ extensions }) => extensions) ?? [];
+  if (endings.some((ending) => /[.*]/.test(ending) && ending !== '*'))
+    throw new Error(`No such files: ${endings}`);
+  desktop.dialogs.push(options);
   return desktop.chosenFiles;
 };
 export const dialog = strict('dialog', {
@@ -125,6 +139,7 @@ export const dialog = strict('dialog', {
     return { canceled: filePath === '', filePath };
   },
   async showMessageBox(...values: unknown[]) {
+    requireReady('dialog');
     desktop.questions.push(values.at(-1) as Electron.MessageBoxOptions);
     return { response: desktop.chosenButton, checkboxChecked: false };
   },
@@ -139,9 +154,14 @@ class PowerMonitor extends ShellEvents {
     return super.on(event, listener);
   }
 }
+/** The computer is shut down, or its user logs off. Unless the program asks for time, it is gone at once. */
+export function shutDown(): void {
+  requirePlatform('powerMonitor "shutdown"', 'darwin', 'linux');
+  if (!power.ask('shutdown')) application.exit();
+}
 const power = new PowerMonitor('resume', 'shutdown');
 export const powerMonitor = strict('powerMonitor', power);
 
 /** For whoever plays the user and the system. Also there for a driver that only has the bundle. */
-export const electronDouble = { desktop, application, power, becomeReady, quit };
+export const electronDouble = { desktop, application, power, becomeReady, quit, shutDown };
 Object.assign(globalThis, { electronDouble });

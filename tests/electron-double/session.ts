@@ -50,7 +50,7 @@ export class DoubleSession extends ShellEvents {
     if (unknown) throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`);
   }
   setSpellCheckerDictionaryDownloadURL(url: string) {
-    if (!URL.canParse(url)) throw new Error('The URL of the dictionaries is not valid');
+    if (!URL.canParse(url) || !url.endsWith('/')) throw new Error('The URL of the dictionaries is not valid');
   }
   setPermissionRequestHandler(handler: RequestHandler) {
     this.#asked = handler;

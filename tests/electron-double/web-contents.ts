@@ -54,7 +54,7 @@ export class DoubleContents extends ShellEvents {
   setWebRTCIPHandlingPolicy(_policy: string) {}
   setZoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
-    this.pages.zoom.set(new URL(this.main.url).host, factor);
+    this.pages.zoom.set(new URL(this.main.url).host, Math.min(Math.max(factor, 0.25), 5));
   }
   getZoomFactor() {
     return this.pages.zoom.get(new URL(this.main.url).host) ?? 1;
@@ -88,8 +88,15 @@ export class DoubleContents extends ShellEvents {
   }
 
   #eventFrom(frame: DoubleFrame) {
-    const senderFrame = frame.isDestroyed() ? null : strictFrame(frame);
-    return { type: 'frame', sender: this, senderFrame, returnValue: undefined as unknown };
+    return {
+      type: 'frame',
+      sender: this,
+      /** Also null for somebody who asks too late. */
+      get senderFrame() {
+        return frame.isDestroyed() ? null : strictFrame(frame);
+      },
+      returnValue: undefined as unknown,
+    };
   }
   /** A message from the page; what comes back goes to the page if it waits for that. */
   receive(frame: DoubleFrame, channel: string, values: unknown[]): unknown {

@@ -140,17 +140,21 @@ describe('the window', () => {
     await main.closed;
   });
 
-  test('keeps Windows from ending the session until the page has saved its letter', async () => {
-    const { newest } = await start('win32');
-    const main = await openMainWindow(desktop);
-    await desktop.pressKey();
-    await holdPage();
-    expect(newest().ask('query-session-end', { reasons: ['shutdown'] })).toBe(true);
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    expect(newest().isDestroyed()).toBe(false);
-    await releasePage();
-    await main.closed;
-  });
+  test.each(['win32', 'darwin'] as const)(
+    'keeps %s from ending the session until the page has saved its letter',
+    async (platform) => {
+      const { newest, shutDown } = await start(platform);
+      const main = await openMainWindow(desktop);
+      await desktop.pressKey();
+      await holdPage();
+      if (platform === 'darwin') shutDown();
+      else expect(newest().ask('query-session-end', { reasons: ['shutdown'] })).toBe(true);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      expect(newest().isDestroyed()).toBe(false);
+      await releasePage();
+      await main.closed;
+    },
+  );
 
   test('loads its page again when that has crashed, but not one that crashes while it loads', async () => {
     const { newest } = await start('win32');

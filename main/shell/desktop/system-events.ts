@@ -19,6 +19,12 @@ export function createSystemEvents(): SystemEvents {
     for (const listener of listeners[event]) listener();
   };
 
+  /** Otherwise the system ends the program at once, and with it a letter that is just being saved. */
+  const waitForEnd = (event?: Pick<Event, 'preventDefault'>) => {
+    event?.preventDefault();
+    tell('sessionEnd')();
+  };
+
   // The program ends by itself, when the page may be left and everything is stored.
   app.on('before-quit', (event) => {
     event.preventDefault();
@@ -28,7 +34,7 @@ export function createSystemEvents(): SystemEvents {
   app.on('activate', tell('activate'));
   void app.whenReady().then(() => {
     powerMonitor.on('resume', tell('resume'));
-    powerMonitor.on('shutdown', tell('sessionEnd'));
+    powerMonitor.on('shutdown', waitForEnd);
   });
 
   return {
@@ -37,12 +43,7 @@ export function createSystemEvents(): SystemEvents {
       return () => void listeners[event].delete(listener);
     },
     followSession(window) {
-      window.on('query-session-end', (event) => {
-        // Otherwise Windows ends the program at once, and with it a letter that is just being saved. It goes on with
-        // the session's end as soon as the program has ended.
-        event.preventDefault();
-        tell('sessionEnd')();
-      });
+      window.on('query-session-end', waitForEnd);
       window.on('session-end', tell('sessionEnd'));
     },
   };
