@@ -11,6 +11,7 @@ import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { shownPerson, shownText } from '../mail/letter/letter-header.ts';
 import { safeFilename } from '../mail/letter/safe-filename.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
+import { MAX_LETTER_TEXT, MAX_SUBJECT } from '../mail/mail-limits.ts';
 import { flag, members, recordOf, text, texts, wholeNumber } from './reply-values.ts';
 
 function address(value: unknown): MailAddress {
@@ -45,7 +46,7 @@ export function receivedSummary(value: unknown, accountId: string): MessageSumma
     from: address(letter.from),
     to: addresses(letter.to),
     cc: addresses(letter.cc),
-    subject: shownText(text(letter.subject)),
+    subject: shownText(text(letter.subject).slice(0, MAX_SUBJECT)),
     preview: text(letter.preview),
     messageId: text(letter.messageId),
     date: Number.isNaN(Date.parse(text(date))) ? new Date(0).toISOString() : text(date),
@@ -67,7 +68,7 @@ export function receivedLetter(value: unknown, accountId: string): JsonRecord | 
     ...(isRecord(documentAppearance) && {
       documentAppearance: members(documentAppearance, { html: attributes, body: attributes, styles: texts }),
     }),
-    text: text(letter.text),
+    text: text(letter.text).slice(0, MAX_LETTER_TEXT),
     replyTo: addresses(letter.replyTo).filter(({ address }) => address !== ''),
     references: texts(letter.references),
     inReplyTo: text(letter.inReplyTo),

@@ -5,6 +5,7 @@ const MIB = 1024 * KIB;
 export const MAX_MESSAGE_BYTES = 30 * MIB;
 /** The text of one letter, sent or received, in UTF-16 code units. */
 export const MAX_LETTER_TEXT = 2_000_000;
+export const MAX_SUBJECT = 2_000;
 
 export const MAX_ARCHIVE_UIDS = 512;
 /** UIDs per metadata fetch when the archive's fetch is split. */

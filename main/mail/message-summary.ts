@@ -10,6 +10,7 @@ import {
   senderOf,
 } from './letter/letter-header.ts';
 import { listedMessageId } from './listed-message-id.ts';
+import { MAX_SUBJECT } from './mail-limits.ts';
 import { previewPart } from './mail-preview.ts';
 import { messageIds } from './thread-headers.ts';
 
@@ -56,7 +57,7 @@ export function serializeMessage(
     read: flags?.has('\\Seen') ?? false,
     starred: flags?.has('\\Flagged') ?? false,
     hasAttachments: hasAttachments(bodyStructure),
-    size,
+    size: Number.isSafeInteger(size) ? size : 0,
   };
 }
 
@@ -71,7 +72,7 @@ export function headerSummary(header: LetterHeader, maxRecipientsLength: number)
     from: senderOf(header),
     to: recipients('to'),
     cc: recipients('cc'),
-    subject: fieldText(header, 'subject').slice(0, 2_000) || '(Без темы)',
+    subject: fieldText(header, 'subject').slice(0, MAX_SUBJECT) || '(Без темы)',
     messageId: ids('message-id')[0] ?? fieldValue(header, 'message-id').slice(0, 1_000),
     ...(references.length > 0 && { references }),
     ...(parents.length > 0 && { inReplyTo: parents.join(' ') }),

@@ -82,7 +82,8 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
     },
     OK: async ({ attributes }: ImapResponse) => {
       const [name, value] = attributes?.[0]?.section ?? [];
-      if (name) told[String(textOf(name)).toUpperCase()] = textOf(value) ?? '';
+      const number = textOf(value) ?? '';
+      if (name && /^\d{1,20}$/.test(number)) told[String(textOf(name)).toUpperCase()] = number;
     },
   });
   // A server that answers several questions at the same time may have told it among other answers.

@@ -106,6 +106,7 @@ test('a range that a server makes up fills no memory, and the letters move all t
     'UID MOVE 1 ': `* VANISHED ${everything}\n* OK [COPYUID 7 ${everything} ${everything}] ok\n$ OK`,
     'UID MOVE 2:3 ': '$ OK [COPYUID 7 2:3 9,8] ok',
     'UID SEARCH': `* ESEARCH (TAG "$") UID ALL ${everything}\n$ OK`,
+    FETCH: '* 1 FETCH (UID 99999999999 FLAGS ())\n* 2 FETCH (UID 2 FLAGS ())\n$ OK',
   });
   const client = await connected(server);
   await client.openMailbox('INBOX');
@@ -113,6 +114,7 @@ test('a range that a server makes up fills no memory, and the letters move all t
   expect(await client.move([1], 'Архив')).toEqual({ uidValidity: '7', uids: new Map() });
   await expect(client.search({ all: true })).rejects.toMatchObject({ code: 'InvalidResponse' });
   expect(performance.now() - began).toBeLessThan(1_000);
+  expect(await client.fetchBySequence('1:2', { flags: true })).toMatchObject([{ uid: 2 }]);
   expect((await client.move([2, 3], 'Архив')).uids).toEqual(
     new Map([
       [2, 9],

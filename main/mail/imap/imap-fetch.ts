@@ -1,4 +1,5 @@
 import type { FetchMessageObject, ImapAttribute, ImapResponse, MailboxObject } from 'imapflow';
+import { isUid } from '../../../shared/mail/message.ts';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
 import {
   type Argument,
@@ -85,7 +86,7 @@ export async function fetchOnce(
 function collector(command: 'FETCH' | 'UID FETCH', range: string, messages: Map<number, FetchedMessage>) {
   const isAsked = inRange(range);
   return (row: FetchedMessage): boolean => {
-    if (!(row.uid > 0)) return false;
+    if (!isUid(row.uid)) return false;
     if (isAsked(command === 'FETCH' ? row.seq : row.uid)) {
       const known = messages.get(row.uid);
       messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
