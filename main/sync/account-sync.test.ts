@@ -328,6 +328,17 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
 });
 
+test('without a mailbox of its own a computer saves no accounts file', async () => {
+  files = ['never written'];
+  const passphrase = 'длинная фраза';
+  await expect(computer({}).exportVault({ passphrase })).rejects.toThrow('пока нет почтовых аккаунтов');
+  const cloudConnection = { id: 'house', ownerId: 'anna', status: 'connected', revision: 1 } as const;
+  const house = validateAccount({ provider: 'custom', email: 'house@mail.ru', cloudConnection });
+  await expect(computer({ accounts: [house] }).exportVault({ passphrase })).rejects.toThrow(
+    'Сохранять нечего',
+  );
+});
+
 test('what another computer changed still arrives after the answer to our own change was lost', async () => {
   const { first, second } = await twoComputers();
   await second.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));

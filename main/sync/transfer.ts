@@ -160,6 +160,13 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
     async exportVault({ passphrase }) {
       const { accounts } = await load();
       const own = accounts.filter((account) => !account.cloudConnection).map(withoutAccountGrant);
+      if (own.length === 0) {
+        throw new UserError(
+          accounts.length === 0
+            ? 'На этом компьютере пока нет почтовых аккаунтов.'
+            : 'Сохранять нечего: все ящики подключены через Velmora Sync и появятся на другом компьютере после входа.',
+        );
+      }
       const envelope = await encryptSyncPayload({ accounts: own }, passphrase);
       const path = await dialogs.save({
         title: 'Сохранить зашифрованные аккаунты',
