@@ -65,8 +65,10 @@ export function withoutAccountGrant(account: MailAccount): MailAccount {
   return { ...kept, oauth: configuration };
 }
 
+export type MailboxLook = Pick<MailAccount, 'displayName' | 'emoji' | 'color'>;
+
 /** The account with the name and mark of another: what the user calls a mailbox is no part of how it is opened. */
-export function withLookOf(account: MailAccount, look: MailAccount): MailAccount {
+export function withLookOf(account: MailAccount, look: MailboxLook): MailAccount {
   const { emoji: _emoji, color: _color, ...kept } = account;
   const { displayName, emoji, color } = look;
   return { ...kept, displayName, ...(emoji && { emoji }), ...(color && { color }) };

@@ -59,6 +59,8 @@ test('a new password reaches a computer on which something else waits for an ans
   await first.mutate(mark('#000001'));
   await second.mutate(mark('#000002'));
   await first.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'новейший' }));
+  await second.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { displayName: 'Дом' }));
   await settle();
   expect([await passwords(), await trouble()]).toEqual([['новейший', 'новейший'], ['Оформление папок']]);
+  expect((await first.load()).accounts[0]?.displayName).toBe('Дом');
 });
