@@ -3,7 +3,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AutoSyncPlan, fingerprints, isSameMailbox } from './planner/account-auto-sync.ts';
-import type { SettingsPlan } from './settings/single-things.ts';
+import type { Compared, SettingsPlan } from './settings/single-things.ts';
 import { refFor } from './settings/sync-settings.ts';
 
 const PATIENCE_MS = 15_000;
@@ -68,8 +68,9 @@ export async function settleMailboxes(
     const isOneSignIn = isSameMailbox(withLookOf(ours, theirs), theirs);
     const signIn = isOneSignIn ? theirs : await chooseSignIn(ours, theirs);
     const ref = refFor(ours);
-    const next = withLookOf(signIn ?? ours, pull.mailboxes?.[ref] ?? ours);
-    const nextThere = withLookOf(signIn ?? theirs, push.mailboxes?.[ref] ?? theirs);
+    const lookIn = ({ mailboxes }: Compared, own: MailAccount) => (mailboxes ? (mailboxes[ref] ?? {}) : own);
+    const next = withLookOf(signIn ?? ours, lookIn(pull, ours));
+    const nextThere = withLookOf(signIn ?? theirs, lookIn(push, theirs));
     if (!isSameMailbox(next, ours)) settled.pull.push([address, withoutAccountGrant(next)]);
     if (!isSameMailbox(nextThere, theirs)) {
       const pushed = { ...withoutAccountGrant(nextThere), id: theirs.id };

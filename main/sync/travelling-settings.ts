@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { chosenLook } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
 import type { Baseline } from './planner/account-auto-sync.ts';
@@ -37,11 +38,9 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
 
   /** `holders` are the accounts that the settings come with. */
   function ofBoth(settings: SyncSettings, holders: readonly MailAccount[]): Compared {
-    const looks = holders.flatMap((account) => {
-      const { displayName, emoji, color } = account;
-      const look = { displayName, ...(emoji && { emoji }), ...(color && { color }) };
-      return isOfBoth.has(refFor(account)) ? [[refFor(account), look]] : [];
-    });
+    const looks = holders
+      .filter((account) => isOfBoth.has(refFor(account)))
+      .map((account) => [refFor(account), chosenLook(account)]);
     return { ...normalizeSyncSettings(settings, accounts), mailboxes: Object.fromEntries(looks) };
   }
 
