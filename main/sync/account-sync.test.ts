@@ -382,7 +382,7 @@ test.each([
   ]);
 });
 
-test('an earlier copy takes nothing back: the user decides', async () => {
+test('an earlier copy takes nothing back, and nobody is asked', async () => {
   const { first } = await twoComputers();
   const earlier = repeated();
   service.next('GET /v1/vault', earlier.record);
@@ -391,7 +391,6 @@ test('an earlier copy takes nothing back: the user decides', async () => {
   service.next('GET /v1/vault', earlier.replay);
   await first.sync();
   expect(await first.names()).toEqual(['home@mail.ru Новое имя']);
-  expect((await first.publicState()).auto).toMatchObject({ status: 'conflict', conflicts: ['home@mail.ru'] });
   await first.sync();
   expect((await first.publicState()).auto?.status).toBe('ready');
 });

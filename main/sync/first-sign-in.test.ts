@@ -517,8 +517,8 @@ test('two computers have more letter templates for a mailbox than it can have: t
       }),
     );
   expect(await stored()).toEqual([
-    ['a14', 1],
-    ['b14', 1],
+    ['a14', 2],
+    ['b14', 2],
   ]);
   await second?.settings.operations.resolveWorkspaceConflict('windows');
   await settle(computers);

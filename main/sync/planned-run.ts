@@ -10,8 +10,8 @@ import {
   fingerprints,
   planAutoSync,
 } from './planner/account-auto-sync.ts';
-import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
-import type { SettingsPlan } from './settings/single-things.ts';
+import { lineageOf, type OpenedCopy, type ServerCopy, sealOf } from './server-copy.ts';
+import { hashesOf, type SettingsPlan } from './settings/single-things.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
@@ -49,7 +49,7 @@ export function planRun(
   const isOlder =
     read.revision < (session.revision ?? 0) ||
     isSetBack(profile.syncCopiesSeen, lineage, { hasAllMarks: false });
-  const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
+  const known: Baselines = isOlder ? baselinesOfOlder(profile, auto, read, remote) : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
   const accounts: MailboxPlan = {
     ...planAutoSync(profile.accounts, remote.accounts, known.base, isPublished),
@@ -69,6 +69,18 @@ export function planRun(
       keepsUnchanged: session.dataGeneration !== undefined && isPublished,
     }),
   };
+}
+
+/** Where nobody has gone on from an older copy that this computer knows, all that differs here is newer. */
+function baselinesOfOlder(
+  profile: ProfileDocument,
+  auto: AutoSyncState,
+  { payload }: ServerCopy,
+  { accounts, settings = {} }: OpenedCopy,
+): Baselines {
+  if (!profile.syncCopiesSeen?.includes(sealOf(payload) ?? '')) return lostBaselines(profile, auto);
+  const [known, things] = [fingerprints(accounts), hashesOf(settings)];
+  return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
 }
 
 /** The mailboxes that this computer and the copy both have after the run, as they are in the copy. */
