@@ -5,7 +5,7 @@ import { playLetters } from './play.ts';
 import { type Act, randomSteps, readStep, type Step, sayStep } from './steps.ts';
 
 /** What the program doesn't bear yet. */
-const ACTS_NOT_YET: Act[] = ['disconnects', 'goes back'];
+const ACTS_NOT_YET: Act[] = ['disconnects', 'disconnects for good', 'goes back'];
 const NOT_YET = [
   'scheduled, and another computer disconnects the last mailbox',
   'begun, and another computer disconnects its mailbox',
