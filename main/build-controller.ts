@@ -109,7 +109,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       fetchImpl: shell.fetch,
     }),
     accountsChanged: changes.accountsChanged,
-    snapshotChanged: changes.snapshotChanged,
+    mailMutationsChanged: changes.mailMutationsChanged,
     archiveChanged: changes.archiveChanged,
   });
 }

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { SnapshotNews } from '../shared/bridge/desktop-bridge.ts';
 import type { Served } from '../shared/bridge/operation.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
+import type { MailMutationStatus } from '../shared/bridge/state-snapshot.ts';
 import type { updateOperations } from '../shared/update/operations.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
@@ -29,6 +29,7 @@ import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts
 import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import { readFormerPlaces } from './compose/shared/letter-place.ts';
 import { carryMailbox } from './connected/carried-mailbox.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';
@@ -91,7 +92,7 @@ type ControllerOptions = {
   /** The process environment with the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
   accountsChanged: (accountId?: string) => void;
-  snapshotChanged: (news: SnapshotNews) => void;
+  mailMutationsChanged: (status: MailMutationStatus) => void;
   archiveChanged: () => void;
 };
 
@@ -115,12 +116,12 @@ export type Controller = {
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
   const { dialogs, clipboard, draftAttachments, archive, gmailArchive, offlineMail } = options;
-  const { accountsChanged, snapshotChanged, archiveChanged, fetchImpl = fetch } = options;
+  const { accountsChanged, mailMutationsChanged, archiveChanged, fetchImpl = fetch } = options;
   const connections = new KeptConnections();
   const store = createProfileStore({
     vault,
     async restore(stored) {
-      const profile = restoreSyncProfile(stored, syncOrigin);
+      const profile = readFormerPlaces(restoreSyncProfile(stored, syncOrigin));
       // A profile whose file is missing may get it back, and then its drafts need what belongs to them.
       if (await vault.exists()) await draftAttachments.prune(profileDrafts(profile));
       return profile;
@@ -136,12 +137,13 @@ export function createController(options: ControllerOptions): Controller {
       forgetOtherMailboxes(offlineMail),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
-        if (!isDeepStrictEqual(before.accounts, after.accounts)) accountsChanged();
+        const isSame = isDeepStrictEqual(before.accounts, after.accounts);
+        // The page also shows when the computers no longer agree.
+        if (!isSame || before.sync?.auto?.status !== after.sync?.auto?.status) accountsChanged();
       },
       (before, after) => {
         const status = mailbox.queue.status(after);
-        if (!isDeepStrictEqual(status, mailbox.queue.status(before)))
-          snapshotChanged({ mailMutations: status });
+        if (!isDeepStrictEqual(status, mailbox.queue.status(before))) mailMutationsChanged(status);
       },
       (before, after) => sharedSettings.localChanged(before, after),
     ],
@@ -162,6 +164,7 @@ export function createController(options: ControllerOptions): Controller {
     testConnection: (account, ...access) =>
       (account.provider === 'gmail' ? gmail.mail : remoteMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
+    keepLetters: (...ending) => sharedDrafts.keepLetters(...ending),
   });
   const gmail = createGmailOnUse({
     fetchImpl,
@@ -256,7 +259,6 @@ export function createController(options: ControllerOptions): Controller {
       automation.wakeAnnouncements();
       accountsChanged();
     },
-    runEnded: (sync) => snapshotChanged({ sync }),
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,
@@ -372,13 +374,11 @@ export function createController(options: ControllerOptions): Controller {
         load,
         cloudMail,
         syncRunAuto: accountSync.operations.syncRunAuto,
-        keepDraftCopies: sharedDrafts.keepCopies,
+        keepLetters: sharedDrafts.keepLetters,
       }),
       async syncLogout() {
         cloudMail.cancel();
-        // A full disk must not keep anybody signed in.
-        await sharedDrafts.keepCopies().catch(() => {});
-        return accountSync.operations.syncLogout();
+        return sharedDrafts.keepLetters({}, accountSync.operations.syncLogout);
       },
       async startAutomaticSync() {
         void mayAskWeb.then(() => {

@@ -1,10 +1,10 @@
+import type { KeepLetters } from '../main/compose/shared/bring-home.ts';
 import { carryMailbox } from '../main/connected/carried-mailbox.ts';
 import { createCloudMail } from '../main/connected/cloud-mail.ts';
 import type { MailProvider } from '../main/mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
 import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
-import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
 import { createMailDoors } from './stand-ins/mail-doors.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
@@ -16,14 +16,17 @@ type Outside = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   fetchImpl: typeof fetch;
   testConnection: MailProvider['testConnection'];
-  runEnded?: (state: SyncPublicState) => void;
+  settingsChanged?: () => void;
+  keepLetters?: KeepLetters;
 };
 
 /** Everything around the user's account, put together as the program does it. */
 export function startSyncServices(outside: Outside) {
-  const { load, mutate, origin, fetchImpl, testConnection, runEnded = () => {} } = outside;
+  const { load, mutate, origin, fetchImpl, testConnection, settingsChanged = () => {} } = outside;
+  const { keepLetters = (_, end) => end() } = outside;
   const settings = createDesktopWorkspace({ load, mutate, origin, fetchImpl, onChange: () => {} });
   const cloudMail = createCloudMail({
+    keepLetters,
     load,
     mutate,
     fetchImpl,
@@ -41,7 +44,7 @@ export function startSyncServices(outside: Outside) {
     openExternal: async () => {},
     testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
-    runEnded,
+    settingsChanged,
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,
@@ -63,7 +66,7 @@ export function createSyncComputer(
   /** The profile of a program that has ended. */
   store = createProfileInMemory(initial),
 ) {
-  const told: SyncPublicState[] = [];
+  const news = { count: 0 };
   const { load, mutate } = store;
   const { settings, cloudMail, accountSync } = startSyncServices({
     load,
@@ -71,7 +74,9 @@ export function createSyncComputer(
     origin: service.origin,
     fetchImpl: service.fetch,
     testConnection,
-    runEnded: (state) => void told.push(state),
+    settingsChanged: () => {
+      news.count += 1;
+    },
   });
   const { operations, publicState, syncMailboxChanges } = accountSync;
   return {
@@ -83,8 +88,8 @@ export function createSyncComputer(
     syncMailboxChanges,
     settings,
     cloudMail,
-    /** What the page was told after each run. */
-    told,
+    /** How often the page was told to look again. */
+    news,
     signIn: (mode: 'login' | 'register' = 'login', email = EMAIL) =>
       operations.syncAuth({ mode, email, password: PASSWORD }),
     /** What "Синхронизировать сейчас" does. */

@@ -7,6 +7,7 @@ import { accountSenderDisplayName } from '../settings/sender-names.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createComposer } from './drafts/composer.ts';
 import type { DraftAttachmentStore } from './drafts/draft-attachments.ts';
+import { createLetterTurns } from './drafts/letter-turns.ts';
 import { createScheduledMail } from './schedule/scheduled-mail.ts';
 import { createDesktopSharedDrafts } from './shared/desktop-shared-drafts.ts';
 import type { SharedDraftDependencies } from './shared/shared-draft-operations.ts';
@@ -38,16 +39,23 @@ export function createLetterServices(dependencies: LetterDependencies) {
         return content;
       }),
   };
-  const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore, accountsChanged });
+  const turns = createLetterTurns();
+  const composer = createComposer({
+    ...{ load, mutate, mail, dialogs, attachmentStore, accountsChanged, turns },
+    sendThere: (...letter) => sharedDrafts.sendThere(...letter),
+  });
   const schedule = createScheduledMail({
     load,
     mutate,
     onTrouble,
     describeError: mailError,
     async send(letter, options) {
-      const { draftId = '' } = letter;
-      await orCancelled(sharedDrafts.claimDue(draftId), options.signal);
-      return composer.sendScheduled(letter, options);
+      const { draftId: id = '' } = letter;
+      await orCancelled(turns.ended(id), options.signal);
+      return turns.take(
+        () => ({ id }),
+        () => composer.sendScheduled(letter, options),
+      );
     },
     isSending: composer.isSending,
     changed: accountsChanged,
@@ -62,6 +70,7 @@ export function createLetterServices(dependencies: LetterDependencies) {
     mutate,
     composer,
     schedule,
+    turns,
     fetchImpl,
     accountsChanged,
     connectionTrouble,

@@ -1,3 +1,4 @@
+import type { KeepLetters } from '../compose/shared/bring-home.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { createBrowserConnection } from './browser-connection.ts';
 import { createCloudMailClient } from './cloud-mail-client.ts';
@@ -10,13 +11,14 @@ type Dependencies = ProfileStore &
   Omit<Parameters<typeof createCloudMailClient>[0], 'load'> &
   Pick<Parameters<typeof createBrowserConnection>[0], 'openExternal' | 'testConnection'> & {
     accountsChanged(): void;
+    keepLetters: KeepLetters;
   };
 
 /** The mailboxes whose sign-ins the sync service holds, for all devices of the user. */
 export function createCloudMail(dependencies: Dependencies) {
-  const { load, mutate, accountsChanged, openExternal, testConnection } = dependencies;
+  const { load, mutate, accountsChanged, keepLetters, openExternal, testConnection } = dependencies;
   const client = createCloudMailClient(dependencies);
-  const discovery = createDiscovery({ load, mutate, client, accountsChanged });
+  const discovery = createDiscovery({ load, mutate, client, accountsChanged, keepLetters });
   const shared = { load, mutate, client, discovery };
   const managedImap = createManagedImap(shared);
   return {

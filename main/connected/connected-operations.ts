@@ -2,6 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import type { KeepLetters } from '../compose/shared/bring-home.ts';
 import { inputText } from '../kit/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMail } from './cloud-mail.ts';
@@ -10,13 +11,13 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   cloudMail: CloudMail;
   /** Tells the user's other computers. */
   syncRunAuto(): Promise<unknown>;
-  /** Of the letters that the user has begun to write from a mailbox. Without it they are not shown any more. */
-  keepDraftCopies(accountId: string): Promise<void>;
+  /** Ends the connection once the letters that were begun in its mailbox are on this computer. */
+  keepLetters: KeepLetters;
 };
 
 /** What the page asks for around mailboxes of all devices. */
 export function createConnectedOperations(dependencies: Dependencies) {
-  const { load, cloudMail, syncRunAuto, keepDraftCopies } = dependencies;
+  const { load, cloudMail, syncRunAuto, keepLetters } = dependencies;
   const accountOf = async (accountId: unknown): Promise<MailAccount> =>
     findAccount(await load(), inputText(accountId, 'аккаунт', 128));
   const chosen = (accountId: unknown) => (accountId ? accountOf(accountId) : undefined);
@@ -64,10 +65,9 @@ export function createConnectedOperations(dependencies: Dependencies) {
 
     async disconnectCloudMailbox({ accountId }) {
       const account = await accountOf(accountId);
-      if (!account.cloudConnection) throw new UserError('Этот почтовый ящик подключён локально.');
-      // A full disk must not keep a mailbox connected.
-      await keepDraftCopies(account.id).catch(() => {});
-      await cloudMail.disconnect(account);
+      const { cloudConnection } = account;
+      if (!cloudConnection) throw new UserError('Этот почтовый ящик подключён локально.');
+      await keepLetters({ connectionIds: [cloudConnection.id] }, () => cloudMail.disconnect(account));
     },
 
     listShareableMailboxes: cloudMail.listShareableMailboxes,

@@ -2,6 +2,7 @@ import type { CloudMailCapabilities } from '../../shared/connected/capabilities.
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { readMailTranslationCapabilities } from '../../shared/translation/capabilities.ts';
+import type { KeepLetters } from '../compose/shared/bring-home.ts';
 import { copyJson, sameJson } from '../kit/json-document.ts';
 import { repeatRead } from '../kit/repeated-reads.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -13,8 +14,6 @@ import { applyConnection } from './connected-accounts.ts';
 import { cloudAccount, isMailConnection, type MailConnection } from './mail-connection.ts';
 
 const MAILBOX_POLL_MS = 60_000;
-/** As long as the service hasn't answered once, nothing can be connected. */
-const FIRST_ANSWER_POLL_MS = 5_000;
 const OFFERED = ['outlook', 'yandex', 'gmail'] as const;
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 const FINGERPRINT = /^[0-9a-f]{64}$/;
@@ -31,10 +30,15 @@ export type Discovery = {
   batchImapEnrollment: boolean;
 };
 
-type Dependencies = ProfileStore & { client: CloudMailClient; accountsChanged(): void };
+type Dependencies = ProfileStore & {
+  client: CloudMailClient;
+  accountsChanged(): void;
+  /** Lets connections end once their letters are on this computer, which can't list them any more after that. */
+  keepLetters: KeepLetters;
+};
 
 /** Asks the sync service which mailboxes it holds for the user, and takes them into the profile. */
-export function createDiscovery({ load, mutate, client, accountsChanged }: Dependencies) {
+export function createDiscovery({ load, mutate, client, accountsChanged, keepLetters }: Dependencies) {
   let discovered: Discovery | undefined;
   let refreshing: { token: string | undefined; result: Promise<Discovery> } | undefined;
   let isStarted = false;
@@ -92,28 +96,53 @@ export function createDiscovery({ load, mutate, client, accountsChanged }: Depen
   }
 
   /** Tried on a copy first: a list that changes nothing writes nothing. */
-  async function takeOver(
-    loaded: ProfileDocument,
+  async function store(
     snapshot: SyncSession,
     ownerId: string,
     connections: readonly MailConnection[],
-  ): Promise<ReadonlySet<string>> {
+  ): Promise<void> {
     const apply = (profile: ProfileDocument) => {
       profile.sync = { ...profile.sync, userId: ownerId };
       for (const connection of connections) applyConnection(profile, connection, ownerId);
     };
+    const loaded = await load();
+    const copy = copyJson(loaded);
+    apply(copy);
+    if (copy.sync?.userId === loaded.sync?.userId && sameJson(copy.accounts, loaded.accounts)) return;
+    await mutate((profile) => {
+      client.checkSession(profile, snapshot, ownerId);
+      changeUnasked(profile, () => apply(profile));
+    });
+  }
+
+  async function takeOver(
+    { accounts }: ProfileDocument,
+    snapshot: SyncSession,
+    ownerId: string,
+    connections: readonly MailConnection[],
+  ): Promise<ReadonlySet<string>> {
     const active = new Set<string>();
     for (const connection of connections) {
       const { email } = cloudAccount(connection, ownerId);
       if (connection.status !== 'disconnected') active.add(email.toLowerCase());
     }
-    const copy = copyJson(loaded);
-    apply(copy);
-    if (copy.sync?.userId !== loaded.sync?.userId || !sameJson(copy.accounts, loaded.accounts)) {
-      await mutate((profile) => {
-        client.checkSession(profile, snapshot, ownerId);
-        changeUnasked(profile, () => apply(profile));
-      });
+    const isConnectedHere = ({ id }: MailConnection) =>
+      accounts.some(
+        ({ cloudConnection }) => cloudConnection?.id === id && cloudConnection.status !== 'disconnected',
+      );
+    const ended = connections.filter(
+      (connection) => connection.status === 'disconnected' && isConnectedHere(connection),
+    );
+    if (ended.length === 0) await store(snapshot, ownerId, connections);
+    else {
+      const ending = { connectionIds: ended.map(({ id }) => id), isEndedThere: true };
+      const isStored = await keepLetters(ending, () => store(snapshot, ownerId, ended)).then(
+        () => true,
+        // The next question tries again.
+        () => false,
+      );
+      const others = connections.filter((connection) => isStored || !ended.includes(connection));
+      await store(snapshot, ownerId, others);
     }
     return active;
   }
@@ -126,8 +155,6 @@ export function createDiscovery({ load, mutate, client, accountsChanged }: Depen
       isStarted = true;
       const run = () => void refresh().catch(() => {});
       setInterval(run, MAILBOX_POLL_MS).unref();
-      const runUntilAnswered = () => discovered?.capabilities.discovery === 'unavailable' && run();
-      setInterval(runUntilAnswered, FIRST_ANSWER_POLL_MS).unref();
       run();
     },
   };

@@ -106,11 +106,20 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       await finish('Черновик сохранён');
     });
 
+  /** Who has been told that the letter may have left decides whether another one shall leave. */
+  async function mayLeave(): Promise<boolean> {
+    const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
+    return !isDeliveryUnconfirmed || (await confirm(question, { confirm: 'Отправить' }));
+  }
+
+  function noteDoubt(failure: unknown): never {
+    isDeliveryUnconfirmed ||= errorCode(failure) === 'mail_delivery_unconfirmed';
+    throw failure;
+  }
+
   const send = () =>
     session.run('send', async () => {
-      if (session.get().sharedState) return;
-      const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
-      if (isDeliveryUnconfirmed && !(await confirm(question, { confirm: 'Отправить' }))) return;
+      if (session.get().sharedState || !(await mayLeave())) return;
       // Whatever becomes of the program or the server on the way, the letter is still there as a draft.
       const letter = await saveWhole();
       const { revision } = session.get();
@@ -121,10 +130,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
           ...(session.isShared() && { revision }),
           ...(isDeliveryUnconfirmed && { isRepeated: true }),
         })
-        .catch((failure: unknown) => {
-          isDeliveryUnconfirmed ||= errorCode(failure) === 'mail_delivery_unconfirmed';
-          throw failure;
-        });
+        .catch(noteDoubt);
       await finish(deliveryNotice(result));
     });
 
@@ -142,15 +148,19 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
       if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
       requireConsent(hasConsent);
+      if (!(await mayLeave())) return;
       await saveWhole();
       // The draft may have turned out to be one of all devices only now.
       requireConsent(hasConsent);
       const { shared, revision } = session.get();
-      await bridge().scheduleDraft({
-        id: session.id,
-        sendAt: moment.toISOString(),
-        ...(shared && { revision }),
-      });
+      await bridge()
+        .scheduleDraft({
+          id: session.id,
+          sendAt: moment.toISOString(),
+          ...(shared && { revision }),
+          ...(isDeliveryUnconfirmed && { isRepeated: true }),
+        })
+        .catch(noteDoubt);
       await finish(`Отправка запланирована на ${moment.toLocaleString('ru-RU')}`);
     });
 
@@ -200,6 +210,8 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const question = 'Заменить несохранённые изменения сохранённой версией?';
       if (draft !== baseline && !(await confirm(question))) return;
       const stored = await bridge().getSharedDraft(session.id);
+      // The service lists no letter that has left.
+      if (!stored && session.get().sharedState === 'sending') return finish('Письмо отправлено');
       if (!stored) throw new Error('Черновик больше недоступен.');
       session.replace(createComposeDraft(accounts(), stored.accountId, stored), stored);
       sources?.clear();

@@ -60,7 +60,7 @@ beforeEach(() => {
       };
     },
     sendMessage: vi.fn(async (_input: SendMessageInput) => DELIVERED),
-    scheduleDraft: vi.fn(),
+    scheduleDraft: vi.fn(async () => undefined),
     selectAttachments: async () => [],
     releaseAttachments: async (ids) => void calls.push(['release', ids]),
     deleteDraft: async (input) => void calls.push(['delete', input]),
@@ -216,6 +216,25 @@ test('a letter that may have arrived is sent again only when the user says so', 
   answers = [true];
   await actions.send();
   expect(bridge.sendMessage).toHaveBeenCalledTimes(2);
+
+  const later = compose({ draft: stored }).actions;
+  vi.mocked(bridge.scheduleDraft).mockRejectedValueOnce(failure);
+  await later.schedule('2100-01-01T10:00', true);
+  answers = [true];
+  await later.schedule('2100-01-01T10:00', true);
+  expect(vi.mocked(bridge.scheduleDraft)).toHaveBeenLastCalledWith(
+    expect.objectContaining({ isRepeated: true }),
+  );
+});
+
+test('a letter that another computer was sending is told as sent once the service lists it no more', async () => {
+  const { session, actions } = compose({ draft: { ...stored, shared: true, revision: 1 } });
+  vi.mocked(bridge.sendMessage).mockRejectedValueOnce({ name: 'VelmoraDraftError', code: 'draft_sending' });
+  await actions.send();
+  expect(session.get().sharedState).toBe('sending');
+  bridge.getSharedDraft = async () => undefined;
+  await actions.reload();
+  expect(outcome).toBe('Письмо отправлено');
 });
 
 test('chosen attachments of a forwarded letter are attached once, and offered again when removed', async () => {

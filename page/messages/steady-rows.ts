@@ -1,3 +1,4 @@
+import { messageKey } from '../model/message-keys.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 
 /** For the second click of a double click, and for one that follows because the first seemed to do nothing. */
@@ -22,32 +23,33 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function hold(): void {
-    const { signature, messages } = shown;
     const isSteady = isPressed || steadyUntil > 0;
-    const only = isSteady ? undefined : clicked;
-    set({ heldRows: isSteady || only ? { view: signature, messages, clicked: only } : undefined });
+    const { signature, messages } = shown;
+    set({
+      heldRows:
+        isSteady || clicked
+          ? { view: signature, keys: messages.map(messageKey), clicked: isSteady ? undefined : clicked }
+          : undefined,
+    });
   }
 
+  /** With `time` 0 it ends once the event that ends it has been handled: that still means the rows as they were. */
   function staySteady(time: number): void {
+    const now = performance.now();
     const isNew = steadyUntil === 0;
-    steadyUntil = Math.max(steadyUntil, performance.now() + time);
-    endAfter(steadyUntil - performance.now());
-    if (isNew && get().heldRows) hold();
-  }
-
-  function endAfter(delay: number): void {
+    steadyUntil = time > 0 ? Math.max(steadyUntil, now + time) : now;
     clearTimeout(timer);
     timer = setTimeout(() => {
       steadyUntil = 0;
       if (get().heldRows) hold();
-    }, delay);
+    }, steadyUntil - now);
+    if (isNew && get().heldRows) hold();
   }
 
   function leave(): void {
     clicked = undefined;
     isPressed = false;
-    // What a click or a key does now still means the rows as they are.
-    endAfter(0);
+    staySteady(0);
   }
 
   function aim({ target }: Event): void {
@@ -96,11 +98,10 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   );
 
   const unsubscribe = subscribe(() => {
-    const { heldRows, feed } = get();
-    const { signature, messages } = view();
-    // A list that stays as it is needs no holding, and another one has nothing to hold yet.
-    const isSameList = signature === shown.signature && !feed.loading && shown.messages.length > 0;
-    if (isSameList && messages !== shown.messages && !heldRows) hold();
+    const present = view();
+    // A list that stays as it is needs no holding.
+    const hasChanged = present.signature === shown.signature && present.messages !== shown.messages;
+    if (hasChanged && !get().heldRows) hold();
     shown = view();
   });
   signal.addEventListener('abort', () => {

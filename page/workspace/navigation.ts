@@ -1,4 +1,3 @@
-import type { MessageRef } from '../../shared/mail/message.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { filterSummaryLabel } from '../model/search-criteria.ts';
@@ -38,14 +37,12 @@ export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<str
   return true;
 }
 
-/** The user has taken these messages away: nothing keeps them in the list or in the reading sequence. */
+/** These messages have left their place: nobody goes back to them in the reading sequence. */
 export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
-  const { retained, heldRows } = get();
-  const isKept = (message: MessageRef) => !keys.has(messageKey(message));
-  set({
-    retained: retained && { ...retained, messages: retained.messages.filter(isKept) },
-    heldRows: heldRows && { ...heldRows, messages: heldRows.messages.filter(isKept) },
-  });
+  const { retained } = get();
+  if (!retained) return;
+  const messages = retained.messages.filter((message) => !keys.has(messageKey(message)));
+  set({ retained: { ...retained, messages } });
 }
 
 /** What a turn to another list always leaves behind. */

@@ -46,7 +46,7 @@ export const composeOperations = {
   >(),
   discardDraftImport: operation<string, void>(),
   scheduleDraft: operation<
-    { id: string; sendAt: string; revision?: number },
+    { id: string; sendAt: string; revision?: number; isRepeated?: boolean },
     ScheduledMailItem | undefined
   >(),
   listScheduledMail: operation<void, ScheduledMailView[]>(),

@@ -144,6 +144,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       origin: service.origin,
       fetchImpl,
       testConnection: async () => ({ ok: true }),
+      keepLetters: (...ending) => writing.sharedDrafts.keepLetters(...ending),
     });
     const { remoteMail } = createMailboxRoutes({
       load,
@@ -166,12 +167,12 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       syncOrigin: service.origin,
       fetchImpl,
     });
-    const { keepCopies, state } = writing.sharedDrafts;
+    const { keepLetters, state } = writing.sharedDrafts;
     const { disconnectCloudMailbox } = createConnectedOperations({
       load,
       cloudMail,
       syncRunAuto: accountSync.operations.syncRunAuto,
-      keepDraftCopies: keepCopies,
+      keepLetters,
     });
     writing.start();
     cloudMail.start();
@@ -182,8 +183,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       disconnect: (accountId: string) => disconnectCloudMailbox({ accountId }),
       async signOut() {
         cloudMail.cancel();
-        await keepCopies().catch(() => {});
-        await accountSync.operations.syncLogout();
+        await keepLetters({}, accountSync.operations.syncLogout);
       },
       signIn: (email: string) =>
         accountSync.operations.syncAuth({ mode: 'login', email, password: PASSWORD }),

@@ -13,6 +13,7 @@ export async function judgeLetters(
     const inTrouble = schedule.filter(({ status }) => status === 'attention' || status === 'rejected');
     return {
       name: computer.name,
+      drafts: drafts.map(({ text }) => text),
       texts: [...drafts, ...draftRecovery].map(({ text }) => text),
       inTrouble: inTrouble.map(({ subject }) => subject),
     };
@@ -23,8 +24,11 @@ export async function judgeLetters(
   const isThere = ({ text, computer }: Version) =>
     screensNow.some((one) => one.name === computer && [...one.texts, ...one.inTrouble].includes(text));
 
+  const isDraft = ({ text }: Version) => screensNow.some(({ drafts }) => drafts.includes(text));
+
   return versions.flatMap((version) => {
-    const { text, isKept, isScheduled, isDropped } = version;
+    const { text, isKept, isScheduled, isDropped, isGone, isInDoubt } = version;
+    if (isGone && !isInDoubt && isDraft(version)) return `"${text}" came back`;
     const hasLeft = versions.some((other) => other.left > 0 && isSameLetter(version, other));
     if (isDropped || hasLeft) return [];
     const newer = versions.filter((other) => withEarlier(other).includes(version));

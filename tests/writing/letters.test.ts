@@ -5,17 +5,8 @@ import { playLetters } from './play.ts';
 import { type Act, randomSteps, readStep, type Step, sayStep } from './steps.ts';
 
 /** What the program doesn't bear yet. */
-const ACTS_NOT_YET: Act[] = ['disconnects', 'disconnects for good', 'goes back'];
-const NOT_YET = [
-  'scheduled, and another computer disconnects the last mailbox',
-  'begun, and another computer disconnects its mailbox',
-  'left in a disconnected mailbox, and sent from another one on both computers',
-  'sent at its time, and the profile folder is restored',
-  'sent, restored and sent again',
-  'sent, restored, and it shall leave again',
-  'scheduled without an answer, and the program is killed',
-  'due offline',
-];
+const ACTS_NOT_YET: Act[] = [];
+const NOT_YET: string[] = [];
 
 afterEach(() => {
   vi.useRealTimers();
@@ -38,7 +29,7 @@ const CASES: Record<string, [number, string]> = {
   'open while its mailbox is disconnected': [0, 'B looks; A writes; B disconnects; A waits; A writes'],
   'left in a disconnected mailbox, and sent from another one on both computers': [
     1,
-    'A writes; B looks; B disconnects; A waits; A sends in O; B sends in O',
+    'A writes; A closes; B looks; B disconnects; A waits; A sends in O; B sends in O',
   ],
   'sent at its time, and the profile folder is restored': [
     1,

@@ -143,7 +143,7 @@ export function createWritingComputer(service: SyncService, computer: Computer) 
     return {
       operations: { ...composer.operations, ...sharedDrafts.operations },
       state: async () => sharedDrafts.state(await load()),
-      keepCopies: sharedDrafts.keepCopies,
+      keepLetters: sharedDrafts.keepLetters,
       tick: schedule.tick,
       death: death.promise,
       kill,

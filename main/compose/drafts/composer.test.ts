@@ -178,7 +178,7 @@ test.each(['a draft', 'a letter that was never saved'])(
     await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(ASKS_TO_LOOK);
     expect(sent).toHaveLength(1);
     expect(await draftIds()).toEqual([id]);
-    await program.sendMessage({ ...letter, draftId: id });
+    await program.sendMessage({ ...letter, draftId: id, isRepeated: true });
     expect(await draftIds()).toEqual([]);
   },
 );
@@ -212,7 +212,7 @@ test('a letter has the same name after its profile was restored from a backup, u
   const [first, restored, repeated] = sent;
   expect(first?.onceAs).toMatch(/^[\w-]{36}$/);
   expect(restored?.onceAs).toBe(first?.onceAs);
-  expect(repeated).not.toHaveProperty('onceAs');
+  expect(repeated?.onceAs).not.toBe(first?.onceAs);
 });
 
 test('a sent draft that cannot be removed is not sent again, before or after a restart', async () => {

@@ -8,12 +8,12 @@ import { isUnreached } from '../../kit/unreached-server.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
+import { createLeaving, type SendThere } from '../sending/leaving.ts';
 import {
   createLetterAttachments,
   type LetterAttachment,
   readContents,
 } from '../sending/letter-attachments.ts';
-import { createLetterSending } from '../sending/letter-sending.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import {
   assertAttachmentSize,
@@ -25,6 +25,7 @@ import {
 } from './attachment-rules.ts';
 import type { DraftAttachmentStore } from './draft-attachments.ts';
 import { storeDraftSignature } from './draft-signature.ts';
+import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
 import { createPickedAttachments } from './picked-attachments.ts';
 import {
   assertNotScheduled,
@@ -39,25 +40,34 @@ import {
 
 export type Composer = ReturnType<typeof createComposer>;
 
-/** What a draft was like on the sync service, before it was written on here. */
-export type BegunDraft = Pick<StoredDraft, 'attachments' | 'continues' | 'connectionId' | 'copies'>;
+/** A draft of the sync service that is written on here. */
+export type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore: DraftAttachmentStore;
   accountsChanged: (accountId: string) => void;
+  turns?: LetterTurns;
+  sendThere?: SendThere;
   now?: () => Date;
 };
 
 /** Owns the drafts of this computer: their text, their attachments and their way out. */
 export function createComposer(dependencies: Dependencies) {
   const { load, mutate, mail, dialogs, attachmentStore, accountsChanged } = dependencies;
-  const { now = () => new Date() } = dependencies;
+  const {
+    now = () => new Date(),
+    turns = createLetterTurns(),
+    sendThere = async () => undefined,
+  } = dependencies;
   const picks = createPickedAttachments(dialogs);
   const attachments = createLetterAttachments({ mail, picks, attachmentStore });
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
-  const sending = createLetterSending({ load, mutate, mail, picks, attachments, sentCopies, saveDraft, now });
+  const sending = createLeaving({
+    ...{ load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, now },
+    saveDraft: (input) => saveDraft(input),
+  });
 
   /** `begun` is what a draft of the sync service was like that is written on here. */
   async function saveDraft(input: DraftInput, begun?: BegunDraft): Promise<PublicDraft> {
@@ -69,9 +79,10 @@ export function createComposer(dependencies: Dependencies) {
     const draft = await mutate(
       async (profile) => {
         const previous = editableDraft(profile, id, accountId);
-        if (!begun && hasMoved(profile, id)) throw new UserError(MOVED, { code: 'draft_conflict' });
-        const chosen = chooseAttachments(input, previous ?? begun, profile, forwarded);
-        const { continues, connectionId, copies } = previous ?? begun ?? {};
+        const before = previous ?? begun;
+        const isThere = hasMoved(profile, id) || turns.whereIs(id).revision !== undefined;
+        if (!before && isThere) throw new UserError(MOVED, { code: 'draft_conflict' });
+        const chosen = chooseAttachments(input, before, profile, forwarded);
         assertStoreBudget(profile, id, chosen);
         await attachments.store(chosen, profile, written);
         const { mailSignature, ...text } = content;
@@ -82,9 +93,7 @@ export function createComposer(dependencies: Dependencies) {
           ...text,
           ...(signature && { mailSignature: signature }),
           ...(previous?.keepLocal && { keepLocal: true }),
-          ...(continues && { continues }),
-          ...(connectionId !== undefined && { connectionId }),
-          ...(copies && { copies }),
+          ...(before?.there && { there: before.there }),
           ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
           updatedAt: timeAfter(previous?.updatedAt, now()),
           attachments: chosen.map(attachmentReference),

@@ -1,4 +1,4 @@
-import { hash, randomBytes, randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
@@ -27,78 +27,62 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   mailSignature?: StoredSignature;
   /** It was restored on this computer and never moves to the sync service. */
   keepLocal?: true;
-  /** The draft on the sync service that was written on here, because the service could not be reached. */
-  continues?: { id: string; revision: number };
-  /** The mailbox that the service keeps these for. */
-  connectionId?: string;
-  /** What this computer has written to the sync service in its place, perhaps without effect. */
-  copies?: string[];
-  /** `updatedAt` as it was at the last of these. */
-  copiedAt?: string;
+  /** What the sync service has, or may have, of the letter. */
+  there?: Place;
   /** Set while the draft is being sent. Found after a start, it tells that nobody knows how the sending ended. */
   sendingSince?: string;
 };
 
-/** What the sync service may still have of a draft that was sent or deleted here. */
-export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'connectionId' | 'copies'> & {
-  /** When it was sent: who has got which letter. */
-  sent?: { to: readonly string[]; letter: string };
+/** A letter on the sync service, as this computer knows it. */
+export type Place = {
+  id: string;
+  /** Of the mailbox that the service keeps it for. */
+  connectionId: string;
+  /** The one that the text here was written on; 0 when none was ever seen there. */
+  revision: number;
+  /** What was written there from here, perhaps without effect. */
+  writings: string[];
 };
+
+/** Otherwise the place only tells where the files of the letter are, or where it is to go. */
+export const hasBeenThere = ({ revision, writings }: Place): boolean => revision > 0 || writings.length > 0;
+
+/** What is to be removed from the sync service, because the letter was sent or deleted here. */
+export type LeftCopy = { accountId: string; there: Place };
 
 export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
 /** Whether only the sync service has the draft now. A composer may still be open on it. */
 export function hasMoved({ drafts = [], draftRecovery = [] }: ProfileDocument, draftId: string): boolean {
-  const isHere = drafts.some(({ id, continues }) => id === draftId && continues);
-  return !isHere && draftRecovery.some(({ id }) => id === draftId);
+  return !drafts.some(({ id }) => id === draftId) && draftRecovery.some(({ id }) => id === draftId);
 }
 
 /** Takes out a draft that is sent or deleted. */
-export function dropDraft(profile: ProfileDocument, draftId: string, sentTo?: readonly string[]): void {
+export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = profile.drafts?.find(({ id }) => id === draftId);
-  if (draft) noteLeftCopy(profile, draft, sentTo);
+  if (draft) leavePlace(profile, draft);
   profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
+}
+
+/** The letter goes on, or ends, without what the service has of it. */
+export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
+  const { accountId, there } = draft;
+  if (there && hasBeenThere(there))
+    profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
+  delete draft.there;
+}
+
+/** Under its former id the letter may have left, or somebody else goes on with it. */
+export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: string = randomUUID()): void {
+  leavePlace(profile, draft);
+  delete draft.sendingSince;
+  draft.id = id;
 }
 
 /** The addresses as they were typed, in all three fields. */
 export function typedRecipients({ to, cc, bcc }: Pick<StoredDraft, 'to' | 'cc' | 'bcc'>): string[] {
   const addresses = `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim());
   return addresses.filter((address) => address !== '');
-}
-
-/** The same for letters that say the same and bring the same files. */
-export function letterMark({
-  subject,
-  text,
-  attachments,
-}: Pick<StoredDraft, 'subject' | 'text' | 'attachments'>): string {
-  const files = attachments.map(({ filename, size }) => [filename, size]);
-  return hash('sha256', JSON.stringify([subject, text, files]));
-}
-
-/** The letter goes another way than what the service has of it. */
-export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft, sentTo?: readonly string[]): void {
-  const { id, accountId, keepLocal, continues, connectionId, copies } = draft;
-  // What was restored here, or written on elsewhere meanwhile, has a letter of its own on the service.
-  if (keepLocal || !(copies || continues?.revision)) return;
-  const copy: LeftCopy = {
-    id,
-    accountId,
-    ...(continues && { continues }),
-    ...(connectionId !== undefined && { connectionId }),
-    ...(copies && { copies }),
-    ...(sentTo && { sent: { to: sentTo, letter: letterMark(draft) } }),
-  };
-  profile.leftCopies = [...(profile.leftCopies ?? []), copy];
-}
-
-/** Under its former id the letter may have left, or somebody else may go on with it. */
-export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft): void {
-  noteLeftCopy(profile, draft);
-  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sendingSince'] as const) {
-    delete draft[key];
-  }
-  draft.id = randomUUID();
 }
 
 /** What the user wrote, checked. Recipients stay as typed until the message is sent. */
@@ -133,7 +117,7 @@ function readMessageId(value: unknown): string {
 
 /** The draft without what only this computer notes about it. */
 export function letterOf(draft: StoredDraft) {
-  const { keepLocal, continues, connectionId, copies, copiedAt, sendingSince, ...letter } = draft;
+  const { keepLocal, there, sendingSince, ...letter } = draft;
   return letter;
 }
 
@@ -143,7 +127,7 @@ export function publicDraft(draft: StoredDraft, profile: ProfileDocument): Publi
   return {
     ...content,
     ...(signature && { mailSignature: signature }),
-    ...(draft.continues && !draft.keepLocal && { isOnItsWay: true as const }),
+    ...(draft.there && { isOnItsWay: true as const }),
     attachments: storedAttachments(draft),
   };
 }

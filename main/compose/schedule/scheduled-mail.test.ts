@@ -161,7 +161,8 @@ test('a letter that may have left already is scheduled again only by somebody wh
   });
   await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
   expect(await states()).toEqual([]);
-  const { draftId } = (await add('a', 1)) ?? {};
+  const repeated = { id: 'a', sendAt: at(1), isRepeated: true };
+  const { draftId } = (await schedule.operations.scheduleDraft(repeated)) ?? {};
   // What is left of the doubt, or a copy among the sent ones, would hold the letter back at its time.
   expect(draftId).not.toBe('a');
   const [draft] = (await store.load()).drafts ?? [];

@@ -59,8 +59,6 @@ export function createScheduledMail(dependencies: Dependencies) {
   const resting = new Map<string, number>();
   /** Letters whose trouble the user has been told, or found at the start. */
   let known: Set<string> | undefined;
-  /** Drafts whose user has learned that a sending before may have succeeded; a program that is killed has told nobody. */
-  const told = new Set<string>();
   /** The letters as the last list has shown them. */
   let shown: ScheduledMailView[] = [];
 
@@ -197,10 +195,10 @@ export function createScheduledMail(dependencies: Dependencies) {
         return shown;
       },
 
-      async scheduleDraft({ id, sendAt }) {
+      async scheduleDraft({ id, sendAt, isRepeated }) {
         const time = parseTime(sendAt);
         requireSendTime(time);
-        const scheduled = await mutate((profile) => {
+        return mutate((profile) => {
           const draft = profile.drafts?.find((entry) => entry.id === id);
           if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
           if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
@@ -215,27 +213,17 @@ export function createScheduledMail(dependencies: Dependencies) {
           const lost = draft.attachments?.find(({ isLost }) => isLost);
           if (lost) throw unreadableFile(lost.filename);
           for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
-          // At its time nobody may be there to be asked. The user is told once, as before a sending.
-          if (draft.sendingSince !== undefined && !told.has(id)) return undefined;
-          if (draft.sendingSince !== undefined) makeOwnLetter(profile, draft);
+          // At its time nobody may be there to be asked.
+          if (draft.sendingSince !== undefined && !isRepeated) throw unconfirmedSending();
+          if (isRepeated) makeOwnLetter(profile, draft);
           const sender = senderDisplayName(profile, draft.accountId);
           const item: ScheduledMailItem = {
-            draftId: draft.id,
-            accountId: draft.accountId,
-            subject: (draft.subject ?? '').slice(0, MAX_SUBJECT),
-            sendAt: new Date(time).toISOString(),
-            status: 'pending',
+            ...scheduledItem(draft, new Date(time).toISOString()),
             ...(sender !== undefined && { senderDisplayName: sender }),
           };
           profile.scheduledMail = [item, ...items];
           return item;
         });
-        if (scheduled) {
-          told.delete(id);
-          return scheduled;
-        }
-        told.add(id);
-        throw unconfirmedSending();
       },
 
       async rescheduleScheduledMail({ draftId, sendAt, scheduleRevision }) {
@@ -279,6 +267,18 @@ export function createScheduledMail(dependencies: Dependencies) {
   };
 }
 
+/** The draft in the schedule of this computer. */
+export const scheduledItem = (
+  { id, accountId, subject }: StoredDraft,
+  sendAt: string,
+): ScheduledMailItem => ({
+  draftId: id,
+  accountId,
+  subject: (subject ?? '').slice(0, MAX_SUBJECT),
+  sendAt,
+  status: 'pending',
+});
+
 /** For a profile whose last change is lost, which may have been that a letter is being sent. */
 export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
   for (const item of scheduledMail) {
@@ -299,7 +299,7 @@ export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
   }));
 }
 
-const changedSchedule = () =>
+export const changedSchedule = () =>
   new UserError('Запланированное письмо изменилось. Обновите список.', { code: 'draft_conflict' });
 const itemOf = (profile: ProfileDocument, draftId: string) =>
   profile.scheduledMail?.find((item) => item.draftId === draftId);

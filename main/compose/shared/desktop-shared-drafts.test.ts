@@ -9,8 +9,6 @@ import { mailConnections } from '../../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createWritingComputer, EMAIL } from '../../../tests/writing/writing-computer.ts';
-import type { OutgoingMessage } from '../../mail/mail-provider.ts';
-import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -60,6 +58,13 @@ const sentFiles = () =>
 const later = (milliseconds: number) => void vi.setSystemTime(Date.now() + milliseconds);
 type Computer = ReturnType<typeof startComputer>;
 
+/** All letters that the computer shows. */
+async function shown({ profile, state }: Computer) {
+  const { drafts } = await state();
+  return [...((await profile.load()).drafts ?? []), ...drafts];
+}
+const textsOf = async (computer: Computer) => (await shown(computer)).map(({ text }) => text).toSorted();
+
 /** The state once everything has moved that can be moved. */
 async function afterMoves(computer: Computer) {
   await computer.state();
@@ -108,7 +113,8 @@ test('a letter begun on one computer goes on on another, with its files and sign
   await there.sendMessage(send);
   const { composePreferences } = await there.profile.load();
   expect(composePreferences).toMatchObject([{ accountId: 'anna', recipients: [letter.to] }]);
-  await expect(here.sendMessage(send)).rejects.toMatchObject({ code: 'draft_conflict' });
+  // Who presses the same button on the other computer learns that it has left.
+  expect(await here.sendMessage(send)).toMatchObject({ warning: 'Письмо отправлено.' });
   await here.sendMessage({ ...letter, draftId: copy.id, revision: 1 });
   const contents = service.sentMail.map(({ message }) => message.attachments[0]?.contentBase64);
   expect(contents).toEqual(Array(2).fill(Buffer.from('итого 5').toString('base64')));
@@ -166,26 +172,20 @@ test.each([
       });
     }
     here.line.later = 'fine';
-    later(31_000);
-    const local = await vi.waitFor(async () => {
-      await here.state();
-      const { drafts } = await here.profile.load();
-      expect(drafts).toMatchObject([{ keepLocal: true }]);
-      return drafts ?? [];
+    await vi.waitFor(async () => {
+      later(31_000);
+      expect(await textsOf(here)).toEqual(there.drafts);
     });
-    const { drafts: shared } = await here.state();
-    expect([...local, ...shared].map(({ text }) => text)).toEqual(there.drafts);
-    expect(new Set([...local, ...shared].map((draft) => draft.id)).size).toBe(there.drafts.length);
+    expect(new Set((await shown(here)).map((draft) => draft.id)).size).toBe(there.drafts.length);
 
     // The composer is still open, and knows the draft by its old id.
-    here.sendMessageHere.mockImplementation(async ({ attachments }) => {
-      expect(attachments.map(({ content }: { content: Buffer }) => content.toString())).toEqual(['смета']);
-      return { accepted: [], rejected: [] };
-    });
     await here.saveDraft(edit);
     const sending = here.sendMessage({ ...edit, draftId: id });
-    if (there.change !== 'deletes the draft') await sending;
-    else {
+    if (there.change !== 'deletes the draft') {
+      await sending;
+      expect(service.sentMail).toMatchObject([{ message: { text: 'В поезде' } }]);
+      expect(sentFiles()).toEqual(['смета']);
+    } else {
       // Nobody has the file any more.
       await expect(sending).rejects.toThrow('Файл: smeta.txt');
       const [draft] = (await here.profile.load()).drafts ?? [];
@@ -219,11 +219,12 @@ test.each(['the network is gone', 'its sender is now a mailbox of this computer'
     here.line.later = 'fine';
     await vi.waitFor(async () => {
       later(31_000);
-      await here.state();
-      expect(here.files.size).toBe(1);
+      expect(await textsOf(here)).toEqual(['Там', 'Тайна'].toSorted());
+      const { drafts = [] } = await here.profile.load();
+      expect([drafts.length, here.files.size]).toEqual([isOffline ? 0 : 1, 1]);
     });
-    expect((await here.profile.load()).drafts).toMatchObject([{ text: 'Тайна' }]);
-    expect((await here.state()).drafts).toMatchObject([{ id, text: 'Там' }]);
+    const own = (await shown(here)).find(({ text }) => text === 'Тайна');
+    expect(own?.attachments).toEqual([expect.not.objectContaining({ isLost: true })]);
   },
 );
 
@@ -322,35 +323,25 @@ test.each(['sent', 'scheduled', 'deleted'] as const)(
   },
 );
 
-test.each(['asked before it is sent as well', 'not sent when it is deleted'])(
-  'a letter whose schedule was stored without an answer is %s',
-  async (end) => {
-    const here = startComputer();
-    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
-    await here.state();
-    service.next('POST /v1/shared-drafts/{id}/schedule', lost);
-    service.next('GET /v1/shared-drafts/schedule', unreachable());
-    const sendAt = new Date(Date.now() + HOUR).toISOString();
-    await expect(here.scheduleDraft({ id, sendAt, revision: 1 })).rejects.toMatchObject({
-      code: 'SYNC_NETWORK',
-    });
-    here.line.later = 'unreached';
-    const edit = { ...letter, id, text: 'Дописано', attachmentIds: [] };
-    await here.saveDraft({ ...edit, shared: true, revision: 1 });
-    here.line.later = 'fine';
-    if (end === 'not sent when it is deleted') {
-      await here.deleteDraft(id);
-      await vi.waitFor(async () => expect((await here.profile.load()).leftCopies).toEqual([]));
-      later(2 * HOUR);
-      await here.state();
-      expect(service.sentMail).toEqual([]);
-      return;
-    }
-    const sending = here.sendMessage({ ...edit, draftId: id });
-    await expect(sending).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
-    expect(here.sendMessageHere).not.toHaveBeenCalled();
-  },
-);
+test('a letter whose schedule was stored without an answer waits for its confirmation, and leaves once', async () => {
+  const here = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  service.next('POST /v1/shared-drafts/{id}/schedule', lost);
+  const silent = service.always('GET /v1/shared-drafts/schedule', unreachable());
+  const sendAt = new Date(Date.now() + HOUR).toISOString();
+  await here.scheduleDraft({ id, sendAt, revision: 1 });
+  expect((await here.profile.load()).scheduledMail).toMatchObject([{ draftId: id, cloudTransfer: {} }]);
+  await expect(here.cancelScheduledMail(id)).rejects.toThrow('Письмо переносится');
+
+  silent();
+  const restarted = startComputer(structuredClone(await here.profile.load()));
+  await afterMoves(restarted);
+  expect(await restarted.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
+  service.advance(HOUR);
+  await service.sendDueDrafts(service.user(EMAIL));
+  await restarted.tick();
+  expect(service.sentMail).toHaveLength(1);
+});
 
 test('a save whose answer was lost is no conflict', async () => {
   const here = startComputer();
@@ -514,9 +505,8 @@ test('without a signed-in person nothing is asked for, and local drafts work as 
   const here = startComputer({ sync: {} });
   expect(await here.state()).toMatchObject({ enabled: false, ids: [], drafts: [] });
   const { id } = await here.saveDraft(letter);
-  await expect(here.saveDraft({ ...letter, id, shared: true, revision: 0 })).rejects.toThrow(
-    'Операция с общим черновиком не выполнена.',
-  );
+  const other = { ...letter, id: crypto.randomUUID(), shared: true, revision: 0 };
+  await expect(here.saveDraft(other)).rejects.toThrow('Операция с общим черновиком не выполнена.');
   await here.deleteDraft(id);
   expect(service.requests).toEqual([]);
 });
@@ -548,7 +538,6 @@ test('local drafts move to the service whole, and stay here for recovery', async
   // The composer may have been open all the time.
   const typed = { ...letter, id, text: 'Ещё', attachmentIds: [file] };
   expect(await here.saveDraft(typed)).toMatchObject({ text: 'Ещё', shared: true });
-  await expect(here.deleteDraft(id)).rejects.toMatchObject({ code: 'draft_conflict' });
   const copyFrom = { id, revision: 0 };
   const copy = await here.saveDraft({
     ...typed,
@@ -610,34 +599,30 @@ test.each(['goes on', 'sends it', 'deletes it'])(
     await deletesAtOnce.deleteDraft('one');
     await setTimeout(20);
     const second = startComputer(fromFile);
-    const { drafts } = await afterMoves(second);
-    expect(drafts.map(({ text }) => text).toSorted()).toEqual([...kept, 'Старое']);
-    const old = drafts.find(({ text }) => text === 'Старое');
-    await second.deleteDraft({ id: old?.id ?? '', revision: 1 });
+    await afterMoves(second);
+    expect(await textsOf(second)).toEqual([...kept, 'Старое']);
+    const [old] = (await second.profile.load()).drafts ?? [];
+    await second.deleteDraft(old?.id ?? '');
     expect((await startComputer().state()).drafts.map(({ text }) => text)).toEqual(kept);
   },
 );
 
-test.each(['sent', 'deleted'])(
-  'a draft that is %s after a move that did not end does not come back',
-  async (end) => {
-    const here = startComputer({ drafts: [testDraft('one')] });
-    service.next('PUT /v1/shared-drafts/{id}', lost);
-    service.next('GET /v1/shared-drafts/{id}', refused(404));
-    service.next('GET /v1/shared-drafts/{id}', unreachable());
-    await afterMoves(here);
-    here.sendMessageHere.mockResolvedValue({ accepted: [], rejected: [] });
-    const restore = service.always('*', unreachable());
-    if (end === 'sent') await here.sendMessage({ ...letter, draftId: 'one' });
-    else await here.deleteDraft('one');
+test('a draft that is deleted after a move that did not end does not come back', async () => {
+  const here = startComputer({ drafts: [testDraft('one')] });
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  service.next('GET /v1/shared-drafts/{id}', refused(404));
+  service.next('GET /v1/shared-drafts/{id}', unreachable());
+  await afterMoves(here);
+  const restore = service.always('*', unreachable());
+  await here.deleteDraft('one');
+  expect((await here.state()).drafts).toEqual([]);
+  restore();
+  await vi.waitFor(async () => {
+    later(31_000);
     expect((await here.state()).drafts).toEqual([]);
-    restore();
-    await vi.waitFor(async () => {
-      expect((await here.state()).drafts).toEqual([]);
-      expect((await startComputer().state()).drafts).toEqual([]);
-    });
-  },
-);
+    expect((await startComputer().state()).drafts).toEqual([]);
+  });
+});
 
 const scheduled = (changes = {}) => ({
   drafts: [testDraft('one')],
@@ -688,7 +673,7 @@ test.each([
   },
   {
     what: 'its time has passed without an answer',
-    prepare: () => service.always('PUT /v1/shared-drafts/{id}', unreachable()),
+    prepare: () => service.always('POST /v1/shared-drafts/{id}/schedule', unreachable()),
     wait: 2 * HOUR,
   },
 ])('a scheduled letter that can not move is given back: $what', async ({ prepare, wait }) => {
@@ -727,13 +712,13 @@ test.each([
     later(HOUR);
     await here.tick();
     expect(await here.listScheduledMail()).toMatchObject([{ status }]);
-    expect(here.sendMessageHere).toHaveBeenCalledTimes(leaves);
-    if (leaves > 0) {
-      const [[sent]] = here.sendMessageHere.mock.calls as [[OutgoingMessage]];
-      expect(sent).toMatchObject({ text: 'В поезде', attachments: [{ filename: 'smeta.txt' }] });
-      later(HOUR);
-      expect((await other.state()).drafts).toEqual([]);
-    }
+    expect(here.sendMessageHere).not.toHaveBeenCalled();
+    const sent = service.sentMail.filter(({ message }) => message.text === 'В поезде');
+    expect(sent).toHaveLength(leaves);
+    if (leaves === 0) return;
+    expect(sentFiles()).toEqual(['смета']);
+    later(HOUR);
+    expect((await other.state()).drafts).toEqual([]);
   },
 );
 
@@ -745,8 +730,8 @@ test('a letter that another device has sent from its half-moved copy is not sent
   await afterMoves(here);
   const [copy] = (await other.state()).drafts;
   await other.sendMessage({ ...letter, draftId: copy?.id ?? '', revision: 1 });
-  await expect(here.sendMessage({ ...letter, draftId: 'one' })).rejects.toMatchObject({
-    code: 'draft_conflict',
+  expect(await here.sendMessage({ ...letter, draftId: 'one' })).toMatchObject({
+    warning: 'Письмо отправлено.',
   });
   expect(here.sendMessageHere).not.toHaveBeenCalled();
   expect(service.sentMail).toHaveLength(1);
@@ -784,99 +769,97 @@ test('a paused move goes on as soon as the service allows it', async () => {
   expect((await here.profile.load()).drafts).toEqual([]);
 });
 
-test('what was begun stays on the computer when its user signs out, once, with its files', async () => {
+test('what was begun stays among the drafts when the user signs out, with its files, and meets its original again', async () => {
   const [writer, computer] = [startComputer(), startComputer()];
-  await writer.state();
   const attachmentIds = [await writer.pickFile('Смета')];
   await writer.saveDraft({ ...letter, attachmentIds, mailSignature: signature, shared: true });
   await computer.state();
-  await computer.keepCopies('boris');
-  expect(await computer.listDraftRecovery()).toEqual([]);
-  await computer.keepCopies();
-  await computer.keepCopies();
-  await computer.profile.mutate((profile) => {
-    profile.sync = {};
-  });
-  const copies = await computer.listDraftRecovery();
-  expect(copies).toMatchObject([{ accountId: 'anna', subject: 'Смета', attachmentCount: 1 }]);
-  const [copy] = copies;
-  await computer.restoreDraftRecovery(copy?.id ?? '');
-  const [draft] = (await computer.profile.load()).drafts ?? [];
-  expect(draft).toMatchObject({ text: 'Тайна', keepLocal: true });
-  computer.sendMessageHere.mockImplementation(async ({ attachments }) => {
-    expect(attachments.map(({ content }: { content: Buffer }) => content.toString())).toEqual(['Смета']);
-    return { accepted: [], rejected: [] };
-  });
-  await computer.sendMessage({ ...letter, draftId: copy?.id ?? '', attachmentIds });
-});
-
-test('a letter that did not leave offline from another mailbox asks first once another device has sent it', async () => {
-  const [here, other] = [startComputer(), startComputer()];
-  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
-  await here.state();
-  here.line.later = 'unreached';
-  const edit = { ...letter, accountId: 'own', attachmentIds: [] };
-  await here.saveDraft({ ...edit, id, shared: true, revision: 1 });
-  here.sendMessageHere.mockRejectedValueOnce(new Error('Нет сети'));
-  await expect(here.sendMessage({ ...edit, draftId: id })).rejects.toThrow('Нет сети');
-
-  await other.sendMessage({ ...letter, draftId: id, revision: 1 });
-  here.line.later = 'fine';
-  const again = here.sendMessage({ ...edit, draftId: id });
-  await expect(again).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
-  expect(here.sendMessageHere).toHaveBeenCalledTimes(1);
-});
-
-test('a letter that two computers send from another mailbox while the service is down leaves once without a question', async () => {
-  const computers = [startComputer(), startComputer()];
-  const { id } = await startComputer().saveDraft({ ...letter, shared: true, revision: 0 });
-  const edit = { ...letter, accountId: 'own', attachmentIds: [] };
-  const sent = new Set<string>();
-  for (const { state, line, sendMessageHere } of computers) {
-    await state();
-    line.later = 'unreached';
-    sendMessageHere.mockImplementation(async ({ onceAs = crypto.randomUUID() }: OutgoingMessage) => {
-      if (sent.has(onceAs)) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
-      sent.add(onceAs);
-      return { accepted: [], rejected: [] };
+  const { sync = {} } = await computer.profile.load();
+  const signOut = () =>
+    computer.profile.mutate((profile) => {
+      profile.sync = {};
     });
-  }
-  const [here, there] = computers as [Computer, Computer];
-  for (const { saveDraft } of computers) await saveDraft({ ...edit, id, shared: true, revision: 1 });
-  await there.sendMessage({ ...edit, draftId: id });
-  const again = here.sendMessage({ ...edit, draftId: id });
-  await expect(again).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
-  await here.sendMessage({ ...edit, draftId: id, isRepeated: true });
-  expect(sent.size).toBe(2);
+  await computer.keepLetters({}, signOut);
+  expect(await shown(computer)).toMatchObject([{ accountId: 'anna', text: 'Тайна' }]);
+  expect([...computer.files.values()].map(String)).toEqual(['Смета']);
+
+  await computer.profile.mutate((profile) => {
+    profile.sync = sync;
+  });
+  await vi.waitFor(async () => {
+    later(31_000);
+    await computer.state();
+    expect((await computer.profile.load()).drafts).toEqual([]);
+  });
+  expect(await shown(computer)).toMatchObject([{ text: 'Тайна', shared: true, revision: 1 }]);
 });
 
-test.each([
-  { to: letter.to, text: letter.text, leaves: 0 },
-  { to: 'vera@example.org', text: letter.text, leaves: 1 },
-  { to: letter.to, text: 'Совсем другое', leaves: 1 },
-])(
-  'a letter that was sent offline to $to with "$text" leaves $leaves times more when another device has scheduled it',
-  async ({ to, text, leaves }) => {
-    const [here, other] = [startComputer(), startComputer()];
+test('a letter that leaves from another mailbox is taken away from the service first, or its user is asked', async () => {
+  const [here, other] = [startComputer(), startComputer()];
+  here.sendMessageHere.mockResolvedValue({ accepted: [], rejected: [] });
+  for (const there of ['is silent', 'has sent it', 'has it']) {
+    here.line.later = 'fine';
     const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
     await here.state();
     here.line.later = 'unreached';
-    const edit = { ...letter, to, text, accountId: 'own', attachmentIds: [] };
+    const edit = { ...letter, text: there, accountId: 'own', attachmentIds: [] };
     await here.saveDraft({ ...edit, id, shared: true, revision: 1 });
-    await other.state();
-    await other.scheduleDraft({ id, sendAt: new Date(Date.now() + HOUR).toISOString(), revision: 1 });
-    here.sendMessageHere.mockResolvedValue({ accepted: [to], rejected: [] });
-    await here.sendMessage({ ...edit, draftId: id });
-
+    if (there !== 'is silent') here.line.later = 'fine';
+    if (there === 'has sent it') await other.sendMessage({ ...letter, draftId: id, revision: 1 });
+    const sending = here.sendMessage({ ...edit, draftId: id });
+    if (there !== 'has it') {
+      await expect(sending).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+      await here.sendMessage({ ...edit, draftId: id, isRepeated: true });
+    } else await sending;
     here.line.later = 'fine';
     await vi.waitFor(async () => {
       later(31_000);
-      await here.state();
-      expect((await here.profile.load()).leftCopies).toEqual([]);
+      expect(await shown(here)).toEqual([]);
+      expect(await shown(other)).toEqual([]);
     });
-    service.advance(HOUR);
+  }
+  const names = here.sendMessageHere.mock.calls.map(([message]) => [message.text, message.onceAs]);
+  expect(names.map(([text]) => text)).toEqual(['is silent', 'has sent it', 'has it']);
+  expect(new Set(names.map(([, name]) => name)).size).toBe(3);
+});
+
+test.each([
+  { letter: 'begun', status: undefined },
+  { letter: 'scheduled', status: 'attention' },
+])(
+  'a letter that was $letter in a mailbox that another computer disconnects stays on both',
+  async ({ status }) => {
+    const [here, other] = [startComputer(), startComputer()];
+    const attachmentIds = [await here.pickFile('смета')];
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds });
+    const sendAt = new Date(Date.now() + HOUR).toISOString();
+    if (status) await here.scheduleDraft({ id, sendAt, revision: 1 });
+    await here.state();
+    await other.state();
+    const [connection] = mailConnections(service.user(EMAIL)).values();
+    const connectionIds = [connection?.id ?? ''];
+    const disconnect = (computer: Computer) => () =>
+      computer.profile.mutate(({ accounts: [account] }) => {
+        if (account?.cloudConnection) account.cloudConnection.status = 'disconnected';
+      });
+    await other.keepLetters({ connectionIds }, disconnect(other));
+    // Without an answer of the service nobody knows what the letters are like now.
+    here.line.later = 'unreached';
+    const early = here.keepLetters({ connectionIds, isEndedThere: true }, disconnect(here));
+    await expect(early).rejects.toThrow();
+    here.line.later = 'fine';
+    await here.keepLetters({ connectionIds, isEndedThere: true }, disconnect(here));
+
+    service.advance(2 * HOUR);
     await service.sendDueDrafts(service.user(EMAIL));
-    expect(service.sentMail).toHaveLength(leaves);
+    later(2 * HOUR);
+    for (const computer of [here, other]) {
+      expect(await shown(computer)).toMatchObject([{ id, text: 'Тайна', attachments: [{}] }]);
+      expect([...computer.files.values()].map(String)).toEqual(['смета']);
+      const schedule = await computer.listScheduledMail();
+      expect(schedule.flatMap((row) => (row.shared ? [] : row.status))).toEqual(status ? [status] : []);
+    }
+    expect(service.sentMail).toEqual([]);
   },
 );
 

@@ -2,39 +2,35 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DeliveryResult, DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
-import { hasMoved, MOVED, type StoredDraft, typedRecipients } from '../drafts/stored-draft.ts';
-import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
-import { isLeaving } from './detached-drafts.ts';
-import { draftsToKeep, keepDraftCopies } from './draft-copies.ts';
-import { createDraftMigration } from './draft-migration.ts';
+import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
+import { hasMoved, MOVED, publicDraft, scheduledDraft, typedRecipients } from '../drafts/stored-draft.ts';
+import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.ts';
+import { createBringHome, takeHome } from './bring-home.ts';
+import { createLetterBringer } from './bring-letter.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession, readServiceFile } from './draft-session.ts';
-import { createDraftTurns } from './draft-turns.ts';
-import { createDueDrafts } from './due-drafts.ts';
-import { createLeftCopies } from './left-copies.ts';
-import type { SharedDraftRecord } from './shared-draft.ts';
+import { createLetterPass } from './letter-pass.ts';
+import { createLetterSaving } from './letter-saving.ts';
+import { createSendThere } from './send-there.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
 import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
-import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
-import { createSharedSaving } from './shared-saving.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
 const MOVE_AGAIN_MS = 30_000;
-/** Nobody who signs out waits longer for the files of the drafts. */
-const FILES_WAIT_MS = 30_000;
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   composer: Composer;
   schedule: ScheduledMail;
+  turns: LetterTurns;
   origin: string;
   fetchImpl: typeof fetch;
   /** The page is to ask for the state anew. */
@@ -47,7 +43,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
  * service, all others on this computer.
  */
 export function createDesktopSharedDrafts(dependencies: Dependencies) {
-  const { load, mutate, composer, schedule, origin, fetchImpl, accountsChanged, connectionTrouble } =
+  const { load, mutate, composer, schedule, turns, origin, fetchImpl, accountsChanged, connectionTrouble } =
     dependencies;
   const sessions = createDraftSessions({
     load,
@@ -56,42 +52,26 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
   });
   const shared = createSharedDraftOperations({
-    load,
-    sessions,
-    composer,
-    accountsChanged,
-    connectionTrouble,
+    ...{ load, sessions, composer, turns, accountsChanged, connectionTrouble },
   });
-  const turns = createDraftTurns();
-  const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged });
-  const leftCopies = createLeftCopies({ load, mutate, accountsChanged });
-  const dueDrafts = createDueDrafts({ load, mutate, sessions, composer });
+  const letters = createLetterBringer({ load, mutate, composer, turns });
+  const pass = createLetterPass({ load, mutate, composer, turns, letters, accountsChanged });
   let announced: Promise<void> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
   const laterMoves = createPeriodicLoop(async () => {
     const profile = await load();
     const session = sessions.select(profile);
-    const isWaiting = profile.drafts?.some(
-      (draft) =>
-        session &&
-        !draft.keepLocal &&
-        (isLeaving(profile, draft) || draftsConnection(profile, draft.accountId, session)),
-    );
-    if (!session || !(isWaiting || profile.leftCopies?.length)) return laterMoves.stop();
+    if (!session || !pass.hasWork(profile, session)) return laterMoves.stop();
     await sessions.refresh(session);
-    migration.start(profile, session);
-    leftCopies.start(profile, session);
+    pass.start(await load(), session);
   }, MOVE_AGAIN_MS);
-
-  const saveShared = createSharedSaving({
-    load,
-    mutate,
-    sessions,
-    shared,
-    composer,
-    turns,
-    onKept: laterMoves.start,
-    onAnswered: laterMoves.wake,
+  const moveSoon = () => {
+    laterMoves.start();
+    laterMoves.wake();
+  };
+  const save = createLetterSaving({
+    ...{ load, sessions, shared, composer, turns, letters },
+    onKept: moveSoon,
   });
 
   async function awaitListing(session: DraftSession): Promise<void> {
@@ -108,51 +88,53 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     });
   }
 
-  /** Whoever is still shown a draft that has moved is told like after a conflict. */
-  async function refuseMoved(id: string, message = MOVED): Promise<void> {
-    if (hasMoved(await load(), id)) throw new UserError(message, { code: 'draft_conflict' });
-  }
-
-  const storedDraft = async (draftId: string) => (await load()).drafts?.find(({ id }) => id === draftId);
-
-  /** The draft as the service has it now, when it was begun there. Its files may be nowhere else. */
-  async function returnToService(draftId: string | undefined): Promise<SharedDraftRecord | undefined> {
-    const session = sessions.select(await load());
-    if (!session || !draftId) return undefined;
-    // Its files may be on their way just now.
-    const begun = () => turns.local(draftId, storedDraft);
-    const isThere = (draft: StoredDraft | undefined) => draft?.continues ?? draft?.copies;
-    if (!isThere(await begun())) return undefined;
-    await sessions.refresh(session);
-    const draft = await begun();
-    const profile = await load();
-    if (draft && session.enabled === undefined) {
-      // The service may send letters though it lists no drafts.
-      const account = profile.accounts.find(({ id }) => id === draft.accountId);
-      const isOfMailbox = account && ownedConnection(account, session.userId) === draft.connectionId;
-      if (isOfMailbox) await dueDrafts.claim(draft.id);
-    }
-    if (!draft || !session.enabled) return undefined;
-    const isOfService = draftsConnection(profile, draft.accountId, session) !== undefined;
-    return migration.moveNow(draft.id, session).catch((error: unknown) => {
-      // All that it needs is here, and the mail server may still be reached.
-      if (!(draft.continues && isOfService) && isOutOfReach(error)) return undefined;
-      throw error;
-    });
-  }
-
-  /** Does on the service what a composer asks of a draft that has just moved there, and nobody has changed since. */
-  async function orWhereItArrived<Result>(
-    draftId: string,
-    here: Promise<Result>,
-    there: (revision: number) => Promise<Result>,
+  /** Does one thing with a letter where it is. `there` gets the revision that is known of it on the service. */
+  function withLetter<Result>(
+    find: () => Whereabouts,
+    here: (id: string) => Promise<Result>,
+    there: (id: string, revision: number) => Promise<Result>,
+    moved = MOVED,
   ): Promise<Result> {
-    return here.catch(async (error: unknown) => {
-      const session = sessions.selectForWriter(await load());
-      const revision = session && (await migration.arrivedAs(draftId, session));
-      if (errorCode(error) !== 'draft_conflict' || revision === undefined) throw error;
-      return there(revision);
+    return turns.take(find, async ({ id, revision }) => {
+      const profile = await load();
+      const isHere = profile.drafts?.some((draft) => draft.id === id);
+      if (!isHere && revision !== undefined) return there(id, revision);
+      // Whoever is still shown a draft that has moved is told like after a conflict.
+      if (hasMoved(profile, id)) throw new UserError(moved, { code: 'draft_conflict' });
+      return here(id);
     });
+  }
+
+  /** The letter that a composer means, which may know a revision of the service. */
+  const letterOf =
+    (id: string, revision: number | undefined): (() => Whereabouts) =>
+    () =>
+      revision === undefined ? turns.whereIs(id) : { ...turns.whereOnService(id), revision };
+
+  /** The letter waits here until the service has confirmed that it will send it. */
+  async function scheduleThere(
+    id: string,
+    revision: number,
+    scheduleHere: (id: string) => Promise<unknown>,
+  ): Promise<void> {
+    const found = await shared.schedulable(id, revision);
+    const { session, draft, isAsked } = found;
+    await mutate((profile) => void takeHome(profile, session, turns, draft));
+    try {
+      await scheduleHere(id);
+      if (!isAsked) return;
+      await letters.reserve(session, id, draft.connectionId);
+      await shared.withTrueCause(found.accountId, letters.bring(session, id));
+    } catch (error) {
+      if (isOutOfReach(error)) return;
+      await mutate((profile) => {
+        profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
+      });
+      throw error;
+    } finally {
+      accountsChanged();
+      moveSoon();
+    }
   }
 
   async function sendShared(letter: SendMessageInput & { revision: number }): Promise<DeliveryResult> {
@@ -167,124 +149,83 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
   }
 
-  async function bringFiles(drafts: readonly SharedDraftRecord[]): Promise<void> {
-    for (const { content } of drafts) {
-      // Without a network their names are kept. The content comes when the same person signs in again.
-      if (content?.attachments.length) await composer.bringFiles(content).catch(() => {});
-    }
-  }
-
-  /** In the background: the letter is sent or deleted, whatever comes of its copy. */
-  function removeLeftCopies(): void {
-    const remove = async () => {
-      const profile = await load();
-      const session = sessions.select(profile);
-      if (!session || !profile.leftCopies?.length) return;
-      leftCopies.start(profile, session);
-      laterMoves.start();
-    };
-    remove().catch(() => {});
-  }
-
   return {
-    /** Before a letter leaves at its time. */
-    claimDue: dueDrafts.claim,
+    sendThere: createSendThere({ load, mutate, sessions, letters, composer, turns, shared }),
+    /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
+    keepLetters: createBringHome({ load, mutate, sessions, composer, turns }),
 
-    /** A file of a draft that was begun on the service, which this computer does not have. */
+    /** A file of a draft of the service, which this computer does not have. */
     async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
       const profile = await load();
-      const session = sessions.selectForWriter(profile);
+      const session = sessions.select(profile);
+      if (!session) return undefined;
       const isOf = ({ attachments = [] }: { attachments?: DraftAttachmentRef[] }) =>
         attachments.some(({ id }) => id === file.id);
-      const begun = profile.drafts?.find((draft) => draft.continues && isOf(draft))?.continues;
-      const source = begun ?? session?.drafts.find(({ content }) => content && isOf(content));
-      if (!session || !source) return undefined;
-      return readServiceFile(session, source.id, file).catch((cause: Error) => {
-        throw new UnreachedServer(cause.message, { cause });
-      });
+      const places = profile.drafts?.flatMap((draft) => (draft.there && isOf(draft) ? draft.there.id : []));
+      const listed = session.drafts.flatMap(({ id, content }) => (content && isOf(content) ? id : []));
+      for (const id of new Set([...(places ?? []), ...listed])) {
+        const content = await readServiceFile(session, id, file).catch((cause: Error) => {
+          throw new UnreachedServer(cause.message, { cause });
+        });
+        if (content) return content;
+      }
+      return undefined;
     },
 
     async state(profile: ProfileDocument): Promise<SharedDraftState> {
-      await migration.settleStranded(profile);
+      await pass.settleStranded(profile);
       const session = sessions.select(profile);
       if (session) {
         await awaitListing(session);
         await sessions.requireSame(session);
-        migration.start(profile, session);
-        leftCopies.start(profile, session);
-        if (session.error !== undefined) laterMoves.start();
+        pass.start(profile, session);
+        if (pass.hasWork(profile, session)) laterMoves.start();
       }
       return sharedDraftState(profile, session);
     },
 
-    /** Before the user signs out, or disconnects this one mailbox. */
-    async keepCopies(accountId?: string): Promise<void> {
-      const profile = await load();
-      const session = sessions.select(profile);
-      if (!session) return;
-      const drafts = draftsToKeep(profile, session, accountId);
-      if (drafts.length === 0) return;
-      await Promise.race([bringFiles(drafts), wait(FILES_WAIT_MS, undefined, { ref: false })]);
-      await mutate((newest) => keepDraftCopies(newest, session, drafts));
-    },
-
     operations: {
-      async saveDraft(input) {
-        const draft = { ...input, id: input.id ?? randomUUID() };
-        if (input.shared || input.copyFrom) return saveShared(draft);
-        const saving = turns.write(draft.id, (id) => composer.operations.saveDraft({ ...input, id }));
-        return orWhereItArrived(draft.id, saving, (revision) =>
-          saveShared({ ...draft, shared: true, revision }),
-        );
-      },
+      saveDraft: (input) => save({ ...input, id: input.id ?? randomUUID() }),
 
       async sendMessage(input) {
-        const revision = input.revision || (await returnToService(input.draftId))?.revision;
-        if (revision) return sendShared({ ...input, revision });
-        const send = async (letter: SendMessageInput) => {
-          const result = await composer.operations.sendMessage(letter);
-          removeLeftCopies();
-          return result;
-        };
-        if (input.draftId === undefined) return send(input);
-        const sending = turns.local(input.draftId, async (draftId) => {
-          await refuseMoved(draftId, 'Откройте общий черновик перед отправкой.');
-          return send({ ...input, draftId });
-        });
-        return orWhereItArrived(input.draftId, sending, (arrived) =>
-          sendShared({ ...input, revision: arrived }),
+        const { draftId = randomUUID(), revision } = input;
+        const result = await withLetter(
+          letterOf(draftId, revision),
+          (id) => composer.operations.sendMessage({ ...input, ...(input.draftId && { draftId: id }) }),
+          (id, known) => sendShared({ ...input, draftId: id, revision: known }),
+          'Откройте общий черновик перед отправкой.',
         );
+        moveSoon();
+        return result;
       },
 
       async deleteDraft(input) {
-        if (typeof input !== 'string') return shared.deleteDraft(input);
-        const deleting = turns.local(input, async (id) => {
-          await refuseMoved(id);
-          await composer.operations.deleteDraft(id);
-          removeLeftCopies();
-        });
-        return orWhereItArrived(input, deleting, (revision) => shared.deleteDraft({ id: input, revision }));
+        const { id: draftId, revision, operationId } = typeof input === 'string' ? { id: input } : input;
+        await withLetter(letterOf(draftId, revision), composer.operations.deleteDraft, (id, known) =>
+          shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
+        );
+        moveSoon();
       },
 
-      getSharedDraft: shared.getSharedDraft,
-      ...createDraftRecovery({ load, mutate }),
+      async getSharedDraft(draftId) {
+        const { id } = turns.whereOnService(draftId);
+        const profile = await load();
+        const draft = profile.drafts?.find((entry) => entry.id === id);
+        return draft ? publicDraft(draft, profile) : shared.getSharedDraft(id);
+      },
+      ...createDraftRecovery({ load, mutate, turns }),
 
       async scheduleDraft(input) {
-        const scheduleThere = async (revision: number) => {
-          await shared.scheduleDraft({ ...input, revision });
+        const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ ...input, id });
+        return withLetter(letterOf(input.id, input.revision), scheduleHere, async (id, revision) => {
+          await scheduleThere(id, revision, scheduleHere);
           return undefined;
-        };
-        if (input.revision !== undefined) return scheduleThere(input.revision);
-        const scheduling = turns.local(input.id, async (id) => {
-          await refuseMoved(id);
-          return schedule.operations.scheduleDraft({ ...input, id });
         });
-        return orWhereItArrived(input.id, scheduling, scheduleThere);
       },
 
       async listScheduledMail() {
         const profile = await load();
-        await migration.settleStranded(profile);
+        await pass.settleStranded(profile);
         const session = sessions.select(profile);
         const [local] = await Promise.all([
           schedule.operations.listScheduledMail(),
@@ -298,14 +239,19 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       async rescheduleScheduledMail(input) {
         const { operationId, revision = 0 } = input;
         if (operationId !== undefined) return shared.changeSchedule({ ...input, operationId, revision });
-        return turns.local(input.draftId, () => schedule.operations.rescheduleScheduledMail(input));
+        return turns.take(
+          () => ({ id: input.draftId }),
+          () => schedule.operations.rescheduleScheduledMail(input),
+        );
       },
 
       async cancelScheduledMail(input) {
         if (typeof input !== 'string') return shared.changeSchedule(input);
-        await schedule.operations.cancelScheduledMail(input);
+        const profile = await load();
+        const isMoved = hasMoved(profile, input) || turns.whereIs(input).revision !== undefined;
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
-        await refuseMoved(turns.idOf(input), 'Запланированное письмо изменилось. Обновите список.');
+        if (isMoved && !scheduledDraft(profile, input)) throw changedSchedule();
+        await schedule.operations.cancelScheduledMail(input);
       },
     } satisfies Partial<OperationTable>,
   };

@@ -5,7 +5,7 @@ import { normalizeSenderDisplayName } from '../../../shared/compose/sender-displ
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { deliveryBody } from './delivery-message.ts';
-import { createDraftEnvelope, writingOf } from './draft-envelope.ts';
+import { createDraftEnvelope, isDraftRecord, writingOf } from './draft-envelope.ts';
 import { createDraftFiles, type DraftFile } from './draft-files.ts';
 import type { AskDrafts } from './draft-transport.ts';
 import {
@@ -14,7 +14,10 @@ import {
   type SharedDraftRecord,
   type SharedDraftSchedule,
 } from './shared-draft.ts';
-import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
+
+/** Of one list. */
+const MAX_PAGES = 200;
 
 type Dependencies = {
   userId: string;
@@ -37,6 +40,8 @@ export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
   /** Called before anything can be stored: whoever is interrupted later finds his own writing again. */
   onSealed?: ((writing: string) => Promise<void>) | undefined;
 };
+/** The name that a letter was scheduled under. */
+type ScheduledSender = { displayName?: string | undefined };
 type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
 export type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
@@ -48,10 +53,6 @@ export function createDraftClient(dependencies: Dependencies) {
   const files = createDraftFiles(ask, envelope);
   /** Every file that a draft has named, also after another device has taken it out. */
   const namedFiles = new Map<string, DraftAttachmentRef>();
-  /** Saves that may have been stored though no answer came, by draft. */
-  const unanswered = new Map<string, { baseRevision: number; ciphertext: string }>();
-  /** The same of schedules: their operations by draft. */
-  const unansweredSchedules = new Map<string, string>();
 
   const askRecord = async (...question: Parameters<AskDrafts>): Promise<JsonRecord> => {
     const answer = await ask(...question);
@@ -70,14 +71,35 @@ export function createDraftClient(dependencies: Dependencies) {
   }
   const get = async (id: string) => openDraft(await getSealed(id));
 
-  /** Every page of a list, one after the other. */
+  /** Every page of a list, one after the other. A service that comes back to one has no more. */
   async function* pages(path: string, nextPath: string): AsyncGenerator<JsonRecord> {
+    const seen = new Set<string>();
     let reply = await askRecord('GET', path);
     yield reply;
-    while (reply.nextCursor) {
-      reply = await askRecord('GET', `${nextPath}?cursor=${encodeURIComponent(String(reply.nextCursor))}`);
+    while (reply.nextCursor && seen.size < MAX_PAGES) {
+      const cursor = String(reply.nextCursor);
+      if (seen.has(cursor)) return;
+      seen.add(cursor);
+      reply = await askRecord('GET', `${nextPath}?cursor=${encodeURIComponent(cursor)}`);
       yield reply;
     }
+  }
+
+  /** One draft that was sealed with another key hides no other. When none can be opened, the key here is wrong. */
+  async function openAll(records: readonly unknown[]): Promise<SharedDraftRecord[]> {
+    const failures: unknown[] = [];
+    const drafts: SharedDraftRecord[] = [];
+    for (const record of records) {
+      try {
+        drafts.push(await openDraft(record));
+      } catch (error) {
+        failures.push(error);
+        const { ciphertext, ...rest } = isRecord(record) ? record : {};
+        if (isDraftRecord(rest)) drafts.push({ ...rest, isUnreadable: true });
+      }
+    }
+    if (failures.length > 0 && failures.length === records.length) throw failures[0];
+    return drafts;
   }
 
   async function listSchedules() {
@@ -98,7 +120,7 @@ export function createDraftClient(dependencies: Dependencies) {
   async function handOver(
     draft: SharedDraftRecord,
     form: object,
-    scheduledSender?: { displayName?: string | undefined },
+    scheduledSender?: ScheduledSender,
   ): Promise<Blob> {
     const epoch = await methodEpoch(draft.connectionId);
     if (!draft.content) throw new SharedDraftError('draft_not_found', 404);
@@ -132,20 +154,6 @@ export function createDraftClient(dependencies: Dependencies) {
     return { draft: await openDraft(draft), schedule };
   }
 
-  /** The draft once its schedule is taken back, or only the one of this operation. */
-  async function withoutSchedule(draft: SharedDraftRecord, wanted?: string): Promise<SharedDraftRecord> {
-    if (draft.state !== 'scheduled') return draft;
-    const { schedules } = await listSchedules();
-    const job = schedules.find(
-      ({ draftId, state, operationId }) =>
-        draftId === draft.id && state === 'pending' && operationId === (wanted ?? operationId),
-    );
-    if (!job) return draft;
-    const { operationId, scheduleRevision } = job;
-    const change = { baseRevision: draft.revision, operationId, scheduleRevision };
-    return (await openScheduled('DELETE', draft.id, change)).draft;
-  }
-
   return {
     get,
     readAttachment: files.read,
@@ -153,33 +161,15 @@ export function createDraftClient(dependencies: Dependencies) {
     listSchedules,
 
     async list() {
-      const drafts: SharedDraftRecord[] = [];
+      const records: unknown[] = [];
       let providers: unknown;
       let migrationPaused = false;
       for await (const page of pages('', '/')) {
-        for (const record of listOf(page.drafts)) drafts.push(await openDraft(record));
+        records.push(...listOf(page.drafts));
         providers = page.providers;
         migrationPaused ||= page.migrationPaused === true;
       }
-      return { drafts, providers, migrationPaused };
-    },
-
-    /** The revision to write on: a save of this client whose answer was lost is no change by another device. */
-    async latestOwnRevision(id: string, known: number): Promise<number> {
-      const lost = unanswered.get(id);
-      if (lost?.baseRevision !== known) return known;
-      const stored = await getSealed(id).catch((error: unknown) => {
-        if (isMissing(error)) return undefined;
-        throw error;
-      });
-      unanswered.delete(id);
-      return isRecord(stored) && stored.ciphertext === lost.ciphertext ? known + 1 : known;
-    },
-
-    /** A save that may have been stored though no answer came. */
-    unansweredWriting(id: string): string | undefined {
-      const lost = unanswered.get(id);
-      return lost && writingOf(lost.ciphertext);
+      return { drafts: await openAll(records), providers, migrationPaused };
     },
 
     async save(input: SaveInput): Promise<SharedDraftRecord> {
@@ -217,10 +207,8 @@ export function createDraftClient(dependencies: Dependencies) {
         return await openDraft(saved);
       } catch (error) {
         if (isRefusal(error)) throw error;
-        unanswered.set(id, { baseRevision, ciphertext });
         const stored = await getSealed(id).catch(() => undefined);
         if (!isRecord(stored) || stored.ciphertext !== ciphertext) throw error;
-        unanswered.delete(id);
         return openDraft(stored);
       }
     },
@@ -229,7 +217,7 @@ export function createDraftClient(dependencies: Dependencies) {
       draft: SharedDraftRecord,
       sendAt: string,
       operationId: string = randomUUID(),
-      scheduledSender?: { displayName?: string | undefined },
+      scheduledSender?: ScheduledSender,
     ): Promise<ScheduledDraft> {
       const body = await handOver(draft, { operationId, sendAt }, scheduledSender);
       try {
@@ -238,19 +226,9 @@ export function createDraftClient(dependencies: Dependencies) {
         if (isRefusal(error)) throw error;
         const { schedules } = await listSchedules().catch(() => ({ schedules: [] }));
         const schedule = schedules.find((job) => job.operationId === operationId && job.draftId === draft.id);
-        if (!schedule) {
-          unansweredSchedules.set(draft.id, operationId);
-          throw error;
-        }
+        if (!schedule) throw error;
         return { draft: await get(draft.id), schedule };
       }
-    },
-
-    withoutSchedule,
-    /** The draft once a schedule is taken back that was made here though no answer came. */
-    async withoutUnanswered(draft: SharedDraftRecord): Promise<SharedDraftRecord> {
-      const operationId = unansweredSchedules.get(draft.id);
-      return operationId === undefined ? draft : withoutSchedule(draft, operationId);
     },
 
     async reschedule(id: string, sendAt: string, change: ScheduleChange): Promise<ScheduledDraft> {
@@ -266,9 +244,9 @@ export function createDraftClient(dependencies: Dependencies) {
     },
 
     /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
-    async send(draft: SharedDraftRecord): Promise<DeliveryResult> {
+    async send(draft: SharedDraftRecord, scheduledSender?: ScheduledSender): Promise<DeliveryResult> {
       const operationId = randomUUID();
-      const body = await handOver(draft, { operationId });
+      const body = await handOver(draft, { operationId }, scheduledSender);
       let reply: JsonRecord;
       let sent: SharedDraftRecord;
       try {
@@ -277,18 +255,18 @@ export function createDraftClient(dependencies: Dependencies) {
       } catch (error) {
         if (isRefusal(error)) throw error;
         const now = await get(draft.id).catch(() => undefined);
-        if (now?.state === 'sent' && now.operationId === operationId) return previousDelivery(now);
+        if (now?.state === 'sent' && now.operationId === operationId) return earlierDelivery(now);
         throw new SharedDraftError('draft_delivery_unknown', 409);
       }
       if (sent.state === 'sending') throw new SharedDraftError('draft_sending', 409);
       if (sent.state !== 'sent') throw new SharedDraftError('draft_delivery_unknown', 409);
-      return isRecord(reply.result) ? (reply.result as DeliveryResult) : previousDelivery(sent);
+      return isRecord(reply.result) ? (reply.result as DeliveryResult) : earlierDelivery(sent);
     },
   };
 }
 
-/** The receipt of a letter names no recipients. */
-function previousDelivery({ receipt }: SharedDraftRecord): DeliveryResult {
+/** Of a letter that has left: its receipt names no recipients. */
+export function earlierDelivery({ receipt }: SharedDraftRecord): DeliveryResult {
   return {
     messageId: '',
     accepted: [],

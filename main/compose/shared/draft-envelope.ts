@@ -83,7 +83,7 @@ function deriveKey(vaultKey: string): Buffer {
 
 type DraftRecord = SharedDraftRecord & { ciphertext?: unknown; attachmentIds?: unknown };
 
-function isDraftRecord(value: unknown): value is DraftRecord {
+export function isDraftRecord(value: unknown): value is DraftRecord {
   if (!isRecord(value)) return false;
   const { id, connectionId, state, revision } = value;
   return [id, connectionId, state].every((text) => typeof text === 'string') && Number.isInteger(revision);

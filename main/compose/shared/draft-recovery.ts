@@ -2,10 +2,13 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/attachment-rules.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { letterOf } from '../drafts/stored-draft.ts';
 
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { turns: LetterTurns };
+
 /** The drafts of this computer as they were when they moved to the service. */
-export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' | 'mutate'>) {
+export function createDraftRecovery({ load, mutate, turns }: Dependencies) {
   return {
     async listDraftRecovery() {
       const { draftRecovery = [] } = await load();
@@ -29,6 +32,7 @@ export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' 
         profile.draftRecovery = draftRecovery.filter((draft) => draft !== copy);
         profile.drafts = [{ ...letterOf(copy), keepLocal: true }, ...drafts];
       });
+      turns.moved(id, { id });
     },
   } satisfies Partial<OperationTable>;
 }

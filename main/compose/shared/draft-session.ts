@@ -31,6 +31,8 @@ export type DraftSession = {
   nextMigration: number;
   nextRefresh: number;
   listing: Promise<void> | undefined;
+  /** Connections that are about to end. */
+  readonly ending: Set<string>;
   /** Own changes so far. A list that was asked for before one of them is out of date. */
   changes: number;
 };
@@ -92,6 +94,7 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       nextMigration: 0,
       nextRefresh: 0,
       listing: undefined,
+      ending: new Set(),
       changes: 0,
     };
     return session;
@@ -151,25 +154,29 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
   }
 
   function select(profile: ProfileDocument): DraftSession | undefined {
-    const { sync = {}, accounts } = profile;
+    const { sync = {}, accounts, drafts = [], leftCopies = [] } = profile;
     const { userId, vaultKey } = sync;
-    const isUsable =
-      transport.isUsable(sync) && accounts.some((account) => ownedConnection(account, userId) !== undefined);
+    const isConnected = accounts.some((account) => ownedConnection(account, userId) !== undefined);
+    // What the service had of these letters is asked for also after the last mailbox was disconnected.
+    const isKnown = leftCopies.length > 0 || drafts.some(({ there }) => there);
+    const isUsable = transport.isUsable(sync) && (isConnected || isKnown);
     if (!isUsable || !userId || !vaultKey) current = undefined;
     else if (!current || !sameDataKey(current.sync, sync)) current = open(sync, userId, vaultKey);
     last = current ?? last;
     return current;
   }
 
-  /** Also when another device has just disconnected the last mailbox, in which somebody here is still writing. */
-  function selectForWriter(profile: ProfileDocument): DraftSession | undefined {
-    return select(profile) ?? (last && sameDataKey(last.sync, profile.sync) ? last : undefined);
-  }
-
   return {
     select,
-    selectForWriter,
+    /** Also the last one, whose user was signed out while writing. */
+    latest: (profile: ProfileDocument) => select(profile) ?? last,
     refresh,
+    /** The list as it is from now on. */
+    async refreshNow(session: DraftSession): Promise<void> {
+      await session.listing;
+      session.nextRefresh = 0;
+      await refresh(session);
+    },
     requireSame,
     isCurrent: (session: DraftSession) => session === current,
 

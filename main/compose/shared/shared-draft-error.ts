@@ -36,7 +36,9 @@ export function isRefusal(error: unknown): error is SharedDraftError {
 /** Nothing is wrong with the draft: the service can't be reached, can't serve anybody now, or has ended the session. */
 export const isOutOfReach = (error: unknown) =>
   error instanceof SharedDraftError
-    ? error.status >= 500 || error.status === 429 || error.status === 401
+    ? (error.status >= 500 && error.code !== 'draft_scheduling_disabled') ||
+      error.status === 429 ||
+      error.status === 401
     : errorCode(error) === 'SYNC_NETWORK';
 
 export const isMissing = (error: unknown) => error instanceof SharedDraftError && error.status === 404;

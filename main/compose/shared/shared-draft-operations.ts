@@ -8,12 +8,12 @@ import type {
   SendMessageInput,
 } from '../../../shared/compose/draft.ts';
 import { inputText } from '../../kit/input-text.ts';
-import { recipients } from '../../mail/smtp/recipients.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
 import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
-import type { SaveInput } from './draft-client.ts';
+import { earlierDelivery, type SaveInput } from './draft-client.ts';
 import type { DraftFile } from './draft-files.ts';
 import {
   type DraftSession,
@@ -23,13 +23,14 @@ import {
   readServiceFile,
 } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
-import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
-import { accountOfDrafts, draftsConnection, idOnService } from './shared-mailboxes.ts';
+import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
 
 export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
   composer: Composer;
+  turns: LetterTurns;
   accountsChanged: () => void;
   /** Why the service can't send from a mailbox, when that lies in its connection. */
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
@@ -41,7 +42,7 @@ const conflict = () => new SharedDraftError('draft_conflict', 409);
 
 /** What can be done with drafts that the service keeps for all devices. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
-  const { load, sessions, composer, accountsChanged, connectionTrouble } = dependencies;
+  const { load, sessions, composer, turns, accountsChanged, connectionTrouble } = dependencies;
 
   async function open() {
     const session = await sessions.require();
@@ -57,9 +58,11 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
   async function send({ draftId = '', revision, accountId }: SendMessageInput): Promise<DeliveryResult> {
     const { session, profile } = await open();
-    const draft = await session.client.get(sharedId(profile, session, draftId));
+    const draft = await session.client.get(draftId);
     if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     if (draft.state === 'sending') throw new SharedDraftError('draft_sending', 409);
+    // Another device has sent what the user sees here.
+    if (draft.state === 'sent' && draft.revision === revision) return earlierDelivery(draft);
     const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
     if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount) throw conflict();
     try {
@@ -118,27 +121,19 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
   }
 
   return {
-    /** Fails when another device has changed the draft, sent it or put it on its way. */
-    async revisionToWriteOn({ id, revision = 0 }: DraftInput): Promise<number> {
-      const { session, profile } = await open();
-      if (id === undefined) return 0;
-      const there = sharedId(profile, session, id);
-      const latest = await session.client.latestOwnRevision(there, revision);
-      await editedDraft(session, there, latest);
-      return latest;
-    },
+    withTrueCause,
 
-    async saveDraft(input: DraftInput, onSealed?: SaveInput['onSealed']): Promise<PublicDraft> {
+    async saveDraft(
+      input: DraftInput & { id: string },
+      onSealed?: SaveInput['onSealed'],
+    ): Promise<PublicDraft> {
       const { session, profile } = await open();
       const { client } = session;
       const connectionId = draftsConnection(profile, input.accountId, session);
       if (!connectionId) throw new SharedDraftError(undefined, 503);
-      const id =
-        input.id === undefined
-          ? randomUUID()
-          : sharedId(profile, session, inputText(input.id, 'черновик', 100));
-      const baseRevision = await client.latestOwnRevision(id, input.revision ?? 0);
-      const sourceId = input.copyFrom && sharedId(profile, session, input.copyFrom.id);
+      const id = inputText(input.id, 'черновик', 100);
+      const baseRevision = input.revision ?? 0;
+      const sourceId = input.copyFrom?.id;
       const previous = sourceId
         ? await sourceOfCopy(session, sourceId)
         : await editedDraft(session, id, baseRevision);
@@ -146,7 +141,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
       const { attachments, files } = sourceId
         ? await copyFiles(session, sourceId, input)
-        : await composer.sharedAttachments({ ...input, id }, previous?.content?.attachments ?? []);
+        : await composer.sharedAttachments(input, previous?.content?.attachments ?? []);
       try {
         const migrationId = sourceId ? undefined : previous?.content?.migrationId;
         const content = {
@@ -156,6 +151,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
         };
         const saved = await client.save({ id, connectionId, baseRevision, content, files, onSealed });
         noteChange(session, saved);
+        turns.moved(id, { id, revision: saved.revision });
         await composer.operations.releaseAttachments(files.map((file) => file.id));
         const shown = publicSharedDraft(saved, profile, session);
         if (!shown) throw conflict();
@@ -167,20 +163,32 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
       const { session, profile } = await open();
-      return publicSharedDraft(await session.client.get(sharedId(profile, session, id)), profile, session);
+      return publicSharedDraft(await session.client.get(id), profile, session);
     },
 
     async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
-      const { session, profile } = await open();
-      noteChange(session, await session.client.remove(sharedId(profile, session, id), revision, operationId));
+      const { session } = await open();
+      noteChange(session, await session.client.remove(id, revision, operationId));
     },
 
     sendMessage: (input: SendMessageInput) => withTrueCause(input.accountId, send(input)),
 
-    async scheduleDraft(input: { id: string; sendAt: string; revision?: number }): Promise<void> {
-      const { session, profile } = await open();
+    /** The letter that the service can send at a later time. While it doesn't answer, as it was in the last list. */
+    async schedulable(id: string, revision: number) {
+      const profile = await load();
+      const session = sessions.select(profile);
+      if (!session) throw new SharedDraftError(undefined, 503);
+      const listed = session.drafts.find((draft) => draft.id === id);
+      let isAsked = true;
+      const draft = await sessions
+        .require()
+        .then(() => session.client.get(id))
+        .catch((error: unknown) => {
+          isAsked = false;
+          if (listed && isOutOfReach(error)) return listed;
+          throw error;
+        });
       if (!session.schedulingEnabled) throw new SharedDraftError('draft_scheduling_disabled', 503);
-      const draft = await session.client.get(sharedId(profile, session, input.id));
       const sender = accountOfDrafts(profile, draft.connectionId, session);
       if (!sender) {
         const owner = profile.accounts.find(
@@ -188,15 +196,11 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
         );
         throw (owner && (await connectionTrouble(owner.id))) || conflict();
       }
-      if (draft.state !== 'draft' || draft.revision !== input.revision) throw conflict();
+      if (draft.state !== 'draft' || draft.revision !== revision) throw conflict();
       if (isManagedImap(sender) && !session.managedImapScheduling) {
         throw new SharedDraftError('draft_scheduling_disabled', 503);
       }
-      // The service looks at them only when the letter is due.
-      for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft.content?.[field], field);
-      const scheduled = await withTrueCause(sender.id, session.client.schedule(draft, input.sendAt));
-      noteChange(session, scheduled.draft, scheduled.schedule);
-      accountsChanged();
+      return { session, draft, isAsked, accountId: sender.id };
     },
 
     /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */
@@ -224,11 +228,4 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 function isUnexplained(error: unknown): boolean {
   if (!(error instanceof SharedDraftError) || error.status === 401) return false;
   return error.code !== 'draft_delivery_unknown' && error.code !== 'draft_sending';
-}
-
-/** A composer that was open while its draft moved to the service still knows it by its old id. */
-export function sharedId(profile: ProfileDocument, session: DraftSession, id: string): string {
-  const moved = profile.draftRecovery?.find((draft) => draft.id === id);
-  const connectionId = moved && draftsConnection(profile, moved.accountId, session);
-  return moved && connectionId ? idOnService(session.userId, connectionId, moved) : id;
 }

@@ -2,10 +2,26 @@ import type { PublicDraft } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
+import { hasBeenThere } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
-import { isOwnCopy } from './left-copies.ts';
-import { receiptNotes, type SharedDraftRecord, type SharedDraftSchedule } from './shared-draft.ts';
-import { accountOfDrafts, draftsConnection, idOnService, ownedConnection } from './shared-mailboxes.ts';
+import { isLeftOver } from './letter-place.ts';
+import {
+  receiptNotes,
+  type SharedDraftManifest,
+  type SharedDraftRecord,
+  type SharedDraftSchedule,
+} from './shared-draft.ts';
+import { accountOfDrafts, draftsConnection, ownedConnection } from './shared-mailboxes.ts';
+
+/** Such a draft can be deleted, and nothing else: each save opens it first. */
+const UNREADABLE: SharedDraftManifest = {
+  to: '',
+  cc: '',
+  bcc: '',
+  subject: 'Не удалось расшифровать общий черновик. Проверьте пароль Velmora Sync.',
+  text: '',
+  attachments: [],
+};
 
 /** A shared draft as the page sees it; nothing when there is none to show. */
 export function publicSharedDraft(
@@ -15,8 +31,9 @@ export function publicSharedDraft(
 ): PublicDraft | undefined {
   const { id, revision, state, updatedAt, operationId } = draft;
   const account = accountOfDrafts(profile, draft.connectionId, session);
-  if (!account || !draft.content || state === 'deleted' || state === 'sent') return undefined;
-  const { migrationId, displayName, ...content } = draft.content;
+  const written = draft.isUnreadable ? UNREADABLE : draft.content;
+  if (!account || !written || state === 'deleted' || state === 'sent') return undefined;
+  const { migrationId, displayName, ...content } = written;
   return {
     ...content,
     id,
@@ -79,22 +96,15 @@ export function sharedDraftState(
     const off = { enabled: false, schedulingEnabled: false, managedImapScheduling: false };
     return { ...off, ids: [], drafts: [], schedules: [] };
   }
-  const { userId, enabled = false, schedulingEnabled, managedImapScheduling } = session;
+  const { enabled = false, schedulingEnabled, managedImapScheduling } = session;
   const error = session.error ?? session.migrationError;
-  // A draft that is still being moved is listed by this computer.
-  const moving = new Set(
-    profile.drafts?.flatMap((draft) => {
-      const connectionId = draft.connectionId ?? draftsConnection(profile, draft.accountId, session);
-      const isThere = connectionId && !draft.keepLocal && (draft.copies || draft.continues);
-      return isThere ? [idOnService(userId, connectionId, draft)] : [];
-    }),
-  );
+  // A letter that is also here is listed by this computer.
+  const isHere = ({ id }: SharedDraftRecord) =>
+    profile.drafts?.some(({ there }) => there?.id === id && hasBeenThere(there));
   /** Sent or deleted here, and not removed there yet. */
   const isLeft = (record: SharedDraftRecord) =>
-    profile.leftCopies?.some(
-      (copy) => idOnService(userId, record.connectionId, copy) === record.id && isOwnCopy(copy, record),
-    );
-  const shown = session.drafts.filter((record) => !moving.has(record.id) && !isLeft(record));
+    profile.leftCopies?.some(({ there }) => there.id === record.id && isLeftOver(there, record));
+  const shown = session.drafts.filter((record) => !isHere(record) && !isLeft(record));
   return {
     enabled,
     schedulingEnabled,

@@ -26,6 +26,8 @@ export type SharedDraftRecord = {
   operationId?: string;
   receipt?: DeliveryReceipt;
   content?: SharedDraftManifest;
+  /** It was sealed with another key. */
+  isUnreadable?: true;
 };
 
 /** A letter that the sync service sends at its time. */

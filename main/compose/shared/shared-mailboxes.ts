@@ -1,15 +1,17 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
 
 /** Never to change: a move that is tried again finds its earlier copy only by the same id. */
 const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
 
-type LocalDraft = Pick<StoredDraft, 'id' | 'continues'>;
-
 /** Whose drafts are kept on the service, and for which mailboxes it keeps them. */
-type DraftOwner = { userId: string; providers: readonly string[] };
+type DraftOwner = {
+  userId: string;
+  providers: readonly string[];
+  /** Connections that are about to end: nothing travels to them any more. */
+  ending: ReadonlySet<string>;
+};
 
 /** The connection of a mailbox that the signed-in person has connected for all devices. */
 export function ownedConnection(
@@ -24,10 +26,11 @@ export function ownedConnection(
 export function draftsConnection(
   { accounts }: ProfileDocument,
   accountId: string,
-  { userId, providers }: DraftOwner,
+  { userId, providers, ending }: DraftOwner,
 ): string | undefined {
   const account = accounts.find(({ id }) => id === accountId);
-  return account && providers.includes(account.provider) ? ownedConnection(account, userId) : undefined;
+  const connectionId = account && providers.includes(account.provider) && ownedConnection(account, userId);
+  return connectionId && !ending.has(connectionId) ? connectionId : undefined;
 }
 
 export function accountOfDrafts(
@@ -35,12 +38,9 @@ export function accountOfDrafts(
   connectionId: string,
   owner: DraftOwner,
 ): MailAccount | undefined {
-  return profile.accounts.find(({ id }) => draftsConnection(profile, id, owner) === connectionId);
+  const shown = { ...owner, ending: new Set<string>() };
+  return profile.accounts.find(({ id }) => draftsConnection(profile, id, shown) === connectionId);
 }
-
-/** The draft on the service that a draft of this computer is, or becomes once it has moved there. */
-export const idOnService = (userId: string, connectionId: string, { id, continues }: LocalDraft): string =>
-  continues?.id ?? migratedId(userId, connectionId, id);
 
 /** The id that a draft of this computer has on the service once it has moved there. */
 export const migratedId = (userId: string, connectionId: string, draftId: string): string =>

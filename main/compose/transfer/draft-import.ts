@@ -226,13 +226,8 @@ function assertUnchanged(profile: ProfileDocument, { draft, accountId, revision,
 }
 
 /** What is replaced may be on the sync service already: the new text takes its place there, too. */
-function placeOf({ continues, connectionId, copies, keepLocal }: StoredDraft): Partial<StoredDraft> {
-  return {
-    ...(continues && { continues }),
-    ...(connectionId !== undefined && { connectionId }),
-    ...(copies && { copies }),
-    ...(keepLocal && { keepLocal }),
-  };
+function placeOf({ there, keepLocal }: StoredDraft): Partial<StoredDraft> {
+  return { ...(there && { there }), ...(keepLocal && { keepLocal }) };
 }
 
 /** A draft that moved elsewhere keeps its id for its recovery copy. */

@@ -85,7 +85,9 @@ export class ImapConnection {
   }
 
   async #select(path: string, readOnly: boolean): Promise<void> {
-    await confirmed(this.session.select(path, readOnly));
+    // The library lists a folder that it doesn't know before it opens it.
+    this.session.folders.set(path, { path });
+    await confirmed(this.session.mailboxOpen(path, { readOnly }));
   }
 
   /** Goes on in the open folder, also when the server has ended the session. */

@@ -23,10 +23,9 @@ export const railFavoriteAccounts: CopiedAndShared<string[]> = {
 };
 
 /** The accounts that announce their mail, and when and how. */
-export const notificationPreferences: CopiedSetting<Partial<NotificationPreferences>> = {
+export const notificationPreferences: CopiedSetting<NotificationPreferences> = {
   label: 'Уведомления',
-  // The defaults are no choice of anybody's.
-  empty: {},
+  empty: cleanPreferences({}, []),
   read(stored, mailboxes) {
     const preferences = cleanPreferences(stored, accountsOf(mailboxes));
     return { ...preferences, accountIds: translateIds(preferences.accountIds, mailboxes) };
@@ -34,8 +33,8 @@ export const notificationPreferences: CopiedSetting<Partial<NotificationPreferen
   merge: (versions, terms) => mergePreferences(versions, terms) ?? versions.own,
   write(stored, incoming, { profile, isOther }: ProfilePlace) {
     const { accountIds } = cleanPreferences(stored, profile.accounts);
-    return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds ?? [], isOther) };
+    return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds, isOther) };
   },
 };
 
-const mergePreferences = fieldsOf<Partial<NotificationPreferences>>({ accountIds: members });
+const mergePreferences = fieldsOf<NotificationPreferences>({ accountIds: members });

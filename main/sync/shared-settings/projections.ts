@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from '../settings/account-groups.ts';
-import { SharedSettingsConflict, type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import { type Side, unreadableSettings } from '../settings/settings-conflict.ts';
 import {
   idOf,
   isOfForm,
@@ -57,9 +57,7 @@ export function withoutSupersededLegacySettings(
   });
 }
 
-/** What both sides get, but for the settings that are left open: both changed the same there, and no side is preferred. */
-export type Merged = { merged: WorkspaceProjection; open: string[] };
-
+/** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
   mailboxes: Mailboxes,
@@ -68,7 +66,7 @@ export function mergeShared(
     isFirst = false,
     isSetBack = false,
   }: { preferred?: Side | undefined; isFirst?: boolean; isSetBack?: boolean } = {},
-): Merged {
+): WorkspaceProjection {
   const terms = {
     choose: createChoice(preferred),
     chooseNew: isFirst || isSetBack ? undefined : createChoice('browser'),
@@ -77,20 +75,12 @@ export function mergeShared(
     isFirst,
     numbersNames: isFirst,
   };
-  const open: string[] = [];
-  const merged = project((name, setting) => {
-    try {
-      return setting.merge(
-        eachVersion(versions, (settings) => sectionOf(settings, name)),
-        { ...terms, name },
-      );
-    } catch (error) {
-      if (!(error instanceof SharedSettingsConflict)) throw error;
-      open.push(name);
-      return undefined;
-    }
-  });
-  return { merged, open };
+  return project((name, setting) =>
+    setting.merge(
+      eachVersion(versions, (settings) => sectionOf(settings, name)),
+      { ...terms, name },
+    ),
+  );
 }
 
 /** The document with the merged settings. What this program doesn't know, and other mailboxes, stay as they are. */

@@ -42,12 +42,8 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   async function runAndNote(session: SyncSession, resolution?: Resolution): Promise<void> {
     try {
       const result = await syncSettings(session, resolution);
-      if (result === 'interrupted') {
-        if (resolution) throw staleChoice();
-        return;
-      }
-      note(session, result.conflict, result.changesProfile);
-      if (resolution && result.conflict) throw result.conflict;
+      if (result !== 'interrupted') note(session, undefined, result === 'changed');
+      else if (resolution) throw staleChoice();
     } catch (error) {
       const isCurrent = sameDataKey((await load()).sync, session);
       if (isCurrent) note(session, error, false);

@@ -2,27 +2,33 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
+import { placeFor } from './letter-place.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
 /** A confirmation that has not come by then, with a try every half minute, will not come. */
 const TRANSFER_GRACE_MS = 5 * 60_000;
 
 /** A draft of this computer that is to move to the service, together with its schedule if it has one. */
-export type Move = { draft: StoredDraft; connectionId: string; item: ScheduledMailItem | undefined };
+export type Travel = { draft: StoredDraft; connectionId: string; item: ScheduledMailItem | undefined };
 
-export function findMove(
+export function travelOf(
   profile: ProfileDocument,
-  draft: StoredDraft | undefined,
+  draftId: string,
   session: DraftSession,
   now: number,
-): Move | undefined {
+): Travel | undefined {
+  const draft = profile.drafts?.find(({ id }) => id === draftId);
   // Whoever sends a draft again whose sending is in doubt must be asked first, which only its own computer does.
   if (!draft || draft.keepLocal || draft.sendingSince !== undefined) return undefined;
   const connectionId = draftsConnection(profile, draft.accountId, session);
-  if (!connectionId) return undefined;
-  const item = profile.scheduledMail?.find(({ draftId }) => draftId === draft.id);
-  if (item && !canMoveSchedule(profile, item, connectionId, session, now)) return undefined;
-  return { draft, connectionId, item };
+  if (!connectionId || draft.attachments?.some(({ isLost }) => isLost)) return undefined;
+  if (session.migrationPaused && placeFor(draft, session.userId, connectionId).id !== draft.id) {
+    return undefined;
+  }
+  const item = profile.scheduledMail?.find((entry) => entry.draftId === draft.id);
+  const canMove =
+    !item || (!isStranded(profile, item, now) && canMoveSchedule(profile, item, connectionId, session, now));
+  return canMove ? { draft, connectionId, item } : undefined;
 }
 
 function canMoveSchedule(
@@ -34,8 +40,8 @@ function canMoveSchedule(
 ): boolean {
   const isManagedImap = accounts.find(({ id }) => id === accountId)?.provider === 'custom';
   const isOffered = schedulingEnabled && (!isManagedImap || managedImapScheduling);
-  if (!sync.managedDataKey || !isOffered || status !== 'pending') return false;
-  if (!cloudTransfer) return Date.parse(sendAt) > now;
+  if (!isOffered || status !== 'pending') return false;
+  if (!cloudTransfer) return Boolean(sync.managedDataKey) && Date.parse(sendAt) > now;
   return cloudTransfer.ownerId === userId && cloudTransfer.connectionId === connectionId;
 }
 

@@ -1,20 +1,25 @@
+import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult, DraftInput, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
+import { orCancelled } from '../../kit/or-cancelled.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
+import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import {
   assertNotScheduled,
   dropDraft,
+  makeOwnLetter,
   type StoredDraft,
   UNCONFIRMED_CODE,
   unconfirmedSending,
@@ -25,102 +30,106 @@ import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
-/** A send that the schedule has started. */
-type ScheduledSend = { senderDisplayName?: string | undefined; signal?: AbortSignal };
+/** A send that the schedule has started: nobody is there to be asked. */
+export type ScheduledSend = { senderDisplayName?: string | undefined; signal?: AbortSignal };
+/** Sends a letter from the sync service. Undefined when the letter has to leave from this computer. */
+export type SendThere = (
+  draft: StoredDraft,
+  scheduled: ScheduledSend | undefined,
+) => Promise<DeliveryResult | undefined>;
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'sendMessage'>;
   picks: PickedAttachments;
   attachments: LetterAttachments;
   sentCopies: SentCopies;
+  turns: LetterTurns;
+  sendThere: SendThere;
   saveDraft: (input: DraftInput) => Promise<{ id: string }>;
   now: () => Date;
 };
 
 /**
- * Sends letters, each at most once, whatever happens to the program in between. A letter is a stored draft until the
- * server has taken it, and from the same moment on a copy that waits for the Sent folder.
+ * The one way out for letters, whoever sends them. Each leaves at most once, whatever happens to the program in between: it
+ * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
  */
-export function createLetterSending(dependencies: Dependencies) {
-  const { load, mutate, mail, picks, attachments, sentCopies, saveDraft, now } = dependencies;
-  const sending = new Set<string>();
-  /** Accepted for delivery, but still among the drafts. */
-  const delivered = new Set<string>();
-  /**
-   * Drafts whose user has learned that the last sending may have succeeded. Who sends again after that has looked. It
-   * is not written down: a program that ends before the answer is on the screen has told nobody.
-   */
-  const told = new Set<string>();
+export function createLeaving(dependencies: Dependencies) {
+  const { load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, saveDraft, now } =
+    dependencies;
+  /** On their way, or accepted for delivery but still among the drafts. */
+  const leaving = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
-  const isSending = (draftId: string) => sending.has(draftId) || delivered.has(draftId);
 
-  async function send(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
+  async function leave(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
     const draftId = input.draftId ?? (await saveDraft(input)).id;
     const profile = await load();
     const account = findAccount(profile, input.accountId);
     if (!scheduled) assertNotScheduled(profile, draftId);
     const draft = profile.drafts?.find(({ id }) => id === draftId);
-    if (!draft || isSending(draftId)) throw new UserError(GONE);
-    sending.add(draftId);
+    if (!draft || leaving.has(draftId)) throw new UserError(GONE);
+    if (draft.sendingSince !== undefined && !input.isRepeated) throw unconfirmedSending();
+    const id = input.isRepeated ? randomUUID() : draftId;
+    leaving.add(id);
     try {
-      return await deliver(input, profile, account, draft, scheduled);
-    } finally {
-      sending.delete(draftId);
+      if (id !== draftId) await becomeOwn(draftId, id);
+      const delivery = await deliver(input, id, scheduled);
+      picks.release(readAttachmentIds(input.attachmentIds));
+      return await settle(account, delivery, id);
+    } catch (error) {
+      leaving.delete(id);
+      if (error instanceof UnconfirmedDelivery) {
+        throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
+      }
+      if (errorCode(error) !== UNCONFIRMED_CODE) await forgetSending(id);
+      throw error;
     }
+  }
+
+  /** Who knows that it may have left and wants another one sends a letter of its own. */
+  async function becomeOwn(draftId: string, ownId: string): Promise<void> {
+    await mutate((profile) => {
+      const draft = profile.drafts?.find(({ id }) => id === draftId);
+      if (!draft) throw new UserError(GONE);
+      makeOwnLetter(profile, draft, ownId);
+    });
+    turns.moved(draftId, { id: ownId });
   }
 
   async function deliver(
     input: SendMessageInput,
-    profile: ProfileDocument,
-    account: MailAccount,
-    draft: StoredDraft,
-    scheduled?: ScheduledSend,
-  ): Promise<DeliveryResult> {
-    const attachmentIds = readAttachmentIds(input.attachmentIds);
+    draftId: string,
+    scheduled: ScheduledSend | undefined,
+  ): Promise<Delivery> {
+    const draft = (await load()).drafts?.find(({ id }) => id === draftId);
+    if (!draft) throw new UserError(GONE);
+    const sending = sendThere(draft, scheduled);
+    const sentThere = await (scheduled?.signal ? orCancelled(sending, scheduled.signal) : sending);
+    if (sentThere) return sentThere;
+
+    const profile = await load();
+    const sender = withSenderName(profile, findAccount(profile, input.accountId), scheduled);
     const signature = scheduled ? readDraftSignature(profile, draft.mailSignature) : input.mailSignature;
-    const message: OutgoingMessage = {
-      ...contentOf(input),
-      ...(signature && { mailSignature: signature }),
-      // Who knows that it may have left and wants another one sends a letter of its own.
-      ...(!input.isRepeated && { onceAs: derivedUuid(draft.continues?.id ?? draft.id) }),
-      ...(scheduled && { isUnattended: true }),
-    };
-    const sender = withSenderName(profile, account, scheduled);
+    const attachmentIds = readAttachmentIds(input.attachmentIds);
     const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
-    let delivery: Delivery;
     try {
       const { default: libmime } = await import('libmime');
-      message.attachments = files.map(({ filename, bytes }) => ({
-        filename,
-        // Without its type, many programs offer a picture only as a file to save.
-        contentType: libmime.detectMimeType(filename),
-        content: bytes,
-      }));
-      await recordSending(draft.id, { isScheduled: scheduled !== undefined, isRepeated: input.isRepeated });
-      delivery = await handOver(sender, message, draft.id, scheduled?.signal);
+      const message: OutgoingMessage = {
+        ...contentOf(input),
+        ...(signature && { mailSignature: signature }),
+        // Every device and every restored profile gives the letter this name: the Sent folder tells whether it has left.
+        onceAs: derivedUuid(draftId),
+        ...(scheduled && { isUnattended: true }),
+        attachments: files.map(({ filename, bytes }) => ({
+          filename,
+          // Without its type, many programs offer a picture only as a file to save.
+          contentType: libmime.detectMimeType(filename),
+          content: bytes,
+        })),
+      };
+      await noteSending(draftId, scheduled !== undefined);
+      return await mail.sendMessage(sender, message, scheduled?.signal);
     } finally {
       clearContents(files);
-    }
-
-    picks.release(attachmentIds);
-    delivered.add(draft.id);
-    return settle(sender, delivery, draft.id);
-  }
-
-  async function handOver(
-    sender: MailAccount,
-    message: OutgoingMessage,
-    draftId: string,
-    signal?: AbortSignal,
-  ): Promise<Delivery> {
-    try {
-      return await mail.sendMessage(sender, message, signal);
-    } catch (error) {
-      if (error instanceof UnconfirmedDelivery) {
-        throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
-      }
-      await forgetSending(draftId);
-      throw error;
     }
   }
 
@@ -128,27 +137,21 @@ export function createLetterSending(dependencies: Dependencies) {
    * Written before the letter leaves, and kept until it is known how the sending ended: whoever sends the draft after
    * a crash or a lost connection is told first.
    */
-  async function recordSending(
-    draftId: string,
-    { isScheduled, isRepeated }: { isScheduled: boolean; isRepeated: boolean | undefined },
-  ): Promise<void> {
-    const isUnconfirmed = await mutate((profile) => {
+  async function noteSending(draftId: string, isScheduled: boolean): Promise<void> {
+    await mutate((profile) => {
       const draft = profile.drafts?.find(({ id }) => id === draftId);
       if (!draft) throw new UserError(GONE);
       if (!isScheduled) assertNotScheduled(profile, draftId);
-      const mustTell = draft.sendingSince !== undefined && isRepeated !== true && !told.has(draftId);
-      if (!mustTell) draft.sendingSince = now().toISOString();
-      return mustTell;
+      draft.sendingSince = now().toISOString();
     });
-    if (!isUnconfirmed) return void told.delete(draftId);
-    told.add(draftId);
-    throw unconfirmedSending();
   }
 
   async function forgetSending(draftId: string): Promise<void> {
-    await mutate((profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (draft) delete draft.sendingSince;
+    await changeIf(mutate, (profile) => {
+      const draft = profile.drafts?.find(({ id }) => id === turns.whereIs(draftId).id);
+      if (draft?.sendingSince === undefined) return false;
+      delete draft.sendingSince;
+      return true;
     }).catch(() => {
       // The next send will ask without need, which is better than to hide why this one failed.
     });
@@ -160,8 +163,8 @@ export function createLetterSending(dependencies: Dependencies) {
     const isReplaced = await replaceDraft(sender.id, delivery, draftId);
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy));
     // A draft that could not be replaced is the user's only copy until the server has one.
-    const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId, delivery)));
-    if (isRemoved) delivered.delete(draftId);
+    const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
+    if (isRemoved) leaving.delete(draftId);
     const warning = [result.warning, !isFiled && NO_SENT_COPY, !isRemoved && NOT_REMOVED].filter(Boolean);
     return {
       ...result,
@@ -177,7 +180,7 @@ export function createLetterSending(dependencies: Dependencies) {
   ): Promise<boolean> {
     const written: string[] = [];
     const change = async (profile: ProfileDocument) => {
-      dropDraft(profile, draftId, accepted);
+      dropDraft(profile, turns.whereIs(draftId).id);
       if (!profile.accounts.some(({ id }) => id === accountId)) return;
       if (accepted.length > 0) rememberRecipients(profile, accountId, accepted);
       if (copy) await sentCopies.keep(profile, accountId, copy, written);
@@ -185,12 +188,12 @@ export function createLetterSending(dependencies: Dependencies) {
     return succeeds(mutate(change, () => attachments.discard(written)));
   }
 
-  const removeDraft = (draftId: string, { accepted }: Delivery) =>
-    succeeds(mutate((profile) => dropDraft(profile, draftId, accepted)));
+  const removeDraft = (draftId: string) =>
+    succeeds(mutate((profile) => dropDraft(profile, turns.whereIs(draftId).id)));
 
   return {
-    send(...letter: Parameters<typeof send>): Promise<DeliveryResult> {
-      const work = send(...letter);
+    send(...letter: Parameters<typeof leave>): Promise<DeliveryResult> {
+      const work = leave(...letter);
       underway.add(work);
       const end = () => underway.delete(work);
       work.then(end, end);
@@ -200,9 +203,9 @@ export function createLetterSending(dependencies: Dependencies) {
     async settled(): Promise<void> {
       await Promise.allSettled(underway);
     },
-    isSending,
+    isSending: (draftId: string) => leaving.has(draftId),
     /** The draft is gone by another way. */
-    forget: (draftId: string) => void delivered.delete(draftId),
+    forget: (draftId: string) => void leaving.delete(draftId),
   };
 }
 

@@ -1,0 +1,55 @@
+/** Where a letter is now. With a revision it is on the sync service, as this computer has last seen or written it there. */
+export type Whereabouts = { id: string; revision?: number };
+
+export type LetterTurns = ReturnType<typeof createLetterTurns>;
+
+/**
+ * Lets one thing at a time be done with a letter, saves excepted, and knows where the letters are that somebody began to
+ * write under another id.
+ */
+export function createLetterTurns() {
+  const turns = new Map<string, Promise<void>>();
+  const moves = new Map<string, Whereabouts>();
+
+  function whereIs(id: string, known: Whereabouts = { id }): Whereabouts {
+    const next = moves.get(id);
+    if (!next) return known;
+    return next.id === id ? next : whereIs(next.id, next);
+  }
+
+  /** The same for whoever knows the letter as one of the service: what became of its text here is another letter. */
+  function whereOnService(id: string, known: Whereabouts = { id }): Whereabouts {
+    const next = moves.get(id);
+    if (next?.revision === undefined) return known;
+    return next.id === id ? next : whereOnService(next.id, next);
+  }
+
+  return {
+    whereIs: (id: string) => whereIs(id),
+    whereOnService: (id: string) => whereOnService(id),
+    moved: (id: string, to: Whereabouts) => void moves.set(id, to),
+
+    isFree: (id: string) => !turns.has(id),
+    /** Settles when nobody does anything with the letter. */
+    async ended(id: string): Promise<void> {
+      for (let turn = turns.get(id); turn; turn = turns.get(id)) await turn;
+    },
+
+    /** Does something with the letter once everybody before has done. */
+    async take<Result>(
+      find: () => Whereabouts,
+      work: (now: Whereabouts) => Promise<Result>,
+    ): Promise<Result> {
+      while (turns.has(find().id)) await turns.get(find().id);
+      const now = find();
+      const { promise, resolve } = Promise.withResolvers<void>();
+      turns.set(now.id, promise);
+      try {
+        return await work(now);
+      } finally {
+        turns.delete(now.id);
+        resolve();
+      }
+    },
+  };
+}

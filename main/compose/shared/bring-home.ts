@@ -1,0 +1,132 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { Composer } from '../drafts/composer.ts';
+import { storeDraftSignature } from '../drafts/draft-signature.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { scheduledItem } from '../schedule/scheduled-mail.ts';
+import type { DraftSession, DraftSessions } from './draft-session.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
+import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
+
+/** Nobody who signs out or disconnects a mailbox waits longer for the files of the drafts. */
+const FILES_WAIT_MS = 30_000;
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  sessions: DraftSessions;
+  composer: Composer;
+  turns: LetterTurns;
+};
+
+/** Writes a letter of the service into the drafts of this computer, unless it is among them. */
+export function takeHome(
+  profile: ProfileDocument,
+  session: DraftSession,
+  turns: LetterTurns,
+  record: SharedDraftRecord,
+): boolean {
+  const { id, connectionId, revision, updatedAt, content, state } = record;
+  const account = accountOfDrafts(profile, connectionId, session);
+  const isHere = profile.drafts?.some((draft) => draft.id === id || draft.there?.id === id);
+  if (!content || !account || isHere) return false;
+  const { migrationId: _, displayName: __, mailSignature, ...letter } = content;
+  const signature = storeDraftSignature(profile, mailSignature);
+  const time = new Date(updatedAt).toISOString();
+  const draft: StoredDraft = {
+    ...letter,
+    id,
+    accountId: account.id,
+    updatedAt: time,
+    ...(signature && { mailSignature: signature }),
+    there: { id, connectionId, revision, writings: [] },
+    // Nobody knows yet how its sending ends.
+    ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),
+  };
+  profile.drafts = [draft, ...(profile.drafts ?? [])];
+  turns.moved(id, { id });
+  return true;
+}
+
+/** Which connections end: all of them when the user signs out, or those of mailboxes. */
+type Ending = {
+  connectionIds?: readonly string[];
+  /** Another device has ended them already. */
+  isEndedThere?: boolean;
+};
+export type KeepLetters = ReturnType<typeof createBringHome>;
+
+/** Brings letters here before this computer can no longer list them. */
+export function createBringHome({ load, mutate, sessions, composer, turns }: Dependencies) {
+  async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
+    for (const { content } of records) {
+      // Without a network their names are kept. The content comes when the same person signs in again.
+      if (content?.attachments.length) await composer.bringFiles(content).catch(() => {});
+    }
+  }
+
+  async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
+    const before = session.drafts;
+    const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
+    await sessions.refreshNow(session);
+    if (isEndedThere && session.error !== undefined) throw new UnreachedServer(session.error);
+    for (const job of session.schedules) {
+      if (job.state !== 'cancelled' || !jobs.has(job.draftId)) jobs.set(job.draftId, job);
+    }
+    const listed = new Set(session.drafts.map(({ id }) => id));
+    // The service may no longer list the drafts of a mailbox that was disconnected.
+    const records = [...session.drafts, ...before.filter(({ id }) => !listed.has(id))].filter(
+      ({ connectionId, state }) =>
+        // What was scheduled leaves all the same when somebody signs out here.
+        connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
+    );
+    if (!records.some(({ content }) => content)) return;
+    await Promise.race([bringFiles(records), wait(FILES_WAIT_MS, undefined, { ref: false })]);
+    await mutate((profile) => {
+      for (const record of records) {
+        const job = jobs.get(record.id);
+        const isScheduled = record.state === 'scheduled' || job?.state === 'pending';
+        if (takeHome(profile, session, turns, record) && isScheduled)
+          noteUnsent(profile, record.id, job?.sendAt);
+      }
+    });
+    if (isEndedThere || !connectionIds) return;
+    for (const { id, revision, state } of records) {
+      const { operationId, scheduleRevision } = jobs.get(id) ?? {};
+      if (state !== 'scheduled' || operationId === undefined) continue;
+      const change = { baseRevision: revision, operationId, scheduleRevision };
+      await session.client.cancelSchedule(id, change).catch(() => {});
+    }
+  }
+
+  /**
+   * Ends connections once their letters are here. What is typed meanwhile stays here. Without an answer the letters are
+   * those of the last list, unless another device has ended the connection: then it ends here another time.
+   */
+  return async <Result>(ending: Ending, end: () => Promise<Result>): Promise<Result> => {
+    const profile = await load();
+    const session = sessions.select(profile);
+    if (!session) return end();
+    const all = profile.accounts.flatMap((account) => ownedConnection(account, session.userId) ?? []);
+    const ids = ending.connectionIds ?? all;
+    for (const id of ids) session.ending.add(id);
+    try {
+      await bringHome(session, ending).catch((error: unknown) => {
+        // A full disk must keep nobody signed in, and no mailbox connected.
+        if (ending.isEndedThere) throw error;
+      });
+      return await end();
+    } finally {
+      for (const id of ids) session.ending.delete(id);
+    }
+  };
+}
+
+/** It was to leave at its time, and doesn't. */
+function noteUnsent(profile: ProfileDocument, draftId: string, sendAt: string | undefined): void {
+  const draft = profile.drafts?.find(({ id }) => id === draftId);
+  if (!draft) return;
+  const item = scheduledItem(draft, sendAt ?? draft.updatedAt);
+  const note = 'Письмо не отправлено. Черновик можно отредактировать.';
+  profile.scheduledMail = [{ ...item, status: 'attention', note }, ...(profile.scheduledMail ?? [])];
+}

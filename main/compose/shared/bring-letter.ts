@@ -1,0 +1,219 @@
+import { randomUUID } from 'node:crypto';
+import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
+import { errorCode } from '../../../shared/user-error.ts';
+import { changeIf } from '../../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { storedAttachments } from '../drafts/attachment-rules.ts';
+import type { Composer } from '../drafts/composer.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
+import { draftContent, makeOwnLetter, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
+import { type DraftSession, noteChange } from './draft-session.ts';
+import { isUnderway, placeFor, standing } from './letter-place.ts';
+import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
+import { isMissing } from './shared-draft-error.ts';
+import { stopTransfer, travelOf } from './travelling-letter.ts';
+
+/** The service will never take this letter as it is. */
+const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { composer: Composer; turns: LetterTurns };
+/** `isOther`: what the service has isn't the letter of this computer, so nothing was changed there. */
+type Brought = { isOther: boolean; record: SharedDraftRecord | undefined };
+export type LetterBringer = ReturnType<typeof createLetterBringer>;
+
+/** Brings letters of this computer to the service. Whoever calls has the turn of the letter. */
+export function createLetterBringer({ load, mutate, composer, turns }: Dependencies) {
+  async function find({ client }: DraftSession, id: string): Promise<SharedDraftRecord | undefined> {
+    return client.get(id).catch((error: unknown) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+  }
+
+  /** Stores the text of a draft there. The draft stays here, and knows of it before anything can have arrived. */
+  async function bringText(
+    session: DraftSession,
+    draft: StoredDraft,
+    connectionId: string,
+    isAgain = false,
+  ): Promise<Brought> {
+    const place = placeFor(draft, session.userId, connectionId);
+    const record = await find(session, place.id);
+    const letter = publicDraft(draft, await load());
+    const isMigration = place.id !== draft.id;
+    const migrationId = record?.content?.migrationId ?? (isMigration ? place.id : undefined);
+    const content: SharedDraftManifest = {
+      ...draftContent(letter),
+      attachments: letter.attachments,
+      ...(migrationId !== undefined && { migrationId }),
+    };
+    const found = standing(place, record, content);
+    if (found === 'same' || found === 'other') return { isOther: found === 'other', record };
+    const attachmentIds = letter.attachments.map(({ id }) => id);
+    const { files } = await composer.sharedAttachments(
+      { ...letter, attachmentIds },
+      record?.content?.attachments,
+    );
+    const revision = record?.revision ?? 0;
+    try {
+      const saved = await session.client.save({
+        id: place.id,
+        connectionId,
+        baseRevision: revision,
+        content,
+        files,
+        isMigration,
+        onSealed: (writing) =>
+          notePlace(draft.id, { ...place, revision, writings: [...place.writings, writing] }),
+      });
+      return { isOther: false, record: saved };
+    } catch (error) {
+      // Somebody was faster, perhaps a save of this computer that was given up.
+      if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
+      const [newest = draft] = ((await load()).drafts ?? []).filter(({ id }) => id === draft.id);
+      return bringText(session, newest, connectionId, true);
+    } finally {
+      for (const { bytes } of files) bytes.fill(0);
+    }
+  }
+
+  async function notePlace(draftId: string, there: NonNullable<StoredDraft['there']>): Promise<void> {
+    await mutate((profile) => {
+      const draft = profile.drafts?.find(({ id }) => id === draftId);
+      if (draft) draft.there = there;
+    });
+  }
+
+  /** What is here becomes a letter of its own, with all its files, beside what the service has. */
+  async function part(
+    draft: StoredDraft,
+    { record, isOther }: Pick<Brought, 'record' | 'isOther'>,
+  ): Promise<boolean> {
+    const lost = await composer.bringFiles(draft);
+    const ownId = randomUUID();
+    return changeIf(mutate, (profile) => {
+      const own = profile.drafts?.find(({ id }) => id === draft.id);
+      if (own?.updatedAt !== draft.updatedAt) return false;
+      // What somebody else makes of it there is no longer this letter's to remove.
+      if (isOther) delete own.there;
+      makeOwnLetter(profile, own, ownId);
+      // Whoever sends this one as well is asked first.
+      if (record && isUnderway(record)) own.sendingSince = own.updatedAt;
+      own.attachments = storedAttachments(own).map((file) =>
+        lost.includes(file.id) ? { ...file, isLost: true } : file,
+      );
+      const item = profile.scheduledMail?.find(({ draftId }) => draftId === draft.id);
+      if (item) item.draftId = ownId;
+      if (item && isOther) stopTransfer(item);
+      turns.moved(draft.id, { id: ownId });
+      return true;
+    });
+  }
+
+  /** From now on only the service may send the letter, under this one operation, however often that is tried. */
+  async function reserve(
+    { userId: ownerId }: DraftSession,
+    draftId: string,
+    connectionId: string,
+  ): Promise<string | undefined> {
+    return mutate((profile) => {
+      const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
+      if (item?.status !== 'pending') return undefined;
+      item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
+      return item.cloudTransfer.operationId;
+    });
+  }
+
+  async function schedule(
+    session: DraftSession,
+    draft: StoredDraft,
+    { sendAt, senderDisplayName: displayName }: ScheduledMailItem,
+    record: SharedDraftRecord,
+  ): Promise<boolean> {
+    const operationId = await reserve(session, draft.id, record.connectionId);
+    if (operationId === undefined) return false;
+    const { client } = session;
+    const scheduled = await client.schedule(record, sendAt, operationId, { displayName });
+    return settle(session, draft, scheduled.draft, scheduled.schedule);
+  }
+
+  /** The service has all of the letter: it leaves this computer, unless it was written on meanwhile. */
+  async function settle(
+    session: DraftSession,
+    draft: StoredDraft,
+    record: SharedDraftRecord,
+    job?: SharedDraftSchedule,
+  ): Promise<boolean> {
+    const { id, revision, connectionId } = record;
+    const isDone = await mutate((profile) => {
+      const own = profile.drafts?.find((entry) => entry.id === draft.id);
+      if (!own) return false;
+      if (!isUnchanged(profile, draft)) {
+        own.there = { id, connectionId, revision, writings: [] };
+        return false;
+      }
+      profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
+      profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== draft.id) ?? [];
+      if (id !== draft.id) {
+        const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];
+        const { there: _, ...copy } = own;
+        profile.draftRecovery = [...others, copy];
+      }
+      // Before the next save, which waits for this write.
+      turns.moved(draft.id, { id, revision });
+      return true;
+    });
+    noteChange(session, record, job);
+    return isDone;
+  }
+
+  return {
+    find,
+    reserve,
+    bringText,
+    part,
+
+    /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
+    async bring(session: DraftSession, draftId: string): Promise<boolean> {
+      const profile = await load();
+      const travel = travelOf(profile, draftId, session, Date.now());
+      if (!travel) return false;
+      const { draft, connectionId, item } = travel;
+      const { there } = draft;
+      try {
+        if (there && there.connectionId !== connectionId) {
+          const record = await find(session, there.id);
+          return await part(draft, { record, isOther: standing(there, record) === 'other' });
+        }
+        if (item?.cloudTransfer) {
+          const { operationId } = item.cloudTransfer;
+          const { schedules } = await session.client.listSchedules();
+          const job = schedules.find((entry) => entry.operationId === operationId);
+          const record = job && (await find(session, job.draftId));
+          if (record) return await settle(session, draft, record, job);
+        }
+        const brought = await bringText(session, draft, connectionId);
+        const { isOther, record } = brought;
+        if (isOther || !record) return await part(draft, brought);
+        if (!item || record.state !== 'draft') return await settle(session, draft, record);
+        return await schedule(session, draft, item, record);
+      } catch (error) {
+        if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
+        throw error;
+      }
+    },
+  };
+
+  async function giveBack(draftId: string): Promise<void> {
+    await mutate((profile) => {
+      const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
+      if (!item) return;
+      // Refused because its time has come meanwhile, it leaves now.
+      if (Date.parse(item.sendAt) <= Date.now()) delete item.cloudTransfer;
+      else stopTransfer(item);
+    });
+  }
+}
+
+const isUnchanged = ({ drafts }: ProfileDocument, { id, updatedAt }: StoredDraft) =>
+  drafts?.find((draft) => draft.id === id)?.updatedAt === updatedAt;

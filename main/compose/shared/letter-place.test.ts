@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { testDraft } from '../../../tests/test-draft.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { readFormerPlaces } from './letter-place.ts';
+import { migratedId } from './shared-mailboxes.ts';
+
+const cloudConnection = { id: 'c1', ownerId: 'user', status: 'connected', revision: 1 };
+const moved = (id: string) => migratedId('user', 'c1', id);
+
+test('a profile of an earlier version opens with all its letters, each where the service has it', () => {
+  const drafts = [
+    { ...testDraft('local'), keepLocal: true, continues: { id: 'other', revision: 3 } },
+    { ...testDraft('plain') },
+    { ...testDraft('begun'), continues: { id: 'begun', revision: 4 }, connectionId: 'c1' },
+    { ...testDraft('half'), copies: ['w1', 'w2'], copiedAt: testDraft('half').updatedAt },
+    {
+      ...testDraft('sending'),
+      copies: ['w3'],
+      connectionId: 'gone',
+      sendingSince: '2026-10-05T11:00:00.000Z',
+    },
+  ];
+  const accounts = [{ id: 'anna', provider: 'custom', cloudConnection }];
+  const leftCopies = [
+    { id: 'half', accountId: 'anna', copies: ['w4'], sent: { to: ['boris@velmora.test'], letter: 'mark' } },
+  ];
+  const former = { accounts, drafts, draftRecovery: [drafts[2]], leftCopies };
+  const profile = { ...former, savedSyncProfiles: { 'user:user': former } } as unknown as ProfileDocument;
+
+  const opened = readFormerPlaces(profile);
+  for (const document of [opened, opened.savedSyncProfiles?.['user:user']]) {
+    expect(document?.drafts).toEqual([
+      testDraft('local', { keepLocal: true }),
+      testDraft('plain'),
+      testDraft('begun', { there: { id: 'begun', connectionId: 'c1', revision: 4, writings: [] } }),
+      testDraft('half', {
+        there: { id: moved('half'), connectionId: 'c1', revision: 0, writings: ['w1', 'w2'] },
+      }),
+      testDraft('sending', {
+        sendingSince: '2026-10-05T11:00:00.000Z',
+        there: {
+          id: migratedId('user', 'gone', 'sending'),
+          connectionId: 'gone',
+          revision: 0,
+          writings: ['w3'],
+        },
+      }),
+    ]);
+    expect(document?.draftRecovery).toEqual([testDraft('begun')]);
+    expect(document?.leftCopies).toEqual([
+      { accountId: 'anna', there: { id: moved('half'), connectionId: 'c1', revision: 0, writings: ['w4'] } },
+    ]);
+  }
+  expect(readFormerPlaces(opened)).toEqual(opened);
+});

@@ -1,0 +1,101 @@
+import { sameJson } from '../../kit/json-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { LeftCopy, Place, StoredDraft } from '../drafts/stored-draft.ts';
+import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
+import { migratedId } from './shared-mailboxes.ts';
+
+/**
+ * How a letter on the service stands to what this computer knows of it. 'none': it was never there. 'own': this computer
+ * has seen or written it last. 'same': it says what the letter says here. 'other': somebody else has written on it, put it
+ * on its way or deleted it.
+ */
+type Standing = 'none' | 'own' | 'same' | 'other';
+
+/** Before anything is done with a letter there, this decides whether it may be. */
+export function standing(
+  { connectionId, revision, writings }: Place,
+  record: SharedDraftRecord | undefined,
+  text?: SharedDraftManifest,
+): Standing {
+  if (!record) return revision === 0 ? 'none' : 'other';
+  if (record.connectionId !== connectionId) return 'other';
+  if (text && record.content && sameJson(text, record.content)) return 'same';
+  const isKnown =
+    record.revision === revision || (record.writing !== undefined && writings.includes(record.writing));
+  return record.state === 'draft' && isKnown ? 'own' : 'other';
+}
+
+/** Whether nothing is lost when the service forgets a letter that was sent or deleted here. */
+export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
+  const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
+  return isDoubted || standing(there, record) === 'own';
+}
+
+/** Somebody, or a request whose answer was lost, has put the letter on its way. */
+export const isUnderway = ({ state }: Pick<SharedDraftRecord, 'state'>): boolean =>
+  state === 'scheduled' || state === 'sending' || state === 'uncertain' || state === 'sent';
+
+/** Where the service has a draft of this computer, or will have it once it has moved there. */
+export function placeFor({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
+  return there ?? { id: migratedId(userId, connectionId, id), connectionId, revision: 0, writings: [] };
+}
+
+/** How earlier versions of the program told where the service has a letter. */
+type FormerPlace = {
+  id: string;
+  accountId: string;
+  there?: Place;
+  keepLocal?: true;
+  continues?: { id: string; revision: number };
+  connectionId?: string;
+  copies?: string[];
+  copiedAt?: string;
+  sent?: unknown;
+};
+
+/** Makes the profile of an earlier version, and every parked one in it, fit for this one. */
+export function readFormerPlaces(profile: ProfileDocument): ProfileDocument {
+  const read = (document: ProfileDocument, ownerId: string): ProfileDocument => {
+    const drafts = (list: StoredDraft[] = []) => list.map((draft) => withPlace(document, ownerId, draft));
+    return {
+      ...document,
+      ...(document.drafts && { drafts: drafts(document.drafts) }),
+      ...(document.draftRecovery && {
+        draftRecovery: drafts(document.draftRecovery).map(({ there: _, ...draft }) => draft),
+      }),
+      ...(document.leftCopies && {
+        leftCopies: document.leftCopies.flatMap((copy): LeftCopy[] => {
+          const { accountId, there } = withPlace(document, ownerId, copy as LeftCopy & { id: string });
+          return there ? [{ accountId, there }] : [];
+        }),
+      }),
+    };
+  };
+  const parked = Object.entries(profile.savedSyncProfiles ?? {});
+  return {
+    ...read(profile, profile.sync?.userId ?? profile.syncProfileOwner ?? ''),
+    ...(profile.savedSyncProfiles && {
+      savedSyncProfiles: Object.fromEntries(
+        parked.map(([key, document]) => [key, read(document, key.replace(/^user:/, ''))]),
+      ),
+    }),
+  };
+}
+
+function withPlace<Draft extends { id: string; accountId: string; there?: Place }>(
+  { accounts = [] }: ProfileDocument,
+  ownerId: string,
+  draft: Draft,
+): Draft {
+  const { continues, connectionId, copies, copiedAt, sent, ...letter } = draft as Draft & FormerPlace;
+  if (letter.there || letter.keepLocal || !(continues || copies)) return letter as unknown as Draft;
+  const connection = accounts.find(({ id }) => id === draft.accountId)?.cloudConnection;
+  const known = connectionId ?? connection?.id ?? '';
+  const there: Place = {
+    id: continues?.id ?? migratedId(connection?.ownerId ?? ownerId, known, draft.id),
+    connectionId: known,
+    revision: continues?.revision ?? 0,
+    writings: copies ?? [],
+  };
+  return { ...letter, there } as unknown as Draft;
+}

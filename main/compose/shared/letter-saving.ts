@@ -1,0 +1,146 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
+import type { BegunDraft, Composer } from '../drafts/composer.ts';
+import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
+import type { LetterBringer } from './bring-letter.ts';
+import type { DraftSessions } from './draft-session.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import type { SharedDraftOperations } from './shared-draft-operations.ts';
+import { publicSharedDraft } from './shared-draft-view.ts';
+
+/** How long typed text waits for the service. After that it is stored here, and sent later. */
+const SAVE_WAIT_MS = 1_000;
+/** Bytes. What is larger travels to the service in the background. */
+const LARGE_FILES = 1_000_000;
+
+type Draft = DraftInput & { id: string };
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  sessions: DraftSessions;
+  shared: SharedDraftOperations;
+  composer: Composer;
+  turns: LetterTurns;
+  letters: LetterBringer;
+  /** A draft is here now that has to move to the service, or can move at last. */
+  onKept: () => void;
+};
+
+/** Saves a letter where it is: what is typed is soon stored, whatever the line does. */
+export function createLetterSaving(dependencies: Dependencies) {
+  const { load, sessions, shared, composer, turns, letters, onKept } = dependencies;
+
+  /** Keeps a draft of the service here. `writings` are those that may still arrive there. */
+  async function keepHere(input: Draft, writings: string[] = []): Promise<PublicDraft | undefined> {
+    const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
+    const profile = await load();
+    const session = sessions.latest(profile);
+    // A copy is written on its original, which has its files, and becomes a letter of its own there.
+    const idThere = copyFrom?.id ?? id;
+    const source = session?.drafts.find((draft) => draft.id === idThere);
+    const account = profile.accounts.find((entry) => entry.id === accountId);
+    const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
+    const mayBeThere = copyFrom && writings.length > 0;
+    if (!session || connectionId === undefined || mayBeThere) return undefined;
+    // The list may be older or newer than what the user sees.
+    const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
+    const begun: BegunDraft = {
+      attachments: named ?? source?.content?.attachments ?? [],
+      there: { id: idThere, connectionId, revision: copyFrom ? 0 : revision, writings },
+    };
+    const isHere = (file: string) => named?.some((one) => one.id === file) || composer.isPicked(file);
+    const kept = copyFrom ? attachmentIds?.filter(isHere) : attachmentIds;
+    // What was parted from the letter under this id is no longer meant.
+    turns.moved(id, { id });
+    const draft = await composer.continueDraft({ ...input, ...(kept && { attachmentIds: kept }) }, begun);
+    onKept();
+    return draft;
+  }
+
+  /** Answers the draft as the service has it, or as it is kept here when the service takes its time. */
+  async function saveInTime(input: Draft): Promise<PublicDraft> {
+    const writings: string[] = [];
+    let keeping: Promise<PublicDraft | undefined> | undefined;
+    const ask = () =>
+      shared.saveDraft(input, async (writing) => {
+        // Newer text may be here by now: this one is no longer sent.
+        if (keeping && (await keeping)) throw new UserError('Черновик сохранён на этом компьютере.');
+        writings.push(writing);
+      });
+    // The draft moves only when it is known what has become of this save.
+    const saving = turns.take(() => ({ id: input.id }), ask);
+    const saved = await Promise.race([saving, wait(SAVE_WAIT_MS, undefined, { ref: false })]).catch(
+      async (error: unknown) => {
+        const kept = isOutOfReach(error) && (await keepHere(input, writings));
+        if (!kept) throw error;
+        return kept;
+      },
+    );
+    if (saved) return saved;
+    keeping = keepHere(input, writings).catch(() => undefined);
+    const kept = await keeping;
+    if (!kept) return saving;
+    void saving.catch(() => {}).then(onKept);
+    return kept;
+  }
+
+  async function saveThere(input: Draft): Promise<PublicDraft> {
+    // Their upload would be begun twice: here, and again by the move. What is forwarded may be large.
+    const isLarge = Boolean(input.forward) || composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
+    return (isLarge && !input.copyFrom && (await keepHere(input))) || saveInTime(input);
+  }
+
+  /** A letter that is here goes on here, and is brought to the service at once for whoever thinks that it is there. */
+  async function saveHere(input: Draft): Promise<PublicDraft> {
+    const kept = await composer.operations.saveDraft(input);
+    const profile = await load();
+    const session = input.shared && sessions.select(profile);
+    if (!session || session.error !== undefined) return kept;
+    const bringing = turns.take(
+      () => ({ id: input.id }),
+      () => letters.bring(session, input.id),
+    );
+    const later = wait(SAVE_WAIT_MS, false, { ref: false });
+    const isThere = await Promise.race([bringing, later]).catch(() => false);
+    const { id } = turns.whereOnService(input.id);
+    const record = isThere && session.drafts.find((draft) => draft.id === id);
+    return (record && publicSharedDraft(record, profile, session)) || kept;
+  }
+
+  /** Whoever knows the letter by the id of another one must not be told that it is that one. */
+  function asKnown(draft: PublicDraft, { id }: Draft): PublicDraft {
+    if (!draft.shared || turns.whereOnService(id).id === draft.id) return draft;
+    const { shared: _, revision: __, ...own } = draft;
+    return own;
+  }
+
+  return async function save(input: Draft): Promise<PublicDraft> {
+    const { copyFrom } = input;
+    if (copyFrom) {
+      const source = turns.whereOnService(copyFrom.id).id;
+      return saveThere({ ...input, copyFrom: { ...copyFrom, id: source } });
+    }
+    for (;;) {
+      const { id, revision }: Whereabouts = input.shared
+        ? turns.whereOnService(input.id)
+        : turns.whereIs(input.id);
+      const row = (await load()).drafts?.find((draft) => draft.id === id);
+      if (!row) {
+        if (!input.shared && revision === undefined) return composer.operations.saveDraft(input);
+        const base = input.shared ? input.revision : revision;
+        const saved = await saveThere({ ...input, id, ...(base !== undefined && { revision: base }) });
+        return asKnown(saved, input);
+      }
+      // Since this text was opened, newer text of another device was brought here.
+      if (input.shared && row.there && (input.revision ?? 0) < row.there.revision) {
+        throw new SharedDraftError('draft_conflict', 409);
+      }
+      try {
+        return asKnown(await saveHere({ ...input, id }), input);
+      } catch (error) {
+        const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
+        if (!isGone) throw error;
+      }
+    }
+  };
+}

@@ -1,0 +1,123 @@
+import type { DeliveryResult } from '../../../shared/compose/draft.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { Composer } from '../drafts/composer.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
+import {
+  hasBeenThere,
+  type StoredDraft,
+  UNCONFIRMED_CODE,
+  unconfirmedSending,
+} from '../drafts/stored-draft.ts';
+import type { ScheduledSend } from '../sending/leaving.ts';
+import type { LetterBringer } from './bring-letter.ts';
+import { earlierDelivery } from './draft-client.ts';
+import { type DraftSession, type DraftSessions, expectChanges, noteChange } from './draft-session.ts';
+import { standing } from './letter-place.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import type { SharedDraftOperations } from './shared-draft-operations.ts';
+import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  sessions: DraftSessions;
+  letters: LetterBringer;
+  composer: Composer;
+  turns: LetterTurns;
+  shared: Pick<SharedDraftOperations, 'withTrueCause'>;
+};
+
+/** The part of the service in a letter of this computer that leaves. */
+export function createSendThere({ load, mutate, sessions, letters, composer, turns, shared }: Dependencies) {
+  /** The mailbox whose drafts the service keeps. Before the first list it may be one of them. */
+  function connectionOf(
+    profile: ProfileDocument,
+    session: DraftSession,
+    { accountId, keepLocal }: StoredDraft,
+  ) {
+    if (keepLocal) return undefined;
+    const account = profile.accounts.find(({ id }) => id === accountId);
+    if (session.enabled === undefined) return account && ownedConnection(account, session.userId);
+    return draftsConnection(profile, accountId, session);
+  }
+
+  /** Its record there is what every other computer, and a profile that is restored from a backup, can ask. */
+  async function send(
+    session: DraftSession,
+    draft: StoredDraft,
+    connectionId: string,
+    scheduled: ScheduledSend | undefined,
+  ): Promise<DeliveryResult> {
+    const brought = await letters.bringText(session, draft, connectionId);
+    const { record } = brought;
+    if (brought.isOther) {
+      const isParted = await letters.part(draft, brought);
+      const own = (await load()).drafts?.find(({ id }) => id === turns.whereIs(draft.id).id);
+      if (scheduled || !isParted || !own || own.sendingSince !== undefined) throw unconfirmedSending();
+      return send(session, own, connectionId, scheduled);
+    }
+    if (record?.state === 'sent') return earlierDelivery(record);
+    if (record?.state !== 'draft') throw unconfirmedSending();
+    const { id, revision } = record;
+    await mutate((profile) => {
+      const own = profile.drafts?.find((entry) => entry.id === draft.id);
+      if (!own) return;
+      own.there = { id, connectionId, revision, writings: [] };
+      own.sendingSince = own.updatedAt;
+    });
+    const displayName = scheduled?.senderDisplayName;
+    const sending = session.client.send(record, displayName === undefined ? undefined : { displayName });
+    try {
+      return await shared.withTrueCause(draft.accountId, sending);
+    } catch (error) {
+      const code = errorCode(error);
+      const isOpen = code === 'draft_delivery_unknown' || code === 'draft_sending';
+      throw isOpen
+        ? new UserError((error as Error).message, { code: UNCONFIRMED_CODE, cause: error })
+        : error;
+    } finally {
+      expectChanges(session);
+    }
+  }
+
+  /** Another device can then no longer send it, and one that has done so is found out. */
+  async function withdraw(session: DraftSession, draft: StoredDraft): Promise<void> {
+    const { there } = draft;
+    if (!there || !hasBeenThere(there)) return;
+    const record = await letters.find(session, there.id);
+    const found = standing(there, record);
+    if (found === 'none') return;
+    if (!record || found === 'other') throw unconfirmedSending();
+    await composer.bringFiles(draft);
+    noteChange(session, await session.client.remove(record.id, record.revision));
+    await mutate((profile) => {
+      const own = profile.drafts?.find(({ id }) => id === draft.id);
+      if (own) delete own.there;
+    });
+  }
+
+  /**
+   * Has the service send the letter, when that keeps its draft. Otherwise it takes away there what is left of it, and answers
+   * nothing: the letter leaves from this computer.
+   */
+  return async (draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> => {
+    const session = sessions.select(await load());
+    if (!session || !(draft.there || connectionOf(await load(), session, draft))) return undefined;
+    await sessions.refresh(session);
+    // The service may send letters though it keeps no drafts.
+    if (session.enabled === false) return undefined;
+    const connectionId = connectionOf(await load(), session, draft);
+    try {
+      if (connectionId !== undefined) return await send(session, draft, connectionId, scheduled);
+      await withdraw(session, draft);
+      return undefined;
+    } catch (error) {
+      if (errorCode(error) === 'draft_conflict') throw unconfirmedSending();
+      const isSignedOut = error instanceof SharedDraftError && error.status === 401;
+      if (!isOutOfReach(error) || isSignedOut) throw error;
+      if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
+      if (connectionId === undefined) throw unconfirmedSending();
+      throw error;
+    }
+  };
+}
