@@ -3,9 +3,13 @@ import './kit/look.css';
 import { createWorkspace } from './app/create-workspace.ts';
 import { MailWorkspace } from './app/mail-workspace.tsx';
 import { startWorkspace } from './app/start-workspace.ts';
+import { keepFocus } from './kit/focus-keeper.ts';
+import { takePressesOnce } from './kit/single-press.ts';
 
 const root = document.getElementById('root');
 if (root) {
+  takePressesOnce();
+  keepFocus();
   const workspace = createWorkspace();
   // Before anything is drawn: the first list is on its way while React starts.
   startWorkspace(workspace);

@@ -1,12 +1,12 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { successorOf } from '../kit/entry-successor.ts';
-import { focusedControl, focusHome } from '../kit/focus.ts';
-import { useKeptFocus } from '../kit/kept-focus.ts';
+import { focusHome, topDialog } from '../kit/focus.ts';
+import { focusedControl } from '../kit/focus-keeper.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
+import { successorOf } from './entry-successor.ts';
 
 /**
  * Gives the focus a place when what had it is gone, such as a letter that was archived by keyboard: the row where the
@@ -15,15 +15,14 @@ import { useWorkspace } from '../workspace/workspace.ts';
 export function FocusKeeper() {
   // What takes a control away or disables it is a change of the state, and each of them renders this.
   const { workspace, state } = useWorkspace();
-  const { busy, feed, openMessage } = state;
-  useKeptFocus(busy || feed.loadingMore);
+  const { openMessage } = state;
 
   const focused = useRef<Element>(null);
   const successor = useRef(successorOf(null));
   const place = useRef<{ key: string; messages: readonly MessageSummary[] }>(undefined);
   useEffect(() => {
     function remember({ target }: FocusEvent) {
-      if (!(target instanceof Element)) return;
+      if (!(target instanceof Element) || target.closest('dialog')) return;
       focused.current = target;
       successor.current = successorOf(target);
       const key = target.closest<HTMLElement>('[data-message]')?.dataset.message;
@@ -35,13 +34,11 @@ export function FocusKeeper() {
 
   useLayoutEffect(() => {
     // A Tab key may be on its way to a control that goes away with the one it leaves.
-    const gone = [focusedControl(), focused.current].find((control) => control?.isConnected === false);
-    if (!gone || document.activeElement !== document.body || document.querySelector('[role=dialog]')) return;
+    const gone = [focusedControl(), focused.current].find((control) => control?.checkVisibility() === false);
+    if (!gone || document.activeElement !== document.body || topDialog()) return;
     const next = successor.current();
     if (next) return next.focus({ preventScroll: true });
-    // A dialog that was closed goes on to give the focus back to what it was opened with.
-    const scrolls = !gone.closest('[role=dialog]');
-    if (place.current) focusNear(place.current.key, place.current.messages, { scrolls });
+    if (place.current) focusNear(place.current.key, place.current.messages);
     else focusHome();
   });
   const openKey = openMessage && letterKey(openMessage);

@@ -1,13 +1,11 @@
 import { LoaderCircle, RotateCw } from 'lucide-react';
 import { BrandLockup } from '../kit/brand.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './start-screen.css';
 
 /** Stands in the place of everything until it is known whose mail this is: a locked mailbox is not an empty one. */
 export function StartScreen() {
   const { starting, startFailure } = useWorkspace().state;
-  useKeptFocus(starting);
   if (!startFailure) {
     return (
       <main className="start-screen">

@@ -1,5 +1,7 @@
 import { CircleCheck, X } from 'lucide-react';
+import { createPortal } from 'react-dom';
 import { IconButton } from '../kit/icon-button.tsx';
+import { usePlaceOverDialogs } from '../kit/over-dialogs.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import { offersUndo } from '../workspace/toasts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -7,7 +9,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 export function Toast() {
   const { workspace, state } = useWorkspace();
   const { toast } = state;
-  return (
+  return createPortal(
     <div role="status" className="toast-place">
       {toast && (
         // biome-ignore lint/a11y/noStaticElementInteractions: who writes a letter goes on writing after a press here
@@ -33,6 +35,7 @@ export function Toast() {
           </IconButton>
         </div>
       )}
-    </div>
+    </div>,
+    usePlaceOverDialogs(),
   );
 }

@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 
 const ASK_EVERY_MS = 2_000;
 const FAILURES = {
@@ -19,7 +18,6 @@ export function useMailArchiveStatus(watched: boolean) {
   const [statusError, setStatusFailure] = useState('');
   const [actionError, setActionFailure] = useState('');
   const [pending, setPending] = useState<ArchiveAction>();
-  useKeptFocus(pending !== undefined);
   // An answer from before an action would show what the user has just changed.
   const asks = watched && !pending;
 

@@ -1,4 +1,4 @@
-import { type FormEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type FormEvent, useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
 import type { RecipientTarget } from '../contacts/recipients.ts';
@@ -15,7 +15,6 @@ import { useComposePreferences } from './compose-preferences.ts';
 import type { ComposeSession } from './compose-session.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
-import { useKeptPlace } from './kept-place.ts';
 import { SchedulePanel, useSendingPlan } from './schedule-panel.tsx';
 import { SignatureSettingsEditor } from './signature/signature-settings-editor.tsx';
 import './compose.css';
@@ -52,7 +51,6 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     }),
   );
   const { session, signature, body, actions } = composer;
-  const form = useRef<HTMLFormElement>(null);
   useEffect(() => composer.start(), [composer]);
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
@@ -68,7 +66,6 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [isAddressed] = useState(() => session.get().draft.to.trim() !== '');
   const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);
-  useKeptPlace(form, running !== undefined);
 
   const account = snapshot.accounts.find(({ id }) => id === draft.accountId);
   const isOff = running !== undefined || sharedState !== undefined;
@@ -115,7 +112,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
 
   return (
     <Modal title={composerTitle(request)} wide onClose={close}>
-      <form ref={form} className="composer" onSubmit={submit} onKeyDown={handleEnter}>
+      <form className="composer" data-focus-rests onSubmit={submit} onKeyDown={handleEnter}>
         <ComposeHeader
           session={session}
           accounts={snapshot.accounts}

@@ -116,7 +116,8 @@ export function ContextMenu(props: Props) {
         </button>
       ))}
     </div>,
-    document.body,
+    // Outside of an open dialog nothing can be pressed.
+    opener.closest('dialog') ?? document.body,
   );
 }
 

@@ -23,27 +23,5 @@ export function firstControl(dialog: Element): HTMLElement | null {
   );
 }
 
-/**
- * The control that a press or a Tab is giving the focus to. Until it has it, the focus is nowhere, and whoever took it for
- * lost would pull the keyboard back from where the user goes.
- */
-let destination: Element | null = null;
-document.addEventListener(
-  'focusout',
-  ({ relatedTarget }) => {
-    destination = relatedTarget instanceof Element ? relatedTarget : null;
-    // It may be gone or disabled before it is reached.
-    if (destination) setTimeout(() => (destination = null));
-  },
-  { capture: true },
-);
-document.addEventListener('focusin', () => (destination = null), { capture: true });
-
-/** What has the focus, or is about to get it. */
-export const focusedControl = (): Element | null => destination ?? document.activeElement;
-
-/** Nothing has the focus. A control that was disabled just now still has it until the screen is drawn. */
-export function isFocusLost(): boolean {
-  const { activeElement, body } = document;
-  return !destination && (!activeElement || activeElement === body || activeElement.matches(':disabled'));
-}
+/** The dialog over all others. */
+export const topDialog = () => [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1);

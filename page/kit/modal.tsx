@@ -1,13 +1,9 @@
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { focusAgain, keepFocusNear } from './dialog-focus.ts';
-import { successorOf } from './entry-successor.ts';
-import { FIELDS, firstControl, focusHome } from './focus.ts';
+import { firstControl, focusHome, topDialog } from './focus.ts';
 import { IconButton } from './icon-button.tsx';
 import './modal.css';
-import './held-key.ts';
-import './second-click.ts';
 
 type Props = {
   title: string;
@@ -26,60 +22,47 @@ type Props = {
   footer?: ReactNode;
 };
 
-const FOCUSABLE = `button:not(:disabled), ${FIELDS}, a[href]`;
-
-// Dialogs can stand over one another. Only the top one answers the keyboard.
-const openDialogs: HTMLElement[] = [];
-
-/** The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. */
+/** The frame of every dialog: Escape, the backdrop and the cross close it. The browser keeps the focus inside and returns it. */
 export function Modal(props: Props) {
   const { title, children, onClose, busy, wide, tall, inPlace, tools, footer } = props;
-  const dialog = useRef<HTMLDivElement>(null);
+  const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
-  const closeByKey = useEffectEvent(close);
 
   function close() {
     if (!busy) onClose();
   }
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = dialog.current;
     if (!element) return;
-    const opener = document.activeElement;
-    const successor = successorOf(opener);
-    // Who opened the dialog by a click gets no ring around the button afterwards.
-    const focusVisible = opener?.matches(':focus-visible') ?? false;
-    openDialogs.push(element);
-    const stopKeeping = keepFocusNear(element);
+    // The browser gives the focus back to what has it now.
+    if (document.activeElement === document.body) focusHome();
+    element.showModal();
     firstControl(element)?.focus();
+    return () => element.close();
+  }, []);
 
-    function onKeyDown(event: KeyboardEvent) {
-      if (!element || openDialogs.at(-1) !== element || event.defaultPrevented || event.isComposing) return;
-      if (event.key === 'Escape') {
-        event.preventDefault();
-        closeByKey();
-      } else if (event.key === 'Tab') keepFocusInside(element, event);
-    }
-    document.addEventListener('keydown', onKeyDown);
-    return () => {
-      document.removeEventListener('keydown', onKeyDown);
-      stopKeeping();
-      openDialogs.splice(openDialogs.indexOf(element), 1);
-      // A list that was scrolled away from it stays where the user has read on.
-      const place = opener?.isConnected ? opener : successor();
-      if (place instanceof HTMLElement) place.focus({ focusVisible, preventScroll: true });
-      if (document.activeElement !== document.body) return;
-      // What opened the dialog is gone, such as the folder that it deleted, or hidden, such as the folders themselves.
-      const below = openDialogs.at(-1);
-      if (below) focusAgain(below);
-      else focusHome();
-    };
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    // The keys of a dialog also work while nothing in it has the focus.
+    if (event.defaultPrevented || event.isComposing || topDialog() !== dialog.current) return;
+    if (event.key === 'Escape') {
+      event.preventDefault();
+      close();
+    } else if (event.key === 'Tab' && dialog.current) goRound(dialog.current, event);
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => handleKey(event);
+    document.addEventListener('keydown', listener);
+    return () => document.removeEventListener('keydown', listener);
   }, []);
 
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
-    <div
+    <dialog
+      ref={dialog}
       className={inPlace ? 'modal-backdrop in-place' : 'modal-backdrop'}
+      aria-labelledby={titleId}
+      // The browser's own way to close it asks nobody.
+      onCancel={(event) => event.preventDefault()}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
         // The focus stays where it is.
@@ -87,13 +70,7 @@ export function Modal(props: Props) {
         close();
       }}
     >
-      <div
-        ref={dialog}
-        className={`modal ${wide ? 'modal-wide' : ''} ${tall ? 'modal-tall' : ''}`.trimEnd()}
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={titleId}
-      >
+      <div className={`modal ${wide ? 'modal-wide' : ''} ${tall ? 'modal-tall' : ''}`.trimEnd()}>
         <div className="modal-header">
           <h2 id={titleId}>{title}</h2>
           <IconButton label="Закрыть" className="modal-close" onClick={close}>
@@ -104,20 +81,18 @@ export function Modal(props: Props) {
         <div className="modal-body">{children}</div>
         {footer && <div className="modal-footer">{footer}</div>}
       </div>
-    </div>,
+    </dialog>,
     document.body,
   );
 }
 
-function keepFocusInside(dialog: HTMLElement, event: KeyboardEvent): void {
-  const controls = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (control) => control.getClientRects().length > 0,
-  );
-  const first = controls[0];
-  const last = controls.at(-1);
-  const outside = !dialog.contains(document.activeElement);
-  if (event.shiftKey && (outside || document.activeElement === first)) last?.focus();
-  else if (!event.shiftKey && (outside || document.activeElement === last)) first?.focus();
-  else return;
+/** Behind the last control of a dialog, the browser's Tab would leave the page. */
+function goRound(dialog: HTMLElement, event: KeyboardEvent): void {
+  const controls = [
+    ...dialog.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href]'),
+  ].filter((control) => !control.matches(':disabled') && control.getClientRects().length > 0);
+  const [edge, other] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]];
+  if (document.activeElement !== edge) return;
   event.preventDefault();
+  other?.focus();
 }

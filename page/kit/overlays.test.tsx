@@ -1,11 +1,13 @@
 import { Pencil } from 'lucide-react';
 import { useState } from 'react';
+import { createPortal } from 'react-dom';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { confirmStep } from './confirm.tsx';
 import { ContextMenu, type ContextMenuAnchor, contextMenuTriggerProps } from './context-menu.tsx';
 import { Modal } from './modal.tsx';
+import { usePlaceOverDialogs } from './over-dialogs.ts';
 
 function Dialogs() {
   const [open, setOpen] = useState(0);
@@ -142,6 +144,32 @@ test('Escape closes one thing at a time, and the focus goes back to where it was
   await userEvent.keyboard('{Escape}');
   await expect.element(dialog('Первый')).not.toBeInTheDocument();
   await expect.element(button('Открыть')).toHaveFocus();
+});
+
+function Notice({ onPress }: { onPress: () => void }) {
+  return createPortal(
+    <button type="button" style={{ position: 'fixed', bottom: 0 }} onClick={onPress}>
+      Вернуть
+    </button>,
+    usePlaceOverDialogs(),
+  );
+}
+
+test('a notice can be pressed over every dialog, and outlives it', async () => {
+  const onPress = vi.fn();
+  await render(
+    <>
+      <Dialogs />
+      <Notice onPress={onPress} />
+    </>,
+  );
+  await button('Открыть').click();
+  await button('Дальше').click();
+  await button('Вернуть').click();
+  await userEvent.keyboard('{Escape}{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await button('Вернуть').click();
+  expect(onPress).toHaveBeenCalledTimes(2);
 });
 
 test('a press beside a dialog closes it, but not one that only ends there', async () => {

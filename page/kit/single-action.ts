@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react';
 import { errorMessage } from './error-message.ts';
-import { useKeptFocus } from './kept-focus.ts';
 
 /**
  * The work that a dialog waits for: one at a time, however often a button is pressed. The failure of the last one
@@ -10,8 +9,6 @@ export function useSingleAction(describe = errorMessage) {
   const running = useRef(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
-
-  useKeptFocus(busy);
 
   async function run(action: () => Promise<unknown>): Promise<void> {
     if (running.current) return;

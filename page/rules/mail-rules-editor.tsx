@@ -4,7 +4,6 @@ import { MAIL_RULE_LIMIT, type MailRule } from '../../shared/rules/mail-rule.ts'
 import { EmptyState } from '../kit/empty-state.tsx';
 import { focusField } from '../kit/focus.ts';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -29,7 +28,6 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
   /** The rule at which the keyboard goes on after the form; empty after a new one that came to nothing. */
   const [lastEdited, setLastEdited] = useState(edited?.id);
   useEffect(() => void list.load(), [list]);
-  useKeptFocus(isBusy);
   const isFull = (rules?.length ?? 0) >= MAIL_RULE_LIMIT;
 
   function edit(rule: EditedRule | undefined) {

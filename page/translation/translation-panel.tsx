@@ -1,7 +1,6 @@
 import { Languages, X } from 'lucide-react';
 import { useId, useSyncExternalStore } from 'react';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 import { onUse } from '../kit/on-use.ts';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { type LetterTranslation, TRANSLATION_LANGUAGES, type TranslationView } from './letter-translation.ts';
@@ -18,7 +17,6 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
   const sources = source === 'auto' || languages.includes(source) ? languages : [...languages, source];
   const isDisclosed = isPrivate && !result;
   const disclosure = useId();
-  useKeptFocus(busy);
 
   return (
     <section className="translation" aria-label="Перевод письма">

@@ -13,6 +13,8 @@ export const isLinkBlock = (block: ComposeBlock): block is LinkBlock => isLinkTy
 export const isListBlock = (block: ComposeBlock): block is ListBlock =>
   block.type === 'bulleted-list' || block.type === 'numbered-list' || block.type === 'checklist';
 
+export const isCode = ({ type }: ComposeBlock) => type === 'code' || type === 'preformatted';
+
 export const newParagraph = (text = ''): ComposeBlock => ({ type: 'paragraph', text });
 
 /** A new block with the text in its primary field, the one that gets the caret first. */

@@ -5,7 +5,7 @@ import {
 } from '../../../shared/compose/compose-document.ts';
 import { type BlockEdit, END, type FieldPlace } from './block-edits.ts';
 import type { BlockOf } from './block-input.tsx';
-import { isListBlock, newParagraph } from './blocks.ts';
+import { isCode, isListBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
 import { listLines, splitItem } from './list-edits.ts';
 import { readCells, readPastedHtml } from './pasted-blocks.ts';
@@ -41,8 +41,6 @@ export function pasteInto(
   if (hasForm(parts, copied !== undefined)) return replaceRange(blocks, range, parts);
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
 }
-
-const isCode = ({ type }: ComposeBlock) => type === 'code' || type === 'preformatted';
 
 /** Whether plain text would lose something that the letter can hold. */
 const hasForm = (parts: Blocks, isFromLetter: boolean) =>

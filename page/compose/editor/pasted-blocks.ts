@@ -108,7 +108,8 @@ function readTable(table: HTMLTableElement): ComposeBlock | undefined {
   if (height * width < 2) return undefined;
   if ((height === 1 || width === 1) && table.querySelector('h1, h2, h3, ul, ol')) return undefined;
   const fits = height <= COMPOSE_TABLE_ROWS[1] && width <= COMPOSE_TABLE_COLUMNS[1];
-  return fits ? { type: 'table', rows } : newParagraph(composeBlockToText({ type: 'table', rows }));
+  const block: ComposeBlock = { type: 'table', rows };
+  return fits ? block : { type: 'preformatted', text: composeBlockToText(block) };
 }
 
 /** The texts of a table, each in its row and column. One that several places share stands in the first of them. */
@@ -118,8 +119,8 @@ export function readCells(table: HTMLTableElement): string[][] {
     for (const cell of cells) {
       const { rowSpan, colSpan } = cell;
       const taken = rows[top] ?? [];
-      const free = taken.findIndex((text) => text === undefined);
-      const left = free < 0 ? taken.length : free;
+      let left = 0;
+      while (taken[left] !== undefined) left += 1;
       // A height of 0 reaches down to the end.
       for (const row of rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan)) {
         for (let column = left; column < left + colSpan; column++) row[column] = '';

@@ -1,6 +1,6 @@
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { type BlockEdit, END, joinTexts } from './block-edits.ts';
-import { isLinkBlock, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
+import { isCode, isLinkBlock, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
 import { itemsOf, itemText, withItems, withItemText } from './list-items.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -37,8 +37,8 @@ export function replaceRange(blocks: Blocks, { from, to }: TextRange, inserted: 
   joined = [...joined, ...others];
   let caret = endOf(joined);
   const last = joined.at(-1);
-  if (inserted.length > 0 && last && !isDivisible(last) && !isLinkBlock(last)) {
-    // Nobody who has put in a table means to write on in its cells.
+  if (inserted.length > 0 && last && !takesMore(last)) {
+    // Nobody who has put in a table or a program means to write on in there.
     caret = { index: joined.length, field: 0, caret: 0 };
     joined = [...joined, after && !isEmpty(after) ? after : newParagraph()];
   } else if (after && !isEmpty(after)) joined = joinBlocks(joined, after);
@@ -86,6 +86,8 @@ function joinBlocks(blocks: Blocks, next: ComposeBlock): Blocks {
   }
   return [...before, joined.block, ...(rest.length > 0 ? [withItems(next, rest)] : [])];
 }
+
+const takesMore = (block: ComposeBlock) => (isDivisible(block) && !isCode(block)) || isLinkBlock(block);
 
 const isEmpty = (block: ComposeBlock) =>
   isTextBlock(block)

@@ -7,7 +7,6 @@ import { withoutDirectionMarks } from '../../../shared/text.ts';
 import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
-import { useKeptFocus } from '../../kit/kept-focus.ts';
 import { LongList } from '../../kit/long-list.tsx';
 import { Modal } from '../../kit/modal.tsx';
 import { ProgressLine } from '../../kit/progress-line.tsx';
@@ -40,7 +39,6 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
   const { operation, waitingFor, found, shownCount, conflict, error } = state;
   const isBusy = operation !== undefined || waitingFor !== undefined;
   const fresh = useMemo(() => (found ? newContacts(found.preview, book) : NO_CONTACTS), [found, book]);
-  useKeptFocus(isBusy);
   useEffect(() => {
     void importing.loadProviders();
     return () => importing.close();
