@@ -109,7 +109,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       fetchImpl: shell.fetch,
     }),
     accountsChanged: changes.accountsChanged,
-    mailMutationsChanged: changes.mailMutationsChanged,
+    snapshotChanged: changes.snapshotChanged,
     archiveChanged: changes.archiveChanged,
   });
 }

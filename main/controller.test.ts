@@ -23,7 +23,7 @@ function controllerOn(
   { archive, directory }: TestArchive,
   { read, write, exists = async () => true }: Pick<Vault, 'read' | 'write'> & Partial<Pick<Vault, 'exists'>>,
   service?: SyncService,
-  mailMutationsChanged: Parameters<typeof createController>[0]['mailMutationsChanged'] = () => {},
+  snapshotChanged: Parameters<typeof createController>[0]['snapshotChanged'] = () => {},
 ) {
   const vaultAt = (name: string) =>
     createVault({ path: join(directory, `${name}.vault`), secrets: createSecretsInMemory() });
@@ -67,7 +67,7 @@ function controllerOn(
     openAddress: async () => {},
     oauthEnv: {},
     accountsChanged: () => {},
-    mailMutationsChanged,
+    snapshotChanged,
     archiveChanged: () => {},
     ...(service && { syncOrigin: service.origin, fetchImpl: service.fetch }),
   });

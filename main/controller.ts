@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { SnapshotNews } from '../shared/bridge/desktop-bridge.ts';
 import type { Served } from '../shared/bridge/operation.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
-import type { MailMutationStatus } from '../shared/bridge/state-snapshot.ts';
 import type { updateOperations } from '../shared/update/operations.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
@@ -92,7 +92,7 @@ type ControllerOptions = {
   /** The process environment with the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
   accountsChanged: (accountId?: string) => void;
-  mailMutationsChanged: (status: MailMutationStatus) => void;
+  snapshotChanged: (news: SnapshotNews) => void;
   archiveChanged: () => void;
 };
 
@@ -116,7 +116,7 @@ export type Controller = {
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
   const { dialogs, clipboard, draftAttachments, archive, gmailArchive, offlineMail } = options;
-  const { accountsChanged, mailMutationsChanged, archiveChanged, fetchImpl = fetch } = options;
+  const { accountsChanged, snapshotChanged, archiveChanged, fetchImpl = fetch } = options;
   const connections = new KeptConnections();
   const store = createProfileStore({
     vault,
@@ -137,13 +137,12 @@ export function createController(options: ControllerOptions): Controller {
       forgetOtherMailboxes(offlineMail),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
-        const isSame = isDeepStrictEqual(before.accounts, after.accounts);
-        // The page also shows when the computers no longer agree.
-        if (!isSame || before.sync?.auto?.status !== after.sync?.auto?.status) accountsChanged();
+        if (!isDeepStrictEqual(before.accounts, after.accounts)) accountsChanged();
       },
       (before, after) => {
         const status = mailbox.queue.status(after);
-        if (!isDeepStrictEqual(status, mailbox.queue.status(before))) mailMutationsChanged(status);
+        if (!isDeepStrictEqual(status, mailbox.queue.status(before)))
+          snapshotChanged({ mailMutations: status });
       },
       (before, after) => sharedSettings.localChanged(before, after),
     ],
@@ -259,6 +258,7 @@ export function createController(options: ControllerOptions): Controller {
       automation.wakeAnnouncements();
       accountsChanged();
     },
+    runEnded: (sync) => snapshotChanged({ sync }),
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,

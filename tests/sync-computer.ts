@@ -5,6 +5,7 @@ import type { MailProvider } from '../main/mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
 import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
+import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
 import { createMailDoors } from './stand-ins/mail-doors.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
@@ -16,13 +17,13 @@ type Outside = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   fetchImpl: typeof fetch;
   testConnection: MailProvider['testConnection'];
-  settingsChanged?: () => void;
+  runEnded?: (state: SyncPublicState) => void;
   keepLetters?: KeepLetters;
 };
 
 /** Everything around the user's account, put together as the program does it. */
 export function startSyncServices(outside: Outside) {
-  const { load, mutate, origin, fetchImpl, testConnection, settingsChanged = () => {} } = outside;
+  const { load, mutate, origin, fetchImpl, testConnection, runEnded = () => {} } = outside;
   const { keepLetters = (_, end) => end() } = outside;
   const settings = createDesktopWorkspace({ load, mutate, origin, fetchImpl, onChange: () => {} });
   const cloudMail = createCloudMail({
@@ -44,7 +45,7 @@ export function startSyncServices(outside: Outside) {
     openExternal: async () => {},
     testConnection,
     dialogs: { open: async () => [], save: async () => undefined },
-    settingsChanged,
+    runEnded,
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       const isKnown = await cloudMail.refresh().then(
         () => true,
@@ -66,7 +67,7 @@ export function createSyncComputer(
   /** The profile of a program that has ended. */
   store = createProfileInMemory(initial),
 ) {
-  const news = { count: 0 };
+  const told: SyncPublicState[] = [];
   const { load, mutate } = store;
   const { settings, cloudMail, accountSync } = startSyncServices({
     load,
@@ -74,9 +75,7 @@ export function createSyncComputer(
     origin: service.origin,
     fetchImpl: service.fetch,
     testConnection,
-    settingsChanged: () => {
-      news.count += 1;
-    },
+    runEnded: (state) => void told.push(state),
   });
   const { operations, publicState, syncMailboxChanges } = accountSync;
   return {
@@ -88,8 +87,8 @@ export function createSyncComputer(
     syncMailboxChanges,
     settings,
     cloudMail,
-    /** How often the page was told to look again. */
-    news,
+    /** What the page was told after each run. */
+    told,
     signIn: (mode: 'login' | 'register' = 'login', email = EMAIL) =>
       operations.syncAuth({ mode, email, password: PASSWORD }),
     /** What "Синхронизировать сейчас" does. */

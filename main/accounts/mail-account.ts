@@ -65,10 +65,19 @@ export function withoutAccountGrant(account: MailAccount): MailAccount {
   return { ...kept, oauth: configuration };
 }
 
-/** The account with the name and mark of another: what the user calls a mailbox is no part of how it is opened. */
-export function withLookOf(account: MailAccount, look: MailAccount): MailAccount {
+/** What the user calls a mailbox and marks it with. */
+export type MailboxLook = Partial<Pick<MailAccount, 'displayName' | 'emoji' | 'color'>>;
+
+/** A mailbox that nobody has named is called after its address. */
+export function chosenLook({ email: address, displayName, emoji, color }: MailAccount): MailboxLook {
+  const isNamed = displayName !== localPart(address);
+  return { ...(isNamed && { displayName }), ...(emoji && { emoji }), ...(color && { color }) };
+}
+
+/** The account with another look, which is no part of how the mailbox is opened. */
+export function withLookOf(account: MailAccount, look: MailboxLook): MailAccount {
   const { emoji: _emoji, color: _color, ...kept } = account;
-  const { displayName, emoji, color } = look;
+  const { displayName = localPart(account.email), emoji, color } = look;
   return { ...kept, displayName, ...(emoji && { emoji }), ...(color && { color }) };
 }
 

@@ -1,4 +1,4 @@
-import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
+import type { SnapshotNews } from '../../shared/bridge/desktop-bridge.ts';
 import type { PageEvent } from './page-script.ts';
 
 const ARCHIVE_PAUSE = 1_500;
@@ -9,9 +9,8 @@ export function createChangeEvents(send: (event: PageEvent, payload?: unknown) =
   return {
     /** With an account only its mail has changed. */
     accountsChanged: (accountId?: string) => send('mail:accounts-changed', accountId && { accountId }),
-    /** The page knows what it has queued itself: it need not ask for anything. */
-    mailMutationsChanged: (mailMutations: MailMutationStatus) =>
-      send('mail:accounts-changed', { mailMutations }),
+    /** The page need not ask for anything. */
+    snapshotChanged: (news: SnapshotNews) => send('mail:accounts-changed', news),
     archiveChanged() {
       archiveTimer ??= setTimeout(() => {
         archiveTimer = undefined;

@@ -97,6 +97,19 @@ test('a mailbox that one computer hands over works on the other, and a change is
   expect(await submit()).toEqual({ applied: job.uids });
 });
 
+test('who starts the program while the service is away can connect mailboxes soon after it is back', async () => {
+  const { start, capabilities, store } = computer();
+  const { sync } = await store.load();
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const restore = service.always('GET /v1/mail-connections', refused(502));
+  start();
+  await vi.waitUntil(() => capabilities(sync).discovery === 'unavailable');
+  restore();
+  vi.advanceTimersByTime(5_000);
+  await vi.waitUntil(() => capabilities(sync).providers.length > 0);
+});
+
 test('a letter whose answer was lost may have left, and is told so', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });

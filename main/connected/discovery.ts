@@ -14,6 +14,8 @@ import { applyConnection } from './connected-accounts.ts';
 import { cloudAccount, isMailConnection, type MailConnection } from './mail-connection.ts';
 
 const MAILBOX_POLL_MS = 60_000;
+/** As long as the service hasn't answered once, nothing can be connected. */
+const FIRST_ANSWER_POLL_MS = 5_000;
 const OFFERED = ['outlook', 'yandex', 'gmail'] as const;
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 const FINGERPRINT = /^[0-9a-f]{64}$/;
@@ -155,6 +157,8 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
       isStarted = true;
       const run = () => void refresh().catch(() => {});
       setInterval(run, MAILBOX_POLL_MS).unref();
+      const runUntilAnswered = () => discovered?.capabilities.discovery === 'unavailable' && run();
+      setInterval(runUntilAnswered, FIRST_ANSWER_POLL_MS).unref();
       run();
     },
   };

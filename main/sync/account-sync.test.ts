@@ -328,6 +328,17 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
 });
 
+test('without a mailbox of its own a computer saves no accounts file', async () => {
+  files = ['never written'];
+  const passphrase = 'длинная фраза';
+  await expect(computer({}).exportVault({ passphrase })).rejects.toThrow('пока нет почтовых аккаунтов');
+  const cloudConnection = { id: 'house', ownerId: 'anna', status: 'connected', revision: 1 } as const;
+  const house = validateAccount({ provider: 'custom', email: 'house@mail.ru', cloudConnection });
+  await expect(computer({ accounts: [house] }).exportVault({ passphrase })).rejects.toThrow(
+    'Сохранять нечего',
+  );
+});
+
 test('what another computer changed still arrives after the answer to our own change was lost', async () => {
   const { first, second } = await twoComputers();
   await second.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
@@ -371,7 +382,7 @@ test.each([
   ]);
 });
 
-test('an earlier copy takes nothing back: the user decides', async () => {
+test('an earlier copy takes nothing back, and nobody is asked', async () => {
   const { first } = await twoComputers();
   const earlier = repeated();
   service.next('GET /v1/vault', earlier.record);
@@ -380,7 +391,6 @@ test('an earlier copy takes nothing back: the user decides', async () => {
   service.next('GET /v1/vault', earlier.replay);
   await first.sync();
   expect(await first.names()).toEqual(['home@mail.ru Новое имя']);
-  expect((await first.publicState()).auto).toMatchObject({ status: 'conflict', conflicts: ['home@mail.ru'] });
   await first.sync();
   expect((await first.publicState()).auto?.status).toBe('ready');
 });

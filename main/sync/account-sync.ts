@@ -26,6 +26,8 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   syncOrigin?: string | undefined;
   /** The page has something new to show. The sections are those of the settings that came from the service. */
   settingsChanged?(sections: string[]): void;
+  /** Automatic sync has done what it could for now. */
+  runEnded?(state: SyncPublicState): void;
   /** After a session was saved or has ended. */
   sessionChanged?(): void;
   refreshConnectedMail?: AccountSyncContext['refreshConnectedMail'];
@@ -36,7 +38,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 /** The user's account at the sync service: who is signed in, and what travels between the computers. */
 export function createAccountSync(dependencies: Dependencies) {
   const { load, mutate, dialogs, fetchImpl, openExternal, syncOrigin } = dependencies;
-  const { settingsChanged = () => {}, sessionChanged = () => {} } = dependencies;
+  const { settingsChanged = () => {}, runEnded = () => {}, sessionChanged = () => {} } = dependencies;
   const { refreshConnectedMail = async () => true, carryMailbox = () => {} } = dependencies;
   const origin = validateSyncOrigin(syncOrigin);
   const isProduction = origin === SYNC_ORIGIN;
@@ -83,6 +85,7 @@ export function createAccountSync(dependencies: Dependencies) {
     renewDeviceSession,
     refreshManagedDataKey: () => refreshManagedDataKey(),
     settingsChanged,
+    runEnded: () => void publicState().then(runEnded),
   });
   const saveAuthenticatedSession = createSaveSession({
     context,

@@ -15,36 +15,26 @@ type Dependencies = {
   hasPendingPreview(): boolean;
   renewDeviceSession(): Promise<void>;
   refreshManagedDataKey(): Promise<void>;
-  /** Also when only the state of automatic sync is another. */
   settingsChanged(sections: string[]): void;
+  runEnded(): void;
 };
 
 /** Keeps this computer and the server copy in step, as long as only one side changed a thing. */
 export function createAutomaticSync(dependencies: Dependencies) {
-  const { context, renewDeviceSession, refreshManagedDataKey, settingsChanged } = dependencies;
-  const { mutate, current, usableSession, counters } = context;
+  const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
+  const { mutate, usableSession, counters } = context;
   const autoAttempt = createSyncAttempt(dependencies);
   let isStarted = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
   let autoJob: Promise<void> | undefined;
   let queuedAutoJob: Promise<void> | undefined;
 
-  const outcome = async () => {
-    const { auto, lastSynced } = await current();
-    return `${auto?.status} ${lastSynced !== undefined}`;
-  };
-
-  async function attemptAndTell(forced: boolean): Promise<void> {
-    const before = await outcome();
-    await autoAttempt(forced);
-    if ((await outcome()) !== before) settingsChanged([]);
-  }
-
   /** One attempt at a time, and at most one forced one waiting behind it. */
   function runAuto(forced = false): Promise<void> {
     if (!autoJob) {
-      autoJob = attemptAndTell(forced).finally(() => {
+      autoJob = autoAttempt(forced).finally(() => {
         autoJob = undefined;
+        runEnded();
       });
       return autoJob;
     }

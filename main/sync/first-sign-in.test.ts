@@ -517,8 +517,8 @@ test('two computers have more letter templates for a mailbox than it can have: t
       }),
     );
   expect(await stored()).toEqual([
-    ['a14', 1],
-    ['b14', 1],
+    ['a14', 2],
+    ['b14', 2],
   ]);
   await second?.settings.operations.resolveWorkspaceConflict('windows');
   await settle(computers);
@@ -545,15 +545,19 @@ test('who has signed in with a derived credential never tells the service the pa
   expect(JSON.stringify(service.requests)).not.toContain(PASSWORD);
 });
 
-test('the page learns of the first sync, and of a sync that fails or works again', async () => {
+test('the page learns how each sync has ended, and when', async () => {
   const service = createSyncService();
   const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  const then = '2026-01-01T05:42:00.000Z';
   await computer.signIn('register');
-  const counts = [computer.news.count];
-  for (const isDown of [false, true, true, false]) {
-    if (isDown) service.next('GET /v1/vault', refused(503));
-    await computer.sync();
-    counts.push(computer.news.count);
-  }
-  expect(counts).toEqual([1, 1, 2, 2, 3]);
+  await computer.mutate(({ sync }) => void Object.assign(sync ?? {}, { lastSynced: then }));
+  service.next('GET /v1/vault', refused(503));
+  await computer.sync();
+  await computer.sync();
+  const told = computer.told.map(({ auto, lastSynced }) => [auto?.status, lastSynced === then]);
+  expect(told).toEqual([
+    ['ready', false],
+    ['error', true],
+    ['ready', false],
+  ]);
 });

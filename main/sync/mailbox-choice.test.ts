@@ -48,7 +48,7 @@ test.each([
 });
 
 test('a new password reaches a computer on which something else waits for an answer', async () => {
-  const { first, second, passwords, trouble, settle } = twoComputers('старый');
+  const { first, second, doors, passwords, trouble, settle } = twoComputers('старый');
   const mark = (color: string) => (profile: ProfileDocument) => {
     profile.folderAppearances = { home: { Счета: { color } } };
   };
@@ -58,7 +58,10 @@ test('a new password reaches a computer on which something else waits for an ans
   await settle();
   await first.mutate(mark('#000001'));
   await second.mutate(mark('#000002'));
+  doors.passwords[EMAIL] = 'новейший';
   await first.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'новейший' }));
+  await second.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { displayName: 'Дом' }));
   await settle();
   expect([await passwords(), await trouble()]).toEqual([['новейший', 'новейший'], ['Оформление папок']]);
+  expect((await first.load()).accounts[0]?.displayName).toBe('Дом');
 });

@@ -2,7 +2,9 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { type AutoSyncPlan, fingerprints } from './planner/account-auto-sync.ts';
+import { type AutoSyncPlan, fingerprints, isSameMailbox } from './planner/account-auto-sync.ts';
+import type { Compared, SettingsPlan } from './settings/single-things.ts';
+import { refFor } from './settings/sync-settings.ts';
 
 const PATIENCE_MS = 15_000;
 
@@ -54,7 +56,8 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
 export async function settleMailboxes(
   plan: AutoSyncPlan,
   accounts: readonly MailAccount[],
-  { isFirst, chooseSignIn }: { isFirst: boolean; chooseSignIn: ChooseSignIn },
+  { pull, push, conflicts }: SettingsPlan,
+  chooseSignIn: ChooseSignIn,
 ): Promise<MailboxPlan> {
   const settled: MailboxPlan = { ...plan, pull: [...plan.pull], conflicts: [], open: [] };
   const settle = async (email: string) => {
@@ -62,24 +65,22 @@ export async function settleMailboxes(
     const isIt = (account: MailAccount) => account.email.toLowerCase() === address;
     const [ours, theirs] = [accounts.find(isIt), plan.remoteAfter.find(isIt)];
     if (!ours || !theirs) return;
-    const mixed = withLookOf(ours, theirs);
-    const signIn = isSame(mixed, theirs) ? theirs : await chooseSignIn(ours, theirs);
-    // Who joins the others calls a mailbox as they do.
-    const look = isFirst || isSame(mixed, ours) ? theirs : undefined;
-    const [here, there] = [ours, theirs].map((own) => withLookOf(signIn ?? own, look ?? own));
-    if (here && !isSame(here, ours)) settled.pull.push([address, withoutAccountGrant(here)]);
-    if (there && !isSame(there, theirs)) {
-      const next = { ...withoutAccountGrant(there), id: theirs.id };
-      settled.remoteAfter = settled.remoteAfter.map((account) => (isIt(account) ? next : account));
+    const isOneSignIn = isSameMailbox(withLookOf(ours, theirs), theirs);
+    const signIn = isOneSignIn ? theirs : await chooseSignIn(ours, theirs);
+    const ref = refFor(ours);
+    const lookIn = ({ mailboxes }: Compared, own: MailAccount) => (mailboxes ? (mailboxes[ref] ?? {}) : own);
+    const next = withLookOf(signIn ?? ours, lookIn(pull, ours));
+    const nextThere = withLookOf(signIn ?? theirs, lookIn(push, theirs));
+    if (!isSameMailbox(next, ours)) settled.pull.push([address, withoutAccountGrant(next)]);
+    if (!isSameMailbox(nextThere, theirs)) {
+      const pushed = { ...withoutAccountGrant(nextThere), id: theirs.id };
+      settled.remoteAfter = settled.remoteAfter.map((account) => (isIt(account) ? pushed : account));
       settled.needsPush = true;
     }
-    if (!look) settled.conflicts.push(email);
-    if (!look || !signIn) settled.open.push(address);
+    const isQuestion = conflicts.some((name) => name.startsWith(`mailboxes\n${ref}`));
+    if (isQuestion) settled.conflicts.push(email);
+    if (isQuestion || !signIn) settled.open.push(address);
   };
   await Promise.all(plan.conflicts.map(settle));
   return settled;
-}
-
-function isSame(one: MailAccount, other: MailAccount): boolean {
-  return Object.values(fingerprints([one]))[0] === Object.values(fingerprints([other]))[0];
 }

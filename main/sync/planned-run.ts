@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baselines, lostBaselines } from './kept-baselines.ts';
 import { isSetBack } from './lineage.ts';
@@ -9,12 +10,12 @@ import {
   fingerprints,
   planAutoSync,
 } from './planner/account-auto-sync.ts';
-import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
-import type { SettingsPlan } from './settings/single-things.ts';
+import { lineageOf, type OpenedCopy, type ServerCopy, sealOf } from './server-copy.ts';
+import { hashesOf, type SettingsPlan } from './settings/single-things.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
-import { type TravellingSettings, travellingSettings } from './travelling-settings.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 /** What one attempt started from. Nothing of it is stored once any of this has changed. */
 export type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
@@ -33,7 +34,6 @@ export type PlannedRun = {
   known: Baselines;
   accounts: MailboxPlan;
   settings: SettingsPlan;
-  travelling: TravellingSettings;
 };
 
 export function planRun(
@@ -49,14 +49,13 @@ export function planRun(
   const isOlder =
     read.revision < (session.revision ?? 0) ||
     isSetBack(profile.syncCopiesSeen, lineage, { hasAllMarks: false });
-  const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
+  const known: Baselines = isOlder ? baselinesOfOlder(profile, auto, read, remote) : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
-  const accounts = planAutoSync(profile.accounts, remote.accounts, known.base, isPublished);
-  const here = new Set([...Object.keys(accounts.localBefore), ...accounts.pull.map(([address]) => address)]);
-  const travelling = travellingSettings(
-    profile,
-    accounts.remoteAfter.filter(({ email }) => here.has(email.toLowerCase())),
-  );
+  const accounts: MailboxPlan = {
+    ...planAutoSync(profile.accounts, remote.accounts, known.base, isPublished),
+    open: [],
+  };
+  const travelling = travellingSettings(profile, accountsOfBoth(accounts));
   return {
     started,
     profile,
@@ -64,13 +63,30 @@ export function planRun(
     read,
     remote,
     known,
-    accounts: { ...accounts, open: [] },
+    accounts,
     settings: travelling.plan(remote.settings, known.settingsBase, {
       isFirst: !known.base,
       keepsUnchanged: session.dataGeneration !== undefined && isPublished,
     }),
-    travelling,
   };
+}
+
+/** Where nobody has gone on from an older copy that this computer knows, all that differs here is newer. */
+function baselinesOfOlder(
+  profile: ProfileDocument,
+  auto: AutoSyncState,
+  { payload }: ServerCopy,
+  { accounts, settings = {} }: OpenedCopy,
+): Baselines {
+  if (!profile.syncCopiesSeen?.includes(sealOf(payload) ?? '')) return lostBaselines(profile, auto);
+  const [known, things] = [fingerprints(accounts), hashesOf(settings)];
+  return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
+}
+
+/** The mailboxes that this computer and the copy both have after the run, as they are in the copy. */
+export function accountsOfBoth({ localBefore, pull, remoteAfter }: MailboxPlan): MailAccount[] {
+  const here = new Set([...Object.keys(localBefore), ...pull.map(([address]) => address)]);
+  return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
 }
 
 export function isSameLocal(profile: ProfileDocument, { local }: PlannedRun): boolean {
@@ -86,7 +102,6 @@ export function settingsAfterPush({
   remote,
   accounts,
   settings: { push },
-  travelling,
 }: PlannedRun): SyncSettings | undefined {
   if (Object.keys(push).length === 0) return remote.settings;
   const { configuredComposeAccounts } = profile;
@@ -97,13 +112,13 @@ export function settingsAfterPush({
     }),
   };
   if (remote.settings) applySyncSettings(scratch, remote.settings, remote.accounts);
-  applySyncSettings(scratch, push, travelling.accounts);
+  applySyncSettings(scratch, push, accountsOfBoth(accounts));
   return captureSyncSettings(scratch);
 }
 
 /** What both sides agree on as soon as the copy with these settings has arrived, before anything is taken over here. */
 export function agreedByWriting(
-  { local, known, accounts, settings, travelling }: PlannedRun,
+  { profile, local, known, accounts, settings }: PlannedRun,
   nextSettings: SyncSettings | undefined,
 ): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
   const pulled = accounts.pull.map(([address]) => address);
@@ -111,7 +126,11 @@ export function agreedByWriting(
   return {
     // What is still to be taken over here stays a change of the other side.
     base: { local: base.local, remote: withFormer(base.remote, known.base?.remote, pulled) },
-    settingsBase: travelling.agreed(known.settingsBase, nextSettings, settings.pull),
+    settingsBase: travellingSettings(profile, accountsOfBoth(accounts)).agreed(
+      known.settingsBase,
+      nextSettings,
+      settings.pull,
+    ),
   };
 }
 

@@ -8,6 +8,7 @@ import { carryChanged } from './changed-mailboxes.ts';
 import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
 import {
   type Attempt,
+  accountsOfBoth,
   agreedAccounts,
   agreedByWriting,
   isSameLocal,
@@ -123,10 +124,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const profile = await load();
     requireUnchanged(profile, started);
     const run = planRun(profile, started, read, remote);
-    run.accounts = await settleMailboxes(run.accounts, profile.accounts, {
-      isFirst: run.known.base === undefined,
-      chooseSignIn,
-    });
+    run.accounts = await settleMailboxes(run.accounts, profile.accounts, run.settings, chooseSignIn);
     // The password is of use only once this computer knows that the service has let the mailbox go.
     const isOpened = run.accounts.pull.some(
       ([address, { password }]) => password && isHeld(profile, address),
@@ -205,17 +203,17 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   function takeOver(profile: ProfileDocument, run: PlannedRun, next: NextCopy): void {
-    const { accounts, settings, travelling } = run;
+    const { accounts, settings } = run;
+    const ofBoth = accountsOfBoth(accounts);
     const before = profile.accounts;
     profile.accounts = mergeLocalAccounts(before, accounts.pull);
     carryChanged(profile, before, carryMailbox);
     pauseFirstArchive(profile, before.length);
-    applySyncSettings(profile, settings.pull, travelling.accounts);
+    applySyncSettings(profile, settings.pull, ofBoth);
     const lastSynced = new Date().toISOString();
     Object.assign(profile.sync ?? {}, { remoteNeedsPull: false, lastSynced });
     const base = agreedAccounts(fingerprints(profile.accounts), accounts, run.known.base);
-    const present = travellingSettings(profile, travelling.accounts);
-    const settingsBase = present.agreed(run.known.settingsBase, next.settings);
+    const settingsBase = travellingSettings(profile, ofBoth).agreed(run.known.settingsBase, next.settings);
     setAuto(profile, { ...synced(run.started.auto, base, lastSynced, settingsBase), ...questions(run) });
   }
 
@@ -266,12 +264,12 @@ function keepForNextRun(
 
 /** What the user is to choose between. Everything else travels meanwhile. */
 function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
-  if (accounts.conflicts.length + settings.conflicts.length === 0) return {};
-  return {
-    status: 'conflict',
-    conflicts: accounts.conflicts,
-    settingsConflicts: settings.conflicts.map((section) => copiedSettings[section].label),
-  };
+  const { conflicts } = accounts;
+  const settingsConflicts = Object.entries(copiedSettings).flatMap(([section, { label }]) =>
+    settings.conflicts.some((name) => name.split('\n', 1)[0] === section) ? [label] : [],
+  );
+  if (conflicts.length + settingsConflicts.length === 0) return {};
+  return { status: 'conflict', conflicts, settingsConflicts };
 }
 
 /** Whether the sync service signs in to the mailbox, as far as this computer knows. */

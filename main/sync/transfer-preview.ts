@@ -90,7 +90,7 @@ function compareSettings(
   const pull = (takesCopy: boolean) => travelling.plan(copied, auto?.settingsBase, { takesCopy }).pull;
   const unasked = auto ? pull(false) : {};
   const incoming = Object.entries(pull(true)).filter(
-    ([section, value]) => !isDeepStrictEqual(value, unasked[section as Section]),
+    ([section, value]) => section in copiedSettings && !isDeepStrictEqual(value, unasked[section as Section]),
   );
   return { localSettings: captureSyncSettings(profile), incomingSettings: Object.fromEntries(incoming) };
 }

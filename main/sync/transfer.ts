@@ -5,7 +5,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { TransferChoice, TransferPreview } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { saveFile } from '../kit/save-file.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
@@ -13,6 +13,7 @@ import type { AccountSyncContext } from './account-sync-context.ts';
 import { carryChanged } from './changed-mailboxes.ts';
 import {
   fingerprints,
+  isSameMailbox,
   preserveLocalOAuthGrant,
   reviewedBaseline,
   synced,
@@ -160,6 +161,13 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
     async exportVault({ passphrase }) {
       const { accounts } = await load();
       const own = accounts.filter((account) => !account.cloudConnection).map(withoutAccountGrant);
+      if (own.length === 0) {
+        throw new UserError(
+          accounts.length === 0
+            ? 'На этом компьютере пока нет почтовых аккаунтов.'
+            : 'Сохранять нечего: все ящики подключены через Velmora Sync и появятся на другом компьютере после входа.',
+        );
+      }
       const envelope = await encryptSyncPayload({ accounts: own }, passphrase);
       const path = await dialogs.save({
         title: 'Сохранить зашифрованные аккаунты',
@@ -244,6 +252,14 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
   if (!sync.auto) return;
   const incoming = transfer.entries.map(({ account }) => account);
   const base = reviewedBaseline(sync.auto.base, accounts, incoming);
+  // Nobody was asked about a sign-in. Its mail server decides in the next run.
+  for (const { key, account } of transfer.entries) {
+    const local = accounts.find(({ email }) => email.toLowerCase() === key);
+    if (local && !isSameMailbox(withLookOf(local, account), account)) {
+      delete base.local[key];
+      delete base.remote[key];
+    }
+  }
   const { published, settingsBase } = sync.auto;
   const reviewed = remote.settings
     ? travellingSettings(profile, incoming).reviewed(settingsBase, remote.settings)

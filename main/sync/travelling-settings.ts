@@ -1,10 +1,12 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { chosenLook } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
 import type { Baseline } from './planner/account-auto-sync.ts';
 import { withGroupsOf, withoutUnusedGroups } from './settings/account-groups.ts';
 import {
   agreedThings,
+  type Compared,
   inSingleThings,
   planSettings,
   reviewedThings,
@@ -18,25 +20,33 @@ import {
 } from './settings/sync-settings.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 
-type Accounts = readonly Pick<MailAccount, 'email'>[];
-
 const REFERENCE = /^[0-9a-f]{64}$/;
+const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
 
 /**
  * The settings that travel in the server copy, as far as they concern the mailboxes that both sides have. Others stand in
  * the document that the browser shares, too: the look of the program, and all that concerns the mailboxes connected for all
  * devices. What the copy still has of them may be long out of date.
  */
-export function travellingSettings(profile: ProfileDocument, accounts: Accounts) {
+export function travellingSettings(profile: ProfileDocument, accounts: readonly MailAccount[]) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
   const connected = new Set(profile.accounts.filter(({ id }) => refs?.has(id)).map(refFor));
   const captured = captureSyncSettings(profile);
-  const own = normalizeSyncSettings(captured, accounts);
+  const isOfBoth = new Set(accounts.map(refFor));
+  const own = ofBoth(captured, profile.accounts);
+
+  /** `holders` are the accounts that the settings come with. */
+  function ofBoth(settings: SyncSettings, holders: readonly MailAccount[]): Compared {
+    const looks = holders
+      .filter((account) => isOfBoth.has(refFor(account)))
+      .map((account) => [refFor(account), chosenLook(account)]);
+    return { ...normalizeSyncSettings(settings, accounts), mailboxes: Object.fromEntries(looks) };
+  }
 
   function travels(name: string, value: unknown): boolean {
     const [section = '', ...way] = name.split('\n');
-    if (!refs || section === 'mailRules' || section === 'notificationPreferences') return true;
+    if (!refs || ONLY_COPIED.includes(section)) return true;
     const { criteria } = (value ?? {}) as { criteria?: { accountId?: string } };
     const mailbox = way.find((step) => REFERENCE.test(step)) ?? criteria?.accountId;
     return mailbox !== undefined && !connected.has(mailbox);
@@ -51,7 +61,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: Accounts)
       base: Baseline | undefined,
       terms: { isFirst?: boolean; keepsUnchanged?: boolean; takesCopy?: boolean },
     ): SettingsPlan {
-      const copy = normalizeSyncSettings(copied, accounts);
+      const copy = ofBoth(copied, accounts);
       const [here, there] = [own.accountGroups ?? [], copy.accountGroups ?? []];
       // A mailbox may come into a group that travels another way, and isn't known on both sides yet.
       const isApart = !travels('accountGroups', undefined);
@@ -65,11 +75,11 @@ export function travellingSettings(profile: ProfileDocument, accounts: Accounts)
         ...terms,
         travels,
         agreedElsewhere: settingsOfDocument(profile),
-        mailboxes: new Set(accounts.map(refFor)),
+        mailboxes: isOfBoth,
       });
       if (!isApart) return plan;
       const localIds = profile.workspaceSync?.localGroupIds;
-      const used = (changed: SyncSettings, before: typeof here, isLocal?: readonly string[]) =>
+      const used = (changed: Compared, before: typeof here, isLocal?: readonly string[]) =>
         changed.accountGroups && {
           ...changed,
           accountGroups: withoutUnusedGroups(changed.accountGroups, before, isLocal),
@@ -82,14 +92,14 @@ export function travellingSettings(profile: ProfileDocument, accounts: Accounts)
     },
 
     /** What both sides agree on once the copy has these settings, and this computer still its own or the planned ones. */
-    agreed: (previous: Baseline | undefined, copied: SyncSettings | undefined, planned: SyncSettings = {}) =>
+    agreed: (previous: Baseline | undefined, copied: SyncSettings | undefined, planned: Compared = {}) =>
       agreedThings(
         previous,
-        { own, planned: { ...own, ...planned }, copy: normalizeSyncSettings(copied ?? {}, accounts) },
+        { own, planned: { ...own, ...planned }, copy: ofBoth(copied ?? {}, accounts) },
         travels,
       ),
     reviewed: (previous: Baseline | undefined, copied: SyncSettings) =>
-      reviewedThings(previous, own, normalizeSyncSettings(copied, accounts), travels),
+      reviewedThings(previous, own, ofBoth(copied, accounts), travels),
   };
 }
 

@@ -25,10 +25,13 @@ export const accountChanges: Task = {
       else feed.findMoved(mailMutations.waitingAccounts);
     }
 
-    const unsubscribe = requireDesktopBridge().onAccountsChanged(({ accountId, mailMutations } = {}) => {
-      if (mailMutations) followQueue(mailMutations);
-      else void reporting(askAgain(accountId));
-    });
+    const unsubscribe = requireDesktopBridge().onAccountsChanged(
+      ({ accountId, mailMutations, sync } = {}) => {
+        if (mailMutations) followQueue(mailMutations);
+        else if (sync) patchSnapshot({ sync });
+        else void reporting(askAgain(accountId));
+      },
+    );
     signal.addEventListener('abort', unsubscribe);
   },
 };

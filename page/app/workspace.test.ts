@@ -206,6 +206,8 @@ test('what is done to letters shows in the list and in all counts, and only a re
   tell({ mailMutations: { pending: 1, failed: 0, waitingAccounts: ['a'] } });
   expect(connectionText(workspace.get(), workspace.view())).toMatch('Синхронизация с почтой…');
   tell({ mailMutations: { pending: 0, failed: 0 } });
+  tell({ sync: { email: 'anna@example.org', connected: true, lastSynced: '2026-12-28T05:42:00.000Z' } });
+  expect(workspace.get().snapshot.sync.lastSynced).toMatch('05:42');
   expect(listMessages).not.toHaveBeenCalled();
 
   tell({ mailMutations: { pending: 0, failed: 1, accountId: 'a', error: 'Папка недоступна.' } });

@@ -123,6 +123,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
         );
         refreshAccounts(undo.actions);
       }
+      dropRetained(workspace, gone);
       set({
         undo: failed.length > 0 ? { text, actions: failed, demo } : undefined,
         toast: text,

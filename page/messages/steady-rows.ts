@@ -1,4 +1,3 @@
-import { messageKey } from '../model/message-keys.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 
 /** For the second click of a double click, and for one that follows because the first seemed to do nothing. */
@@ -23,33 +22,32 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function hold(): void {
-    const isSteady = isPressed || steadyUntil > 0;
     const { signature, messages } = shown;
-    set({
-      heldRows:
-        isSteady || clicked
-          ? { view: signature, keys: messages.map(messageKey), clicked: isSteady ? undefined : clicked }
-          : undefined,
-    });
+    const isSteady = isPressed || steadyUntil > 0;
+    const only = isSteady ? undefined : clicked;
+    set({ heldRows: isSteady || only ? { view: signature, messages, clicked: only } : undefined });
   }
 
-  /** With `time` 0 it ends once the event that ends it has been handled: that still means the rows as they were. */
   function staySteady(time: number): void {
-    const now = performance.now();
     const isNew = steadyUntil === 0;
-    steadyUntil = time > 0 ? Math.max(steadyUntil, now + time) : now;
+    steadyUntil = Math.max(steadyUntil, performance.now() + time);
+    endAfter(steadyUntil - performance.now());
+    if (isNew && get().heldRows) hold();
+  }
+
+  function endAfter(delay: number): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
       steadyUntil = 0;
       if (get().heldRows) hold();
-    }, steadyUntil - now);
-    if (isNew && get().heldRows) hold();
+    }, delay);
   }
 
   function leave(): void {
     clicked = undefined;
     isPressed = false;
-    staySteady(0);
+    // What a click or a key does now still means the rows as they are.
+    endAfter(0);
   }
 
   function aim({ target }: Event): void {
@@ -98,10 +96,11 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   );
 
   const unsubscribe = subscribe(() => {
-    const present = view();
-    // A list that stays as it is needs no holding.
-    const hasChanged = present.signature === shown.signature && present.messages !== shown.messages;
-    if (hasChanged && !get().heldRows) hold();
+    const { heldRows, feed } = get();
+    const { signature, messages } = view();
+    // A list that stays as it is needs no holding, and another one has nothing to hold yet.
+    const isSameList = signature === shown.signature && !feed.loading && shown.messages.length > 0;
+    if (isSameList && messages !== shown.messages && !heldRows) hold();
     shown = view();
   });
   signal.addEventListener('abort', () => {

@@ -1,33 +1,33 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
 
-/** Where rows stood when a pointer came upon them. They stay there until it has clicked or is gone. */
+/** Rows that a pointer is about to click, or has just clicked. They stay where they are until it is elsewhere. */
 export type HeldRows = {
   /** The view signature: another list has rows of its own. */
   view: string;
-  keys: readonly string[];
+  messages: readonly OpenMessage[];
   /** Set when no other row stays than the one that was clicked. */
   clicked?: string | undefined;
 };
 
 /**
- * The list with its held rows. `listed` also has the letters that a filter has just taken out, such as one that was read;
- * those that are gone from there leave at once. `replaced` leads from a letter's provisional place to its real one.
+ * The list with its held rows, in their present state. `listed` also has the letters that a filter has just taken out, such
+ * as one that was read. `replaced` leads from a letter's provisional place to its real one.
  */
-export function withHeldRows<Message extends MessageSummary>(
-  messages: Message[],
-  listed: readonly Message[],
+export function withHeldRows(
+  messages: OpenMessage[],
+  listed: readonly OpenMessage[],
   replaced: ReadonlyMap<string, MessageSummary>,
   held: HeldRows | undefined,
-): Message[] {
+): OpenMessage[] {
   if (!held) return messages;
   const byKey = new Map(listed.map((message) => [messageKey(message), message]));
-  const find = (key: string) => {
-    const settled = replaced.get(key);
-    return byKey.get(settled ? messageKey(settled) : key);
-  };
-  if (held.clicked !== undefined) return withClickedRow(messages, find(held.clicked), held);
-  const rows = held.keys.map(find).filter((row) => row !== undefined);
+  if (held.clicked !== undefined) return withClickedRow(messages, byKey.get(held.clicked), held);
+  const rows = held.messages.map((message) => {
+    const place = replaced.get(messageKey(message)) ?? message;
+    return byKey.get(messageKey(place)) ?? message;
+  });
   const staying = new Set(rows);
   const last = messages.findLastIndex((message) => staying.has(message));
   // What follows the last of them, such as the next page, moves none.
@@ -35,13 +35,14 @@ export function withHeldRows<Message extends MessageSummary>(
   return isSame(shown, messages) ? messages : shown;
 }
 
-function withClickedRow<Message extends MessageSummary>(
-  messages: Message[],
-  row: Message | undefined,
-  { keys, clicked = '' }: HeldRows,
-): Message[] {
+function withClickedRow(
+  messages: OpenMessage[],
+  row: OpenMessage | undefined,
+  { messages: before, clicked }: HeldRows,
+): OpenMessage[] {
   if (!row || messages.includes(row)) return messages;
-  const below = new Set(keys.slice(keys.indexOf(clicked) + 1));
+  const keys = before.map(messageKey);
+  const below = new Set(keys.slice(keys.indexOf(clicked ?? '') + 1));
   const next = messages.findIndex((message) => below.has(messageKey(message)));
   return messages.toSpliced(next < 0 ? messages.length : next, 0, row);
 }

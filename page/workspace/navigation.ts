@@ -1,3 +1,4 @@
+import type { MessageRef } from '../../shared/mail/message.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { filterSummaryLabel } from '../model/search-criteria.ts';
@@ -37,12 +38,14 @@ export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<str
   return true;
 }
 
-/** These messages have left their place: nobody goes back to them in the reading sequence. */
+/** The user has taken these messages away: nothing keeps them in the list or in the reading sequence. */
 export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
-  const { retained } = get();
-  if (!retained) return;
-  const messages = retained.messages.filter((message) => !keys.has(messageKey(message)));
-  set({ retained: { ...retained, messages } });
+  const { retained, heldRows } = get();
+  const isKept = (message: MessageRef) => !keys.has(messageKey(message));
+  set({
+    retained: retained && { ...retained, messages: retained.messages.filter(isKept) },
+    heldRows: heldRows && { ...heldRows, messages: heldRows.messages.filter(isKept) },
+  });
 }
 
 /** What a turn to another list always leaves behind. */

@@ -6,8 +6,14 @@ import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '.
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
-/** What the page learns by itself: from its own saves, and of the queued changes from the main process. */
-const PATCHED = ['savedSearches', 'accountGroups', 'externalImagePreferences', 'mailMutations'] as const;
+/** What the page learns without asking: from its own saves, and as the main process tells it. */
+const PATCHED = [
+  'savedSearches',
+  'accountGroups',
+  'externalImagePreferences',
+  'mailMutations',
+  'sync',
+] as const;
 
 export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
 
@@ -17,7 +23,7 @@ export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
  */
 export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & Toasts) {
   const seed = portableAppearance(get().appearance);
-  const revisions = { savedSearches: 0, accountGroups: 0, externalImagePreferences: 0, mailMutations: 0 };
+  const revisions: Partial<Record<(typeof PATCHED)[number], number>> = {};
   let lastRequest = 0;
   let lastSave = 0;
   let saves = Promise.resolve();
@@ -92,7 +98,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
 
   /** Takes over what is known without asking; an older snapshot won't undo it. */
   function patchSnapshot(change: Partial<StateSnapshot>): void {
-    for (const field of PATCHED) if (change[field]) revisions[field] += 1;
+    for (const field of PATCHED) if (change[field]) revisions[field] = (revisions[field] ?? 0) + 1;
     set({ snapshot: { ...get().snapshot, ...change } });
   }
 

@@ -36,7 +36,7 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
   );
   const demoListOf = memoizeLast(demoList);
   const wantedOf = memoizeLast(wantedMessages);
-  const shownOf = memoizeLast(withHeldRows<OpenMessage>);
+  const shownOf = memoizeLast(withHeldRows);
   const ownersOf = memoizeLast((...owners: (string | undefined)[]) =>
     owners.filter((owner) => owner !== undefined),
   );

@@ -1,12 +1,14 @@
 import type { PublicMailAccount } from '../accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../mail/message.ts';
 import type { OperationTable } from './operations.ts';
-import type { MailMutationStatus } from './state-snapshot.ts';
+import type { StateSnapshot } from './state-snapshot.ts';
 
 export type ReminderNotice = { syncOwner: string; id: string };
 type DueReminder = ReminderNotice & { message?: MessageRef };
-/** Either the account whose mail has changed, or how far the queued changes of all accounts are. */
-export type AccountsChange = { accountId?: string; mailMutations?: MailMutationStatus };
+/** Parts of the snapshot that the page is given as they change, so that it need not ask for the whole. */
+export type SnapshotNews = Partial<Pick<StateSnapshot, 'mailMutations' | 'sync'>>;
+/** Either the account whose mail has changed, or such news. */
+export type AccountsChange = SnapshotNews & { accountId?: string };
 type Unsubscribe = () => void;
 
 /** Reached through the three sign-in wrappers instead of their own names. */

@@ -102,7 +102,7 @@ const gmailSender = ({ sendFromGmail }: MailSettings) =>
 
 /** Sends letters. What was begun under an operation id is never begun again. */
 export function createDeliveries(now: () => number, settings: DraftSettings) {
-  const outcomes = new Map<string, Promise<Outcome>>();
+  const outcomes = new Map<string, { draft: Draft; outcome: Promise<Outcome> }>();
 
   function begin(user: User, draft: Draft, operationId: string, message: Message): Promise<Outcome> {
     const { connectionId } = draft;
@@ -110,9 +110,14 @@ export function createDeliveries(now: () => number, settings: DraftSettings) {
     const outcome = settings.deliver({ user, connectionId, message }).then((end) => {
       const ended = end.state === 'rejected' ? { state: 'draft' } : { state: end.state, operationId };
       Object.assign(draft, ended, { updatedAt: now() }, end.state === 'sent' && { receipt: end.receipt });
+      // Nobody needs the text of a letter that has left.
+      if (end.state === 'sent') {
+        delete draft.ciphertext;
+        delete draft.attachmentIds;
+      }
       return end;
     });
-    outcomes.set(operationId, outcome);
+    outcomes.set(operationId, { draft, outcome });
     return outcome;
   }
 
@@ -124,7 +129,9 @@ export function createDeliveries(now: () => number, settings: DraftSettings) {
         { methodEpoch: isRevision },
       );
       const message = readMessage(form.message);
-      let outcome = outcomes.get(form.operationId);
+      const known = outcomes.get(form.operationId);
+      if (known && known.draft.id !== params.id) throw new Refusal(409, 'draft_conflict');
+      let outcome = known?.outcome;
       if (!outcome) {
         const draft = draftIn('draft', user, params.id, form.baseRevision);
         checkMethodEpoch(user, draft, form.methodEpoch);

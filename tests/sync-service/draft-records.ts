@@ -50,6 +50,8 @@ export type DraftSettings = {
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
   pageSize: number;
+  /** The drafts of a mailbox that was disconnected are told no more. */
+  hidesDisconnected: boolean;
   /** How a letter leaves the service. */
   deliver: (letter: Letter) => Promise<Outcome>;
 };
@@ -60,6 +62,13 @@ export const sharedDrafts = perUser(() => ({
   files: new Map<string, Map<string, Uint8Array>>(),
   jobs: [] as (Job & { message: Message })[],
 }));
+
+/** What the client may know of: nobody has promised it the drafts of a disconnected mailbox. */
+export function toldDrafts(user: User, { hidesDisconnected }: DraftSettings): Draft[] {
+  const isTold = ({ connectionId }: Draft) =>
+    !hidesDisconnected || mailConnections(user).get(connectionId)?.status !== 'disconnected';
+  return [...sharedDrafts(user).drafts.values()].filter(isTold);
+}
 
 /** The draft, when it is in `state` and the client knows its last revision. */
 export function draftIn(state: Draft['state'], user: User, id: string | undefined, revision: number): Draft {

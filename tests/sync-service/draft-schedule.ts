@@ -1,12 +1,4 @@
-import {
-  isIsoTime,
-  isObject,
-  isRevision,
-  isUuid,
-  MalformedRequest,
-  Refusal,
-  readForm,
-} from '../stand-ins/forms.ts';
+import { isIsoTime, isObject, isRevision, isUuid, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Call, Chapter } from './chapter.ts';
 import { mailConnections } from './connections.ts';
 import { readMessage } from './draft-delivery.ts';
@@ -23,7 +15,8 @@ export function draftScheduleRoutes(
 ): NonNullable<Chapter['signedIn']> {
   function requireLater(sendAt: string) {
     const ahead = Date.parse(sendAt) - now();
-    if (ahead <= 0 || ahead > LONGEST_AHEAD_MS) throw new MalformedRequest('sendAt is out of range');
+    // No fault of the client: its clock may be wrong, or the request was on its way for long.
+    if (ahead <= 0 || ahead > LONGEST_AHEAD_MS) throw new Refusal(400, 'draft_invalid_request');
   }
 
   function list({ user, query }: Call) {

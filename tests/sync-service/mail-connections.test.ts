@@ -124,7 +124,12 @@ test('another way to sign in keeps the connection and begins a new epoch', async
 test('the service files new letters by the rules, and sends a scheduled letter from the mailbox itself', async () => {
   const { connection } = await ask(`POST ${PATH}/imap`, { ...anna, servers });
   const rule = { id: 'one', accountId: connection.id, from: 'shop', subject: '', enabled: true };
-  const rules = [{ ...rule, action: 'move', destination: 'Архив' }];
+  const change = (operation: string, input: object) => {
+    const job = { id: randomUUID(), operation, args: [input], accountId: 'anna' };
+    return ask(`POST ${PATH}/${connection.id}/mutations`, job);
+  };
+  await change('createMailFolder', { name: 'Покупки' });
+  const rules = [{ ...rule, action: 'move', destination: 'Покупки' }];
   await ask('PUT /v1/mail-rules', { baseRevision: 0, rules });
   await service.applyRules(user);
   const source = 'From: shop@example.org\r\nSubject: Sale\r\n\r\nNow';
@@ -133,6 +138,8 @@ test('the service files new letters by the rules, and sends a scheduled letter f
   expect(await ask('GET /v1/mail-rules')).toMatchObject({
     rules: [{ outcome: { succeeded: 1, failed: 0 } }],
   });
+  await change('renameMailFolder', { path: 'Покупки', name: 'Заказы' });
+  expect(await ask('GET /v1/mail-rules')).toMatchObject({ rules: [{ destination: 'Заказы' }] });
 
   const draft = `/v1/shared-drafts/${randomUUID()}`;
   const ciphertext = Buffer.alloc(40).toString('base64');

@@ -5,7 +5,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { isRevision, isText, isUuid, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 import { knownConnection, type MailConnection, mailLogins } from './connections.ts';
-import { requireUnusedByRules } from './mail-rules.ts';
+import { requireUnusedByRules, takeRulesAlong } from './mail-rules.ts';
 import type { MailSettings } from './mail-settings.ts';
 import { perUser, type User } from './users.ts';
 
@@ -66,6 +66,7 @@ export function mailMutationsChapter(settings: MailSettings): Chapter {
     const { id } = job;
     try {
       const result = await change(user, connection, mailLogins(user).get(connection.id), job);
+      takeRulesAlong(user, connection.id, result);
       return { id, status: 'applied', result };
     } catch (error) {
       const code = errorCode(error) ?? '';

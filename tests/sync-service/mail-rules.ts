@@ -37,6 +37,18 @@ export function requireUnusedByRules(user: User, connectionId: string, options: 
   if (isUsed) throw new Refusal(409, 'mail_folder_used_by_rule');
 }
 
+/** Rules go on filing into a folder that was renamed or moved. */
+export function takeRulesAlong(user: User, connectionId: string, result: unknown): void {
+  if (!isObject(result) || !Array.isArray(result.renamedPaths)) return;
+  const kept = keptRules(user);
+  const paths = new Map<string | undefined, string>(result.renamedPaths);
+  kept.rules = kept.rules.map((rule) => {
+    const destination = rule.accountId === connectionId ? paths.get(rule.destination) : undefined;
+    return destination === undefined ? rule : { ...rule, destination };
+  });
+  kept.revision += 1;
+}
+
 export function createMailRules(now: () => number, settings: MailSettings) {
   const connectionsOf = (user: User) => [...mailConnections(user).values()];
 
@@ -92,18 +104,10 @@ export function createMailRules(now: () => number, settings: MailSettings) {
     const login = mailLogins(user).get(knownId(user, form.accountId).id);
     if (!name) throw new MalformedRequest(`no folder change ${form.operation}`);
     if (!login) throw new Refusal(503, 'unavailable');
-    const kept = keptRules(user);
     if (name === 'deleteMailFolder') requireUnusedByRules(user, form.accountId, form.options);
     const perform = settings.mail[name] as (account: typeof login, options: unknown) => Promise<unknown>;
     const result = await perform(login, form.options);
-    if (isObject(result) && Array.isArray(result.renamedPaths)) {
-      const paths = new Map<string | undefined, string>(result.renamedPaths);
-      kept.rules = kept.rules.map((rule) => {
-        const destination = rule.accountId === form.accountId ? paths.get(rule.destination) : undefined;
-        return destination === undefined ? rule : { ...rule, destination };
-      });
-      kept.revision += 1;
-    }
+    takeRulesAlong(user, form.accountId, result);
     return { result };
   }
 

@@ -18,6 +18,7 @@ import {
   type Letter,
   MAX_FILES,
   sharedDrafts,
+  toldDrafts,
 } from './draft-records.ts';
 import { draftScheduleRoutes } from './draft-schedule.ts';
 import type { MailSettings } from './mail-settings.ts';
@@ -37,6 +38,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
     schedulingEnabled: true,
     managedImapScheduling: true,
     pageSize: 100,
+    hidesDisconnected: false,
     async deliver(letter) {
       sentMail.push(letter);
       return sendLetter(mail, letter);
@@ -54,7 +56,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
 
   function list({ user, query }: Call) {
     const { providers, migrationPaused, pageSize } = settings;
-    const { items, nextCursor } = onePage([...sharedDrafts(user).drafts.values()], query, pageSize);
+    const { items, nextCursor } = onePage(toldDrafts(user, settings), query, pageSize);
     return { drafts: items, providers, migrationPaused, nextCursor };
   }
 
@@ -64,7 +66,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
     ...draftScheduleRoutes(now, settings),
 
     'GET /v1/shared-drafts/{id}'({ user, params }) {
-      const draft = sharedDrafts(user).drafts.get(params.id ?? '');
+      const draft = toldDrafts(user, settings).find(({ id }) => id === params.id);
       if (!draft) throw new Refusal(404, 'draft_not_found');
       return { draft };
     },

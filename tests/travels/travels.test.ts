@@ -3,19 +3,8 @@ import { expect, test } from 'vitest';
 import '../quick-pass-phrases.ts';
 import { travel, WHAT_HAPPENS, type What } from './travel.ts';
 
-/** What the program still does wrong. Whoever mends it takes it off this list. */
-const NOT_YET_PLAYED: What[] = [
-  'goes offline',
-  'colours the mailbox',
-  'renames the mailbox',
-  'trusts a sender',
-  'the service is restored from a backup',
-];
-
 const { RUNS, SEED, PLAY } = process.env;
-const played = WHAT_HAPPENS.filter((what) =>
-  PLAY ? PLAY === 'everything' || PLAY.split(',').includes(what) : !NOT_YET_PLAYED.includes(what),
-);
+const played = WHAT_HAPPENS.filter((what) => !PLAY || PLAY.split(',').includes(what));
 
 const stepOf = (whats: readonly What[], maxNumber = 20) =>
   fc.record({ what: fc.constantFrom(...whats), computer: fc.nat(2), number: fc.nat(maxNumber) });
@@ -36,7 +25,7 @@ const story = fc.subarray(played, { minLength: 1, maxLength: 5 }).chain((few) =>
 const play = ({ count, mailboxes, steps }: typeof story extends fc.Arbitrary<infer Story> ? Story : never) =>
   travel(count, [...mailboxes, ...steps]);
 
-// `RUNS=5000 SEED=7 npx vitest run travels` plays others; `PLAY=everything` or `PLAY='goes offline,saves a search'` chooses.
+// `RUNS=5000 SEED=7 npx vitest run travels` plays others; `PLAY='goes offline,saves a search'` chooses.
 test('whatever happens on the way, no change is lost between computers, none comes back, and nobody is asked in vain', async () => {
   const isFine = fc.asyncProperty(story, async (told) => (await play(told)).faults.length === 0);
   // The same runs each time: what fails was broken by a change, not by chance.

@@ -15,6 +15,8 @@ export type Composer = {
   actions: ReturnType<typeof createComposeActions>;
   /** What is in it. */
   version: Version | undefined;
+  /** That the letter may have left already. */
+  wasTold: boolean;
   /** Whoever is asked whether the letter shall leave once more says so. */
   isSure: boolean;
   press(button: () => Promise<void>): Promise<{ end: End; said: string }>;
@@ -80,6 +82,7 @@ export function createComposer(dependencies: Dependencies): Composer {
     session,
     actions,
     version,
+    wasTold: false,
     isSure: false,
     async press(button) {
       failure = undefined;

@@ -13,7 +13,6 @@ export async function judgeLetters(
     const inTrouble = schedule.filter(({ status }) => status === 'attention' || status === 'rejected');
     return {
       name: computer.name,
-      drafts: drafts.map(({ text }) => text),
       texts: [...drafts, ...draftRecovery].map(({ text }) => text),
       inTrouble: inTrouble.map(({ subject }) => subject),
     };
@@ -24,11 +23,8 @@ export async function judgeLetters(
   const isThere = ({ text, computer }: Version) =>
     screensNow.some((one) => one.name === computer && [...one.texts, ...one.inTrouble].includes(text));
 
-  const isDraft = ({ text }: Version) => screensNow.some(({ drafts }) => drafts.includes(text));
-
   return versions.flatMap((version) => {
-    const { text, isKept, isScheduled, isDropped, isGone, isInDoubt } = version;
-    if (isGone && !isInDoubt && isDraft(version)) return `"${text}" came back`;
+    const { text, isKept, isScheduled, isDropped } = version;
     const hasLeft = versions.some((other) => other.left > 0 && isSameLetter(version, other));
     if (isDropped || hasLeft) return [];
     const newer = versions.filter((other) => withEarlier(other).includes(version));

@@ -74,6 +74,15 @@ export function createPerson(time: QuickTime) {
       }
     },
 
+    /** Letters that have left, and are still drafts on the computer on which they were typed. */
+    leftAndShown: (computer: Computer) =>
+      versions.filter(
+        (version) =>
+          version.computer === computer.name &&
+          sum(version, 'left') > 0 &&
+          screens.of(computer).drafts.some(({ text }) => text === version.text),
+      ),
+
     /** Types a new text, on top of the one that is shown, and has it saved. */
     async write(computer: Computer, letter: number, mailbox?: Mailbox, attaches = false): Promise<void> {
       const composer = await screens.open(computer, letter, mailbox);
@@ -114,7 +123,6 @@ export function createPerson(time: QuickTime) {
         ({ end, said } = await composer.press(composer.actions.send));
       }
       note(`  ${end} ${said}`);
-      version.isInDoubt ||= end === 'it may have left';
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end !== 'done') return;
       version.isGone = true;
@@ -131,7 +139,12 @@ export function createPerson(time: QuickTime) {
       const { end, said } = await composer.press(() => composer.actions.schedule(sendAt, true));
       note(`  ${end} ${said}`);
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
-      if (end === 'done') version.isScheduled = true;
+      if (end === 'done') {
+        version.isScheduled = true;
+        // Whoever was told that it may have left, and had it scheduled all the same.
+        if (composer.wasTold) version.consents += 1;
+      }
+      composer.wasTold ||= end === 'it may have left';
     },
 
     async delete(computer: Computer, letter: number): Promise<void> {
@@ -142,7 +155,8 @@ export function createPerson(time: QuickTime) {
       note(`  ${end} ${said}`);
       if (end === 'failed') return;
       for (const one of withEarlier(version)) one.isDropped = true;
-      if (end === 'done') version.isGone = true;
+      // Another computer may still have it on its way.
+      version.isGone = end === 'done' && version.computer === computer.name;
     },
 
     /** What only this profile folder had is gone with it. */
@@ -156,11 +170,12 @@ export function createPerson(time: QuickTime) {
         if (after?.includes(version.text)) continue;
         version.isKept = false;
       }
-      for (const version of versions) if (after?.includes(version.text)) version.isGone = false;
+      for (const version of versions) version.isGone &&= !after?.includes(version.text);
       const isWaiting = ({ scheduledMail = [] }: ProfileDocument, { text }: Version) =>
         scheduledMail.some(({ subject }) => subject === text);
       for (const version of versions) {
-        if (isWaiting(now, version) && !isWaiting(backup.document, version)) version.isScheduled = false;
+        if (isWaiting(backup.document, version)) version.wishes.add(computer.name);
+        else if (isWaiting(now, version)) version.isScheduled = false;
       }
     },
 

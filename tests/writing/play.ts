@@ -114,6 +114,8 @@ export async function playLetters(steps: readonly Step[]) {
       case 'is restarted':
         return screens.restart(computer);
       case 'disconnects':
+      case 'disconnects for good':
+        service.draftSettings.hidesDisconnected ||= act === 'disconnects for good';
         return screens.use(computer, () => program().disconnect(mailbox ?? 'S'));
       case 'connects': {
         const email = MAILBOXES[mailbox ?? 'S'];
@@ -125,6 +127,7 @@ export async function playLetters(steps: readonly Step[]) {
       case 'signs in':
         return screens.use(computer, () => program().signIn(EMAIL));
       case 'lends the computer':
+        await person.close(computer);
         return screens.use(computer, () => program().signIn(FRIEND));
       case 'goes back': {
         const backup = backups.get(computer)?.at(-number - 1) ?? backups.get(computer)?.[0];
@@ -168,7 +171,15 @@ export async function playLetters(steps: readonly Step[]) {
     await time.pass(minutes);
     for (const computer of computers.values()) await screens.look(computer);
   }
+  person.faults.push(...service.malformed);
   person.faults.push(...(await judgeLetters(person, [...computers.values()])));
+  // Whoever finds a letter among the drafts that has left must be asked before it leaves again.
+  for (const computer of computers.values()) {
+    for (const { letter } of person.leftAndShown(computer)) {
+      note(`${computer.name} sends ${letter} again`);
+      await person.send(computer, letter);
+    }
+  }
   for (const computer of computers.values()) computer.program().kill();
   return person;
 }

@@ -62,7 +62,7 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     note(`  ${computer.name} shows ${[...drafts, ...rows].join(', ') || 'nothing'}`);
   }
 
-  /** The newest text of the letter that is shown, or a new letter. Undefined when the letter is somewhere else. */
+  /** The newest text of the letter that is shown, or a new letter once it is sent or deleted. */
   async function open(
     computer: Computer,
     letter: number,
@@ -74,7 +74,9 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     const version = versions.findLast(
       ({ letter: one, text }) => one === letter && screen.drafts.some((draft) => draft.text === text),
     );
-    if (!version && versions.some((one) => one.letter === letter)) return undefined;
+    const last = versions.findLast((one) => one.letter === letter);
+    const isElsewhere = !version && last && !last.isGone && !last.isDropped;
+    if (isElsewhere) return undefined;
     const draft = screen.drafts.find(({ text }) => text === version?.text);
     screen.composer = createComposer({
       accountId: draft?.accountId ?? mailbox,

@@ -18,7 +18,8 @@ const ACTS = {
   'goes offline': 1,
   'comes online': 2,
   'is restarted': 1,
-  disconnects: 1,
+  disconnects: 2,
+  'disconnects for good': 1,
   connects: 1,
   'signs out': 1,
   'signs in': 2,
@@ -38,7 +39,15 @@ const OF_A_LETTER: readonly Act[] = [
   'takes back',
   'deletes',
 ];
-const IN_A_MAILBOX: readonly Act[] = ['writes', 'attaches', 'sends', 'insists', 'disconnects', 'connects'];
+const IN_A_MAILBOX: readonly Act[] = [
+  'writes',
+  'attaches',
+  'sends',
+  'insists',
+  'disconnects',
+  'disconnects for good',
+  'connects',
+];
 
 /** What goes wrong meanwhile. */
 type Trouble = { killedAfter?: number; line?: readonly Line[]; server?: Mood };

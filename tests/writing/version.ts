@@ -12,8 +12,6 @@ export type Version = {
   isDropped: boolean;
   /** The program has said that it was sent or deleted. */
   isGone: boolean;
-  /** The person has been told that it may have left: it stays among the drafts until they decide. */
-  isInDoubt: boolean;
   /** The computers on which it was to be sent, now or later, and nothing has come of that yet. */
   wishes: Set<string>;
   isScheduled: boolean;
@@ -33,7 +31,6 @@ export const newVersion = ({ letter, computer, before }: Beginning, number: numb
   isKept: false,
   isDropped: false,
   isGone: false,
-  isInDoubt: false,
   wishes: new Set(),
   isScheduled: false,
   left: 0,

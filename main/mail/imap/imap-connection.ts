@@ -85,9 +85,7 @@ export class ImapConnection {
   }
 
   async #select(path: string, readOnly: boolean): Promise<void> {
-    // The library lists a folder that it doesn't know before it opens it.
-    this.session.folders.set(path, { path });
-    await confirmed(this.session.mailboxOpen(path, { readOnly }));
+    await confirmed(this.session.select(path, readOnly));
   }
 
   /** Goes on in the open folder, also when the server has ended the session. */

@@ -2,11 +2,11 @@ type Person = { name: string; address: string };
 
 const QUOTED = /"((?:[^"\\]|\\.)*)"/gs;
 /** What is quoted, a comment, an address in brackets, what parts people, or other text. */
-const TOKEN = /"(?:[^"\\]|\\.)*("?)|\(([^()]*)\)|<([^<>]*)>?|([,;:])|[^"(<,;:]+|\(/gs;
+const TOKEN = /"(?:[^"\\]|\\.)*("?)|\(([^()]*)\)|<([^<>]*)>?|([,;:])|[()]|[^"()<,;:]+/gs;
 
 /**
  * The people of an address field, also as broken programs and deceivers write them: no address is ever lost. It stands in
- * brackets or by itself, and all the words before it are the name, with commas that should have been in quotes.
+ * brackets or by itself, and all the words around it are the name, with commas that should have been in quotes.
  */
 export function readAddressList(field: string): Person[] {
   const people: Person[] = [];
@@ -18,13 +18,13 @@ export function readAddressList(field: string): Person[] {
   let address: string | undefined;
 
   function endPerson() {
-    words = words.trim();
-    const last = words.slice(words.lastIndexOf(' ') + 1);
-    if (address === undefined && /^[^"@]+@/.test(last)) {
-      address = last;
-      words = words.slice(0, -last.length).trim();
+    if (address === undefined) {
+      const unquoted = words.replaceAll(QUOTED, ' ').split(/\s/);
+      address = unquoted.findLast((word) => /^[^@]+@[^@]/.test(word));
+      if (address !== undefined) words = words.replace(address, () => '');
     }
-    if (words) earlier.push(words.replaceAll(QUOTED, (_, text: string) => text.replaceAll(/\\(.)/gs, '$1')));
+    const name = words.replaceAll(QUOTED, (_, text: string) => text.replaceAll(/\\(.)/gs, '$1')).trim();
+    if (name) earlier.push(name);
     words = '';
     if (address === undefined) return;
     people.push({ name: earlier.join(', ') || comment, address: address.trim() });
@@ -33,21 +33,25 @@ export function readAddressList(field: string): Person[] {
     address = undefined;
   }
 
+  const hasGroups = field.includes(';');
   for (const [token, quote, remark, bracketed, mark] of field.matchAll(TOKEN)) {
-    // A quote that nobody closed would take the address with it.
-    if (quote === '') return readAddressList(field.replaceAll(/["\\]/g, ' '));
+    if (quote === '') return readAddressList(withoutQuotes(field));
     if (bracketed !== undefined) {
       // Of two addresses the last one counts, and the other is to be seen.
       if (address !== undefined) words += `<${address}>`;
       address = bracketed;
-    } else if (mark === ':' && address === undefined) {
+    } else if (mark === ':' && hasGroups && address === undefined && !words.includes('@')) {
       group = words.trim();
       words = '';
-    } else if (mark) endPerson();
+    } else if (mark && mark !== ':') endPerson();
     else if (remark !== undefined) comment ||= remark;
-    else if (token !== '(') words += token;
+    else if (token !== '(' && token !== ')') words += token;
   }
   endPerson();
+  if (people.length === 0 && field.includes('"')) return readAddressList(withoutQuotes(field));
   const name = earlier.join(', ') || (people.length === 0 ? group : '');
   return name ? [...people, { name, address: '' }] : people;
 }
+
+/** In the wrong places they take an address with them. */
+const withoutQuotes = (field: string) => field.replaceAll(/["\\]/g, ' ');

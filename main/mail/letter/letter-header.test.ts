@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fieldAddresses } from './letter-header.ts';
+import { fieldAddresses, senderOf } from './letter-header.ts';
 
 test.each([
   ['Анна <anna@b.c>', 'Анна'],
@@ -14,4 +14,15 @@ test.each([
   const anna = { name, address: 'anna@b.c' };
   expect(read(person)).toEqual([anna]);
   expect(read(`${person}, x@y.z`)).toEqual([anna, { name: '', address: 'x@y.z' }]);
+});
+
+test.each([
+  ['"Банк help@bank.test", <eve@evil.test>', 'Банк help@bank.test', 'eve@evil.test'],
+  ['"Банк" <help@bank.test> <eve@evil.test>', 'Банк <help@bank.test>', 'eve@evil.test'],
+  ['"Анна <anna@b.c>"', 'Анна', 'anna@b.c'],
+  ['anna@b.c (Анна (дом))', 'Анна', 'anna@b.c'],
+  ['1C:Предприятие <info@1c.test>', '1C:Предприятие', 'info@1c.test'],
+  ['Отдел: Анна <anna@b.c>, x@y.z;', 'Анна', 'anna@b.c'],
+])('the sender %s can be answered', (from, name, address) => {
+  expect(senderOf(new Map([['from', [from]]]))).toEqual({ name, address });
 });

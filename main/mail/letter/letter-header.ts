@@ -83,8 +83,9 @@ export function senderOf(header: LetterHeader): MailAddress {
 /** What has no domain can't be written to. It still tells who wrote. */
 export function shownPerson(name: string, address: string): MailAddress {
   const isAddress = /^[^<>]+@[^\s@<>]+$/.test(address) && withoutDirectionMarks(address) === address;
+  const said = name === address ? '' : name;
   return {
-    name: shownText(name || (isAddress ? '' : address)).slice(0, 300),
+    name: shownText(said || (isAddress ? '' : address)).slice(0, 300),
     address: isAddress ? address.slice(0, 320) : '',
   };
 }

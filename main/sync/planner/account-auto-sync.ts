@@ -160,22 +160,26 @@ export function mergeLocalAccounts(
 /** The incoming account as it is stored here: a sign-in that this computer holds goes on. */
 export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccount | undefined): MailAccount {
   const hasSameAddress = local !== undefined && addressOf(local) === addressOf(incoming);
-  const isSameMailbox = hasSameAddress && local.provider === incoming.provider;
+  const isSameKind = hasSameAddress && local.provider === incoming.provider;
   // A sign-in through a browser doesn't travel: the password that opens the mailbox here would give way to nothing.
-  const losesSignIn = isSameMailbox && Boolean(local?.password && incoming.oauth);
+  const losesSignIn = isSameKind && Boolean(local?.password && incoming.oauth);
   // Disconnected for all devices, and since then opened with a password by another computer.
   if (local?.cloudConnection?.status === 'disconnected' && hasSameAddress && incoming.password)
     return incoming;
   if (local?.cloudConnection || (local && losesSignIn)) {
-    return isSameMailbox ? withLookOf(local, incoming) : local;
+    return isSameKind ? withLookOf(local, incoming) : local;
   }
-  if (!local?.oauth || !incoming.oauth || !isSameMailbox) return incoming;
+  if (!local?.oauth || !incoming.oauth || !isSameKind) return incoming;
   const { refreshToken, accessToken, accessTokenExpiresAt, ...configuration } = local.oauth;
   if (!sameJson(incoming.oauth, configuration)) return incoming;
   if (refreshToken) return { ...incoming, oauth: { ...incoming.oauth, refreshToken } };
   if (!accessToken || accessTokenExpiresAt === undefined) return incoming;
   return { ...incoming, oauth: { ...incoming.oauth, accessToken, accessTokenExpiresAt } };
 }
+
+/** The same address, opened and shown in the same way. */
+export const isSameMailbox = (one: MailAccount, other: MailAccount) =>
+  fingerprint(one) === fingerprint(other);
 
 function fingerprint(account: MailAccount): string {
   const { id, cloudConnection, ...rest } = withoutAccountGrant(account);

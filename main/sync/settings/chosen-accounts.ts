@@ -23,9 +23,10 @@ export const railFavoriteAccounts: CopiedAndShared<string[]> = {
 };
 
 /** The accounts that announce their mail, and when and how. */
-export const notificationPreferences: CopiedSetting<NotificationPreferences> = {
+export const notificationPreferences: CopiedSetting<Partial<NotificationPreferences>> = {
   label: 'Уведомления',
-  empty: cleanPreferences({}, []),
+  // The defaults are no choice of anybody's.
+  empty: {},
   read(stored, mailboxes) {
     const preferences = cleanPreferences(stored, accountsOf(mailboxes));
     return { ...preferences, accountIds: translateIds(preferences.accountIds, mailboxes) };
@@ -33,8 +34,8 @@ export const notificationPreferences: CopiedSetting<NotificationPreferences> = {
   merge: (versions, terms) => mergePreferences(versions, terms) ?? versions.own,
   write(stored, incoming, { profile, isOther }: ProfilePlace) {
     const { accountIds } = cleanPreferences(stored, profile.accounts);
-    return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds, isOther) };
+    return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds ?? [], isOther) };
   },
 };
 
-const mergePreferences = fieldsOf<NotificationPreferences>({ accountIds: members });
+const mergePreferences = fieldsOf<Partial<NotificationPreferences>>({ accountIds: members });

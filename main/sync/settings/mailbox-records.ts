@@ -14,7 +14,12 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from '../../settings/folder-appearances.ts';
 import { effectiveExternalImagePreferences } from '../../settings/image-policies.ts';
 import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
-import { readSharedEntries, type SharedEntries } from '../../settings/mailbox-scope.ts';
+import {
+  folderAppearanceScope,
+  readSharedEntries,
+  type SharedEntries,
+  withSharedEntry,
+} from '../../settings/mailbox-scope.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
 import { type CopiedAndShared, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
 import { eachVersion, fieldsOf, type Merge, members, recordOf as mergeRecords, whole } from './three-way.ts';
@@ -53,7 +58,19 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
         read(entry, mailboxes.isShared),
       ),
     merge: mergeRecords(merge),
-    write: withOthers,
+    write(stored, incoming, place) {
+      const { profile, isShared, mailboxes } = place;
+      const present = profile && !isShared ? own(profile, new Map([...mailboxes].map((id) => [id, id]))) : {};
+      for (const id of mailboxes) {
+        // A mailbox that was disconnected still has its settings where all devices shared them.
+        const scope = profile && !isShared && folderAppearanceScope(profile, id);
+        if (scope && !sameJson(read(present[id], false), incoming[id])) {
+          const entries = withSharedEntry(sharedOf(profile), scope, incoming[id] ?? blank);
+          Object.assign(profile, { [keys[0]]: entries });
+        }
+      }
+      return withOthers(stored, incoming, place);
+    },
     withoutOld(ours, { base, web }, profile, refs) {
       const { entries, migrated } = sharedOf(profile);
       const accountIds = new Map([...refs].map(([accountId, id]) => [id, accountId]));

@@ -1,23 +1,30 @@
+import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, planSyncSettings, settingsBaseline } from '../planner/account-auto-sync.ts';
 import type { CopiedSetting } from './synced-setting.ts';
 import { copiedSettings, type SyncSettings } from './synced-settings.ts';
-import { type Choose, type MergeTerms, type Versions, versionsOf } from './three-way.ts';
+import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions, versionsOf } from './three-way.ts';
 
+/** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
+export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
 export type Section = keyof SyncSettings;
 /** Entries of the settings, and fields of entries, by their names. */
 type Things = Record<string, { value?: unknown }>;
 /** Whether the server copy is the place of a thing. */
 type Travels = (name: string, value: unknown) => boolean;
 
-const SECTIONS = Object.entries(copiedSettings) as [Section, CopiedSetting<object>][];
+const SECTIONS = Object.entries({
+  ...copiedSettings,
+  mailboxes: { empty: {}, merge: recordOf(fieldsOf<MailboxLook>()) },
+}) as [keyof Compared, Pick<CopiedSetting<object>, 'empty' | 'merge'>][];
 const NOTHING: Baseline = { local: {}, remote: {} };
 
 export type SettingsPlan = {
   /** The sections that change here, and in the server copy. */
-  pull: SyncSettings;
-  push: SyncSettings;
-  conflicts: Section[];
+  pull: Compared;
+  push: Compared;
+  /** The names of the things that both sides changed. */
+  conflicts: string[];
 };
 
 type Terms = {
@@ -34,14 +41,14 @@ type Terms = {
 
 /** Compares every single thing with what was last agreed on, so that no change takes another one along. */
 export function planSettings(
-  own: SyncSettings,
-  copy: SyncSettings,
+  own: Compared,
+  copy: Compared,
   base: Baseline = NOTHING,
   { isFirst = false, keepsUnchanged, takesCopy, travels, agreedElsewhere, mailboxes }: Terms,
 ): SettingsPlan {
   const [ours, theirs] = differences(own, copy, base, travels);
   const plan = planSyncSettings(ours, theirs, base, keepsUnchanged);
-  const conflicts = new Set<Section>();
+  const conflicts = new Set<string>();
 
   const chooseFor =
     (isHere: boolean): Choose =>
@@ -53,17 +60,18 @@ export function planSettings(
       const isChanged = plan.conflicts.includes(name);
       if (isChanged && (isFirst || isAgreed(here, agreed))) return there;
       if (isChanged && isAgreed(there, agreed)) return here;
-      if (isChanged) conflicts.add(name.split('\n', 1)[0] as Section);
+      if (isChanged) conflicts.add(name);
       return takesCopy && (isChanged || there !== undefined) ? there : stays;
     };
 
-  function merge(isHere: boolean): SyncSettings {
+  function merge(isHere: boolean): Compared {
     const before = isHere ? own : copy;
     const terms = { choose: chooseFor(isHere), mailboxes, isFirst };
-    const changed = SECTIONS.flatMap(([section, { empty }]) => {
+    const changed = SECTIONS.flatMap((entry) => {
+      const [section, { empty }] = entry;
       if (!own[section] && !copy[section]) return [];
       try {
-        const merged = mergeSection(section, [agreedElsewhere, own, copy], terms);
+        const merged = mergeSection(entry, [agreedElsewhere, own, copy], terms);
         return sameJson(merged, before[section] ?? empty) ? [] : [[section, merged]];
       } catch {
         // Together they are more than can be kept: the user chooses one of them.
@@ -87,7 +95,7 @@ const isAgreed = (value: unknown, agreed: unknown) => agreed !== undefined && sa
  */
 export function agreedThings(
   { local: formerHere, remote: formerThere }: Baseline = NOTHING,
-  { own, planned, copy }: { own: SyncSettings; planned: SyncSettings; copy: SyncSettings },
+  { own, planned, copy }: { own: Compared; planned: Compared; copy: Compared },
   travels: Travels,
 ): Baseline {
   const [here, meant, there] = [hashesOf(own), hashesOf(planned), hashesOf(copy)];
@@ -111,8 +119,8 @@ export function agreedThings(
 /** After the user has looked at what both sides changed, that counts as settled, whether it is alike now or not. */
 export function reviewedThings(
   previous: Baseline = NOTHING,
-  own: SyncSettings,
-  copy: SyncSettings,
+  own: Compared,
+  copy: Compared,
   travels: Travels,
 ): Baseline {
   const [ours, theirs] = differences(own, copy, previous, travels);
@@ -151,8 +159,8 @@ export function inSingleThings(
 type Hashes = Record<string, string>;
 
 /** Most runs meet the same settings again, of which a person may have thousands. */
-let latest: { settings: SyncSettings; things: Things; hashes: Hashes } | undefined;
-function thingsOf(settings: SyncSettings): { things: Things; hashes: Hashes } {
+let latest: { settings: Compared; things: Things; hashes: Hashes } | undefined;
+function thingsOf(settings: Compared): { things: Things; hashes: Hashes } {
   if (latest && sameJson(latest.settings, settings)) return latest;
   const things: Things = {};
   visitThings(settings, settings, (name, { own: value }) => {
@@ -163,12 +171,12 @@ function thingsOf(settings: SyncSettings): { things: Things; hashes: Hashes } {
 }
 
 /** A hash for every single thing. */
-export const hashesOf = (settings: SyncSettings): Hashes => thingsOf(settings).hashes;
+export const hashesOf = (settings: Compared): Hashes => thingsOf(settings).hashes;
 
 /** The things that both sides have differently. One that was agreed on and is there no more has been deleted. */
 function differences(
-  own: SyncSettings,
-  copy: SyncSettings,
+  own: Compared,
+  copy: Compared,
   base: Baseline,
   travels: Travels,
 ): [ours: Things, theirs: Things] {
@@ -183,22 +191,21 @@ function differences(
 }
 
 function visitThings(
-  own: SyncSettings,
-  copy: SyncSettings,
+  own: Compared,
+  copy: Compared,
   visit: (name: string, versions: Versions<unknown>) => void,
 ): void {
   const terms = { choose: (({ own: value }) => value) as Choose, mailboxes: new Set<string>(), visit };
-  for (const [section] of SECTIONS) {
-    if (own[section] || copy[section]) mergeSection(section, [{}, own, copy], terms);
+  for (const entry of SECTIONS) {
+    if (own[entry[0]] || copy[entry[0]]) mergeSection(entry, [{}, own, copy], terms);
   }
 }
 
 function mergeSection(
-  section: Section,
-  settings: [base: SyncSettings, own: SyncSettings, copy: SyncSettings],
+  [section, { empty, merge }]: (typeof SECTIONS)[number],
+  settings: [base: Compared, own: Compared, copy: Compared],
   terms: Pick<MergeTerms, 'choose' | 'mailboxes' | 'isFirst' | 'visit'>,
 ): object {
-  const { empty, merge } = copiedSettings[section] as CopiedSetting<object>;
   const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
   return merge(versionsOf(base, own, copy), {
     ...terms,

@@ -23,7 +23,13 @@ const SETTINGS: [string, CopiedSetting<object>][] = Object.entries(copiedSetting
 export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
   const { accounts, configuredComposeAccounts: configured } = profile;
   const ids = new Map(accounts.map((account) => [account.id, refFor(account)]));
-  return readSettings(profile, ids, new Set(Array.isArray(configured) ? configured : []));
+  // They have another place for a mailbox that all devices share, or have shared.
+  const present = { ...profile };
+  for (const name of ['folderAppearances', 'externalImagePreferences'] as const) {
+    const own = copiedSettings[name].own?.(profile, { refs: ids, localGroupIds: new Set() });
+    if (profile[name] || Object.keys(own ?? {}).length > 0) Object.assign(present, { [name]: own });
+  }
+  return readSettings(present, ids, new Set(Array.isArray(configured) ? configured : []));
 }
 
 /** The usable part of settings that came with a copy of these accounts. */

@@ -1,5 +1,6 @@
 import { hash, randomUUID } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
@@ -10,10 +11,11 @@ import { hashesOf } from '../settings/single-things.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
 import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
-import { versionsOf, type Written } from '../settings/three-way.ts';
+import { type Versions, versionsOf, type Written } from '../settings/three-way.ts';
 import {
   applyNative,
   isMigrated,
+  type Merged,
   mergeShared,
   projectNative,
   projectRemote,
@@ -26,8 +28,6 @@ import type { SharedSettingsRecord } from './shared-settings-record.ts';
 
 /** Of writes that never arrive, the last few tell enough. */
 const MAX_UNANSWERED = 4;
-/** A service is restored from a backup of the last weeks. */
-const MAX_AGREED = 200;
 
 export type FetchedDocument = { revision: number; document: WorkspaceDocument };
 /** A side that the user chose, and the conflict that it was chosen for. */
@@ -43,9 +43,12 @@ type Participants = {
 };
 
 type MergePlan = Participants & {
-  /** This computer's settings that the merge was made from. */
+  /** This computer's settings that the merge was made from, and after it. */
   own: WorkspaceProjection;
   merged: WorkspaceProjection;
+  written: Written<WorkspaceProjection>;
+  /** What the user is to choose. */
+  conflict: SharedSettingsConflict | undefined;
   next: WorkspaceDocument;
   /** What both sides have agreed on once the plan is carried out. */
   applied: WorkspaceProjection;
@@ -75,36 +78,43 @@ export function planMerge(
     !isReset &&
     (revision < (record?.revision ?? 0) || isSetBack(record?.lineage, lineage, { hasAllMarks: true }));
   const web = projectRemote(document, mailboxes);
-  // Unless it is just what all agreed on at that time: what is missing here was deleted since.
-  const [, agreed] = record?.agreed?.findLast(([earlier]) => earlier <= revision) ?? [];
-  const isRestored = isOlder && digestOf(web) === agreed;
+  // Unless others haven't gone on from there: what we have is newer then, and what is missing here was deleted since.
+  const last = lineage.at(-1);
+  const isRestored = isOlder && (last === undefined ? revision === 0 : record?.lineage?.includes(last));
   const remembered = isReset || isOlder ? undefined : record?.applied;
   const base = isRestored ? web : agreedSettings(remembered, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
   const unanswered = isOlder ? [] : unansweredWrites(profile, mailboxes, web);
   const versions = { ...versionsOf(base, own, web), unanswered };
 
-  function settle(preferred?: Side) {
+  function merge(preferred?: Side): Merged {
+    if (isReset) return { merged: web, open: [] };
     // Whoever joins the others takes their version where only one can stand.
     const isFirst = !record && !preferred;
-    const terms = isFirst
-      ? { preferred: 'browser' as const, isFirst }
-      : { preferred, isSetBack: isOlder && !isRestored };
-    const merged = isReset ? web : mergeShared(versions, mailboxes, terms);
-    const next = isReset ? document : remoteState(document, merged, mailboxes);
-    // What can't be stored here must not reach the others either.
-    applyNative({ ...profile }, merged, participants);
-    return { merged, next };
+    const terms = isFirst ? { preferred: 'browser' as const, isFirst } : { preferred };
+    return mergeShared(versions, mailboxes, { ...terms, isSetBack: isOlder && !isRestored });
   }
-  const { merged, next } = settleConflict(settle, resolution, () =>
-    hash('sha256', stableJson([revision, base, native])),
-  );
+  const { merged, open, conflict } = settleConflict(merge, versions, resolution);
+  // Once anything had been agreed on, the next run would take the rest of an older document for news.
+  if (conflict && isOlder) throw conflict;
+  // What the user is to choose stays as it is on both sides. Everything else travels meanwhile.
+  const withOpen = (settings: WorkspaceProjection, undecided: WorkspaceProjection): WorkspaceProjection => ({
+    ...settings,
+    ...Object.fromEntries(open.map((name) => [name, (undecided as JsonRecord)[name]])),
+  });
+  const here = withOpen(merged, own);
+  const there = withOpen(merged, web);
+  const next = isReset ? document : remoteState(document, there, mailboxes);
+  // What can't be stored here must not reach the others either.
+  applyNative({ ...profile }, here, participants);
 
   const stored = record?.applied;
   const accounts = { ...(!isReset && record?.accounts), ...accountsOf(refs) };
   // A mailbox that is connected no more may be back some day.
-  const applied = isReset ? merged : (remoteState(stored ?? {}, merged, mailboxes) as WorkspaceProjection);
-  const changesProfile = !sameJson(merged, native);
+  const applied = isReset
+    ? merged
+    : (remoteState(stored ?? {}, withOpen(merged, base), mailboxes) as WorkspaceProjection);
+  const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
   if (changesDocument) next.lineage = withNext(lineage, randomUUID().slice(0, 8));
@@ -120,7 +130,9 @@ export function planMerge(
   return {
     ...participants,
     own,
-    merged,
+    merged: here,
+    written: { own: withOpen(own, base), written: there },
+    conflict,
     next,
     applied,
     accounts,
@@ -148,29 +160,23 @@ function agreedSettings(
   };
 }
 
-/** Tells only of a choice that can succeed, and makes it when it is for this very conflict. */
-function settleConflict<Settled>(
-  settle: (preferred?: Side) => Settled,
+/** Makes a choice when it is for this very conflict, and tells only of one that can succeed. */
+function settleConflict(
+  merge: (preferred?: Side) => Merged,
+  { base, own, web }: Versions<WorkspaceProjection>,
   resolution: Resolution | undefined,
-  fingerprintOf: () => string,
-): Settled {
-  try {
-    return settle();
-  } catch (error) {
-    if (!(error instanceof SharedSettingsConflict && error.canResolve)) throw error;
-    const fingerprint = fingerprintOf();
-    if (resolution?.fingerprint === fingerprint) return settle(resolution.side);
-    const canSettle = (side: Side) => {
-      try {
-        settle(side);
-        return true;
-      } catch {
-        return false;
-      }
-    };
-    const canResolve = canSettle('windows') || canSettle('browser');
-    throw new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined);
-  }
+): Merged & { conflict: SharedSettingsConflict | undefined } {
+  const found = merge();
+  if (found.open.length === 0) return { ...found, conflict: undefined };
+  const asked = [base, own, web].map((settings) => found.open.map((name) => (settings as JsonRecord)[name]));
+  const fingerprint = hash('sha256', stableJson([found.open, asked]));
+  const settled = resolution?.fingerprint === fingerprint ? merge(resolution.side) : found;
+  if (settled.open.length === 0) return { ...settled, conflict: undefined };
+  const canResolve = (['windows', 'browser'] as const).some(
+    (side) => merge(side).open.length < settled.open.length,
+  );
+  const conflict = new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined);
+  return { ...settled, conflict };
 }
 
 /**
@@ -196,12 +202,9 @@ export function commitMerge(
   if (!isReset) {
     const versions = versionsOf(plan.own, projectNative(profile, participants), plan.merged);
     const own = withoutSupersededLegacySettings(profile, refs, versions);
-    try {
-      merged = mergeShared({ ...versions, own }, mailboxes);
-    } catch (error) {
-      if (error instanceof SharedSettingsConflict) return false;
-      throw error;
-    }
+    const again = mergeShared({ ...versions, own }, mailboxes);
+    if (again.open.length > 0) return false;
+    merged = again.merged;
   }
   changeUnasked(profile, () => applyNative(profile, merged, participants));
   if (isReset && sync.auto?.settingsBase) {
@@ -212,13 +215,11 @@ export function commitMerge(
   const own = publicAccountGroups(profile)
     .map(idOf)
     .filter((id) => localGroupIds.has(id) || !decided.has(id));
-  const earlier = before?.agreed?.filter(([revision]) => revision < plan.revision) ?? [];
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
     accounts: plan.accounts,
     revision: plan.revision,
-    agreed: [...earlier, [plan.revision, digestOf(plan.merged)] as const].slice(-MAX_AGREED),
     ...(plan.next.lineage !== undefined && { lineage: readLineage(plan.next.lineage) }),
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
     ...(own.length > 0 && { localGroupIds: own }),
@@ -231,14 +232,12 @@ export function commitMerge(
  * For a later run, which has to tell our own settings on the service from a change that someone else made. False when
  * it is known already.
  */
-export function noteWrite(profile: ProfileDocument, { own, merged, unanswered }: MergePlan): boolean {
-  const writes = [...unanswered, { own, written: merged }].slice(-MAX_UNANSWERED);
+export function noteWrite(profile: ProfileDocument, { written, unanswered }: MergePlan): boolean {
+  const writes = [...unanswered, written].slice(-MAX_UNANSWERED);
   if (sameJson(unanswered.at(-1), writes.at(-1))) return false;
   profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes };
   return true;
 }
-
-const digestOf = (settings: WorkspaceProjection) => hash('sha256', stableJson(settings), 'base64');
 
 /** Once one is seen to have arrived, the others don't matter. */
 function unansweredWrites(

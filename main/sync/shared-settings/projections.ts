@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from '../settings/account-groups.ts';
-import { type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import { SharedSettingsConflict, type Side, unreadableSettings } from '../settings/settings-conflict.ts';
 import {
   idOf,
   isOfForm,
@@ -57,7 +57,9 @@ export function withoutSupersededLegacySettings(
   });
 }
 
-/** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
+/** What both sides get, but for the settings that are left open: both changed the same there, and no side is preferred. */
+export type Merged = { merged: WorkspaceProjection; open: string[] };
+
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
   mailboxes: Mailboxes,
@@ -66,7 +68,7 @@ export function mergeShared(
     isFirst = false,
     isSetBack = false,
   }: { preferred?: Side | undefined; isFirst?: boolean; isSetBack?: boolean } = {},
-): WorkspaceProjection {
+): Merged {
   const terms = {
     choose: createChoice(preferred),
     chooseNew: isFirst || isSetBack ? undefined : createChoice('browser'),
@@ -75,12 +77,20 @@ export function mergeShared(
     isFirst,
     numbersNames: isFirst,
   };
-  return project((name, setting) =>
-    setting.merge(
-      eachVersion(versions, (settings) => sectionOf(settings, name)),
-      { ...terms, name },
-    ),
-  );
+  const open: string[] = [];
+  const merged = project((name, setting) => {
+    try {
+      return setting.merge(
+        eachVersion(versions, (settings) => sectionOf(settings, name)),
+        { ...terms, name },
+      );
+    } catch (error) {
+      if (!(error instanceof SharedSettingsConflict)) throw error;
+      open.push(name);
+      return undefined;
+    }
+  });
+  return { merged, open };
 }
 
 /** The document with the merged settings. What this program doesn't know, and other mailboxes, stay as they are. */

@@ -8,22 +8,28 @@ import { commitMerge, noteWrite, planMerge, type Resolution } from './merge-plan
 
 const MAX_ATTEMPTS = 3;
 
-/** `interrupted`: another session has taken over, and nothing is known about its settings. */
-type RunResult = 'unchanged' | 'changed' | 'interrupted';
+type RunResult = {
+  changesProfile: boolean;
+  /** What is left to the user. */
+  conflict: SharedSettingsConflict | undefined;
+};
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 
 /** Brings this computer's settings and the service's document together. */
 export function createSettingsRun({ load, mutate, client }: Dependencies) {
-  /** Undefined when the profile changed too much meanwhile. */
-  async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | undefined> {
+  /** `outdated`: the profile changed too much meanwhile. */
+  async function attempt(
+    session: SyncSession,
+    resolution?: Resolution,
+  ): Promise<RunResult | 'interrupted' | 'outdated'> {
     const isCurrent = (profile: ProfileDocument) =>
       canShareSettings(profile) && sameDataKey(profile.sync, session);
     const fetched = await client.read(session);
     const profile = await load();
     if (!isCurrent(profile)) return 'interrupted';
     const plan = planMerge(profile, fetched, resolution);
-    if (plan.isSettled) return 'unchanged';
+    if (plan.isSettled) return plan;
 
     // Not inside the change of the profile: every other change would wait for the service.
     if (plan.changesDocument) {
@@ -36,15 +42,18 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
       mutate,
       (current) => isCurrent(current) && commitMerge(current, plan, profile.workspaceSync),
     );
-    if (!isStored) return undefined;
-    return plan.changesProfile ? 'changed' : 'unchanged';
+    return isStored ? plan : 'outdated';
   }
 
-  return async function syncSettings(session: SyncSession, resolution?: Resolution): Promise<RunResult> {
+  /** `interrupted`: another session has taken over, and nothing is known about its settings. */
+  return async function syncSettings(
+    session: SyncSession,
+    resolution?: Resolution,
+  ): Promise<RunResult | 'interrupted'> {
     for (let count = 0; count < MAX_ATTEMPTS; count += 1) {
       try {
         const result = await attempt(session, resolution);
-        if (result) return result;
+        if (result !== 'outdated') return result;
       } catch (error) {
         if (!(error instanceof DocumentRequestError && error.status === 409)) throw error;
       }

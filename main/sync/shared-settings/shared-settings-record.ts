@@ -9,8 +9,6 @@ export type SharedSettingsRecord = {
   accounts?: Record<string, string>;
   /** The service's document was at least as new as this. */
   revision?: number;
-  /** Since which revision of the document what was agreed on, as a digest. The newest stands last. */
-  agreed?: (readonly [revision: number, digest: string])[];
   /** The marks of all writes that had led to the document, the newest last. */
   lineage?: string[];
   dataGeneration?: string;

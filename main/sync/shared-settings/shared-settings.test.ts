@@ -4,6 +4,7 @@ import { createSyncDevice, MAILBOXES, type SyncDevice } from '../../../tests/syn
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { sealWorkspace } from './sealed-settings.ts';
 
 const READ = 'GET /v1/workspace';
@@ -43,23 +44,30 @@ async function disagree() {
 test.each([
   { side: 'windows', kept: 'договор' },
   { side: 'browser', kept: 'отчёт' },
-])('where both changed the same, the user decides: $side', async ({ side, kept }) => {
-  await disagree();
-  const { settings } = here;
-  expect(settings.error(await here.load())).toBe(
-    'Настройки почты изменились в Windows и браузере. Оба варианта сохранены.',
-  );
-  expect(settings.conflict(await here.load())).toBe(true);
-  expect([await query(here), await query(there)]).toEqual(['договор', 'отчёт']);
+])(
+  'where both changed the same, the user decides, and the rest travels meanwhile: $side',
+  async ({ side, kept }) => {
+    await disagree();
+    await there.mutate((profile) => void writePortableAppearance(profile, { theme: 'dark' }));
+    await there.settings.refresh(true);
+    await here.settings.refresh(true);
+    expect((await here.load()).appearance?.theme).toBe('dark');
+    const { settings } = here;
+    expect(settings.error(await here.load())).toBe(
+      'Настройки почты изменились в Windows и браузере. Оба варианта сохранены.',
+    );
+    expect(settings.conflict(await here.load())).toBe(true);
+    expect([await query(here), await query(there)]).toEqual(['договор', 'отчёт']);
 
-  await settings.operations.resolveWorkspaceConflict(side);
-  await there.settings.refresh(true);
-  expect([await query(here), await query(there)]).toEqual([kept, kept]);
-  expect([settings.error(await here.load()), settings.conflict(await here.load())]).toEqual([
-    undefined,
-    false,
-  ]);
-});
+    await settings.operations.resolveWorkspaceConflict(side);
+    await there.settings.refresh(true);
+    expect([await query(here), await query(there)]).toEqual([kept, kept]);
+    expect([settings.error(await here.load()), settings.conflict(await here.load())]).toEqual([
+      undefined,
+      false,
+    ]);
+  },
+);
 
 test('a choice counts only for the versions that the user was asked about', async () => {
   const { operations } = here.settings;

@@ -42,8 +42,12 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   async function runAndNote(session: SyncSession, resolution?: Resolution): Promise<void> {
     try {
       const result = await syncSettings(session, resolution);
-      if (result !== 'interrupted') note(session, undefined, result === 'changed');
-      else if (resolution) throw staleChoice();
+      if (result === 'interrupted') {
+        if (resolution) throw staleChoice();
+        return;
+      }
+      note(session, result.conflict, result.changesProfile);
+      if (resolution && result.conflict) throw result.conflict;
     } catch (error) {
       const isCurrent = sameDataKey((await load()).sync, session);
       if (isCurrent) note(session, error, false);

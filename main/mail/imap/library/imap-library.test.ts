@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { ImapFlow } from 'imapflow';
+import select from 'imapflow/lib/commands/select.js';
 import { expect, test } from 'vitest';
 import * as library from './imap-library.ts';
 
@@ -15,7 +16,7 @@ const MEMBERS =
 test('the inner parts of the IMAP library are those that this program was written for', () => {
   const { Connection, ...functions } = library;
   const members = MEMBERS.map((name) => [name, Reflect.get(ImapFlow.prototype, name)]);
-  const digests = [...members, ...Object.entries(functions)].map(([name, code]) => [
+  const digests = [...members, ...Object.entries({ ...functions, select })].map(([name, code]) => [
     name,
     createHash('sha256').update(String(code)).digest('hex').slice(0, 8),
   ]);
@@ -38,6 +39,7 @@ test('the inner parts of the IMAP library are those that this program was writte
       "reader": "26e9f8de",
       "run": "2a9969d8",
       "searchCompiler": "dc71aad8",
+      "select": "37230bf9",
       "send": "0b811974",
       "setAuthenticationState": "dac8562c",
       "settleRequest": "acb70c3a",

@@ -113,6 +113,12 @@ export class ImapSession extends PipelinedConnection {
     return this.usable && !this.isAsking;
   }
 
+  select(path: string, readOnly: boolean) {
+    // The library lists a folder that it doesn't know before it opens it.
+    this.folders.set(path, { path });
+    return this.mailboxOpen(path, { readOnly });
+  }
+
   /** Removes nothing from the folder. False when it is still open. */
   async leaveFolder(): Promise<boolean> {
     const { mailbox } = this;
