@@ -94,7 +94,7 @@ test('a letter that just arrived in its new folder keeps the beginning that was 
   expect(shown.messages).toMatchObject([{ uid: 9, preview: 'Добрый день!' }]);
 });
 
-test('what was deleted elsewhere is gone with the next answer of the server, also when it was brought there a moment ago', async () => {
+test('what was deleted or marked elsewhere shows with the next answer of the server, also a moment after a change here', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['план', 'счёт']);
@@ -108,12 +108,18 @@ test('what was deleted elsewhere is gone with the next answer of the server, als
   if (!letter) throw new Error('The inbox is empty.');
   await page.moveMessage({ ...letter, destination: 'Дела', summary: letter });
   await page.createMailFolder({ accountId: 'a', name: 'Итоги' });
+  const [other] = await page.list(account, 'INBOX');
+  if (!other) throw new Error('The inbox is empty.');
+  await page.updateMessage({ ...other, read: true, summary: other });
   expect(await page.list(account, 'Дела')).toHaveLength(1);
   await expect.poll(async () => (await page.status()).pending).toBe(0);
   expect(await page.list(account, 'Дела')).toHaveLength(1);
 
   mailbox.folders.get('Дела')?.messages.pop();
   mailbox.folders.delete('Итоги');
+  expect(await page.list(account, 'INBOX')).toMatchObject([{ read: true }]);
+  for (const message of mailbox.folders.get('INBOX')?.messages ?? []) message.read = false;
+  expect(await page.list(account, 'INBOX')).toMatchObject([{ read: false }]);
   expect(await page.list(account, 'Дела')).toEqual([]);
   expect((await page.listFolders('a')).map(({ path }) => path)).toEqual(['INBOX', 'Дела']);
   await page.queue.stop();

@@ -67,26 +67,31 @@ function projectAccount(
   );
   const covers = (folder: string) => request.allFolders === true || samePath(folder, listedFolder);
   const scopeOf = (folder: string) => (request.allFolders ? folderScope(accountId, folder) : accountId);
-  /** What the server no longer lists after a change is gone, such as a letter that was deleted elsewhere since. */
-  const isTold = (job: MailMutationJob, scope: string) =>
-    wasDone(job) && page.checkedScopes.includes(scope) && !page.offlineAccounts.includes(accountId);
+  /** The answer of the server is newer than the change, and shows what became of the letter since. */
+  const isTold = (job: MailMutationJob) =>
+    wasDone(job) &&
+    (page.checkedAccounts ?? page.checkedScopes).includes(accountId) &&
+    !page.offlineAccounts.includes(accountId);
 
   const played = playJobs(
     accountId,
-    jobs,
+    jobs.filter((job) => !(job.changes && isTold(job))),
     folders,
     page.messages.filter(isOwn),
     (page.observed ?? []).filter(isOwn),
   );
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
-    const scope = scopeOf(message.folder);
     // The server knows which folder a role like "Trash" means, also while the page's account has no folder list yet.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
-    const isMissing = [moved, flagged].every((job) => !job || isTold(job, scope));
-    return !isMissing && joinsPage(projected, page, request, scope) && messageMatches(message, request);
+    const isGone = moved && !flagged && isTold(moved);
+    return (
+      !isGone &&
+      joinsPage(projected, page, request, scopeOf(message.folder)) &&
+      messageMatches(message, request)
+    );
   });
   const observed = played.observed.filter(({ folder }) => covers(folder));
   const added = messages

@@ -14,9 +14,9 @@ export type ProjectedMessage = {
   message: MessageSummary;
   /** The folder it was listed in, when it is on the page: then the server has matched it with the request. */
   listedIn: string | undefined;
-  /** The latest jobs that moved it and that changed its flags. */
+  /** The latest job that moved it. */
   moved: MailMutationJob | undefined;
-  flagged: MailMutationJob | undefined;
+  flagged: boolean;
   /** Deleted with its folder, or listed by the server at its new place. */
   gone: boolean;
 };
@@ -44,7 +44,7 @@ export function playJobs(
   }
 
   function track(message: MessageSummary, listedIn?: string): ProjectedMessage {
-    const projected = { message, listedIn, moved: undefined, flagged: undefined, gone: false };
+    const projected = { message, listedIn, moved: undefined, flagged: false, gone: false };
     messages.push(projected);
     keepPlace(message, projected);
     return projected;
@@ -151,8 +151,7 @@ export function playJobs(
     lost.clear();
   }
 
-  function changeFlags(queued: QueuedMessage, job: MailMutationJob): void {
-    const { changes } = job;
+  function changeFlags(queued: QueuedMessage, changes: NonNullable<MailMutationJob['changes']>): void {
     const current = messageAt(queued.source) ?? trackQueued(queued);
     const reference = current?.message ?? queued.source;
     const seen = observations.get(referenceKey(reference));
@@ -160,7 +159,7 @@ export function playJobs(
     const { read, starred } = { ...current?.message, ...seen, ...changes };
     if (current) {
       current.message = { ...current.message, ...changes };
-      current.flagged = job;
+      current.flagged = true;
     }
     const { folder, uid, uidValidity } = reference;
     if (read === undefined || starred === undefined || uidValidity === undefined) return;
@@ -192,7 +191,7 @@ export function playJobs(
     if (job.folderChange) changeFolder(job);
     for (const queued of job.messages ?? []) {
       if (queued.target) move(queued, queued.target, job);
-      else if (job.changes) changeFlags(queued, job);
+      else if (job.changes) changeFlags(queued, job.changes);
     }
   }
   findLost();
