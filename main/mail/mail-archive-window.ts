@@ -184,11 +184,13 @@ class FolderPass implements ArchiveMailboxWindow {
   };
 
   async #sources(uids: readonly number[]): Promise<Map<number, Buffer>> {
-    const rows = await this.#client.fetch(uids, { uid: true, source: true });
+    const rows = await this.#client.fetch(uids, {
+      uid: true,
+      source: true,
+      mostSourceBytes: BEGINNING_BYTES,
+    });
     this.#assertCurrent();
-    return new Map(
-      rows.flatMap(({ uid, source }) => (source && source.length <= BEGINNING_BYTES ? [[uid, source]] : [])),
-    );
+    return new Map(rows.flatMap(({ uid, source }) => (source ? [[uid, source]] : [])));
   }
 
   download = async <Result>(

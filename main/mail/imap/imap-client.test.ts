@@ -124,6 +124,25 @@ test('a range that a server makes up fills no memory, and the letters move all t
   client.close();
 });
 
+test('what a server sends beyond what it was asked for is not kept', async () => {
+  const long = 'x'.repeat(100_000);
+  const literal = `{${long.length}}\n${long}`;
+  await using server = await startScriptedImap({
+    SELECT: '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
+    'UID FETCH': `* 1 FETCH (UID 1 BODY[1]<0> ${literal} BODY[HEADER.FIELDS (TO)]<0> ${literal} BODY[] ${literal})\n$ OK`,
+    LIST: `* LIST () "/" INBOX\n* LIST () "/" ${literal}\n$ OK`,
+  });
+  const client = await connected(server);
+  await client.openMailbox('INBOX');
+  const headers = [{ fields: ['to'], maxLength: 9 }];
+  const bodyParts = [{ key: '1', maxLength: 9 }];
+  const [row] = await client.fetch([1], { headers, bodyParts, source: true, mostSourceBytes: 9 });
+  expect(row?.bodyParts?.get('1')?.toString()).toBe('x'.repeat(9));
+  expect([row?.headers?.length, row?.source]).toEqual([18, undefined]);
+  expect((await client.listFolders()).map(({ path }) => path)).toEqual(['INBOX']);
+  client.close();
+});
+
 test('what a server was asked after it had said goodbye counts as not done', async () => {
   const works: ((client: ImapClient) => Promise<unknown>)[] = [
     (client) => client.append('Sent', Buffer.from('letter'), []),
@@ -211,7 +230,10 @@ test('a letter is read alike, whether its server writes as most do or in a way o
   });
   const client = await connected(server);
   await client.openMailbox('INBOX');
-  const [first, second] = await client.fetch('1:2', { headers: [{ fields: ['subject'], maxLength: 99 }] });
+  const [first, second] = await client.fetch('1:2', {
+    headers: [{ fields: ['subject'], maxLength: 99 }],
+    bodyParts: [{ key: '1', maxLength: 9 }],
+  });
   expect(first).toMatchObject({ seq: 1, size: 40, internalDate: new Date('2026-12-05T07:00:00Z') });
   expect(first?.headers?.toString()).toBe('Subject: (1)\r\n\r\n');
   expect(first?.bodyStructure?.childNodes?.[1]?.parameters?.name).toBe('{3}');

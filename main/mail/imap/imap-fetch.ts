@@ -20,6 +20,8 @@ export type FetchItems = {
   size?: boolean;
   bodyStructure?: boolean;
   source?: true | Piece;
+  /** What is longer comes without its source. */
+  mostSourceBytes?: number;
   /** The beginning of some header fields. All that are asked for come as one text in `headers`. */
   headers?: readonly { fields: readonly string[]; maxLength: number }[];
   bodyParts?: readonly (Piece & { key: string })[];
@@ -49,7 +51,7 @@ export async function fetchMessages(
 ): Promise<FetchedMessage[]> {
   let answers = 0;
   let nameless = 0;
-  const collect = collector(command, range, messages);
+  const collect = collector(command, range, items, messages);
   const take = (row: FetchedMessage) => {
     answers += 1;
     if (!collect(row)) nameless += 1;
@@ -78,20 +80,45 @@ export async function fetchOnce(
 ): Promise<FetchedMessage[]> {
   const messages = new Map<number, FetchedMessage>();
   const mailbox = { path } as MailboxObject;
-  await execute(session, mailbox, command, range, items, collector(command, range, messages));
+  await execute(session, mailbox, command, range, items, collector(command, range, items, messages));
   return [...messages.values()];
 }
 
 /** Takes the answers together that a server gives about one message. False for one without its name. */
-function collector(command: 'FETCH' | 'UID FETCH', range: string, messages: Map<number, FetchedMessage>) {
+function collector(
+  command: 'FETCH' | 'UID FETCH',
+  range: string,
+  items: FetchItems,
+  messages: Map<number, FetchedMessage>,
+) {
   const isAsked = inRange(range);
   return (row: FetchedMessage): boolean => {
     if (!isUid(row.uid)) return false;
     if (isAsked(command === 'FETCH' ? row.seq : row.uid)) {
       const known = messages.get(row.uid);
-      messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
+      const wanted = asLongAsAsked(row, items);
+      messages.set(row.uid, known ? mergeFetchRows([known, wanted]) : wanted);
     }
     return true;
+  };
+}
+
+/** Some servers pass over how much was asked for. A page of what they may send instead would fill the memory. */
+function asLongAsAsked(row: FetchedMessage, items: FetchItems): FetchedMessage {
+  const { headers = [], bodyParts = [], mostSourceBytes = Infinity } = items;
+  const cut = (piece: Buffer, most: number) =>
+    piece.length > most ? Buffer.from(piece.subarray(0, most)) : piece;
+  // One group of fields may be longer at the cost of the others.
+  const mostHeaders = 2 * headers.reduce((sum, { maxLength }) => sum + maxLength, 0);
+  const mostOfPart = Math.max(...bodyParts.map(({ maxLength }) => maxLength));
+  const { source, ...rest } = row;
+  return {
+    ...rest,
+    ...(source && source.length <= mostSourceBytes && { source }),
+    ...(row.headers && { headers: cut(row.headers, mostHeaders) }),
+    ...(row.bodyParts && {
+      bodyParts: new Map(Array.from(row.bodyParts, ([key, part]) => [key, cut(part, mostOfPart)])),
+    }),
   };
 }
 

@@ -3,6 +3,8 @@ import { MAX_SHOWN_FOLDERS } from '../../../../shared/mail/folder.ts';
 /** Read into objects, a line takes up to fifty times its length. Only a list of numbers stays small. */
 const MAX_LINE_BYTES = 128 * 1024;
 export const MAX_NUMBERS_BYTES = 16 * 1024 * 1024;
+/** The longest name that can be opened, written in the longest way. */
+const MAX_FOLDER_BYTES = 8 * 1024;
 /** More than the folders that are shown, with a line for the counts of each. */
 const MAX_FOLDER_LINES = 3 * MAX_SHOWN_FOLDERS;
 /** No answer to one command is that long. It takes some seconds to find out. */
@@ -19,7 +21,7 @@ export class AnswerLimits {
   #folderLines = 0;
   #numbersBytes = 0;
 
-  isPassedOver(line: Buffer): boolean {
+  isPassedOver(line: Buffer, literals: readonly Buffer[] = []): boolean {
     const [tag, response = '', kind = ''] = line.toString('latin1', 0, 40).split(' ', 3);
     if (tag !== '*') {
       this.#lines = 0;
@@ -36,8 +38,11 @@ export class AnswerLimits {
     if (this.#lines > MAX_LINES || this.#numbersBytes > MAX_NUMBERS_BYTES) {
       throw new Error('The answer has no end');
     }
-    if (/^(?:X?LIST|STATUS)$/i.test(response)) this.#folderLines += 1;
-    if (this.#folderLines > MAX_FOLDER_LINES) return true;
+    if (/^(?:X?LIST|STATUS)$/i.test(response)) {
+      this.#folderLines += 1;
+      const length = literals.reduce((sum, literal) => sum + literal.length, line.length);
+      return this.#folderLines > MAX_FOLDER_LINES || length > MAX_FOLDER_BYTES;
+    }
     if (/^FETCH$/i.test(kind)) this.unread.add(Number(response));
     return line.length > MAX_LINE_BYTES && !isNumbers;
   }
