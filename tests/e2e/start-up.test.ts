@@ -160,6 +160,10 @@ test('where private windows are forbidden, nothing of the window is on the disk,
   const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=64k tmpfs /dev/shm`);
   onTestFinished(withoutMemory.stop);
   await vi.waitUntil(() => withoutMemory.errors().includes('Администратор запретил браузеру приватные окна'));
+  // The window that says so goes with the program.
+  withoutMemory.kill('SIGTERM');
+  expect(await withoutMemory.ended).toEqual([1, null]);
+  await vi.waitUntil(async () => (await countWindows()) === 0);
 });
 
 test('nothing in the environment opens the program to others', async () => {

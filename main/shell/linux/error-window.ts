@@ -4,17 +4,26 @@ import { join } from 'node:path';
 import { escapeHtml } from '../../../shared/html.ts';
 import { launchBrowser } from './browser-launch.ts';
 
+type Told = {
+  title: string;
+  text: string;
+  env: NodeJS.ProcessEnv;
+  /** Settles when the program is asked to end. */
+  dismissed: Promise<void>;
+};
+
 /** Says why the program can't start: in the terminal, and in a small window of its own until that is closed. */
-export async function showErrorWindow(error: { title: string; text: string; env: NodeJS.ProcessEnv }) {
+export async function showErrorWindow(error: Told) {
   console.error(`${error.title}: ${error.text}`);
   const directory = join(tmpdir(), `velmora-error-${crypto.randomUUID()}`);
   try {
-    const { ended } = await launchBrowser({
+    const { browser, ended } = await launchBrowser({
       address: `data:text/html;charset=utf-8,${encodeURIComponent(errorPage(error))}`,
       size: { width: 480, height: 240 },
       directory,
       env: error.env,
     });
+    error.dismissed.then(() => browser.send('Browser.close')).catch(() => {});
     await ended;
   } catch {
     // Without a screen or a browser, which may be what the error says, the terminal has to do.
@@ -23,7 +32,7 @@ export async function showErrorWindow(error: { title: string; text: string; env:
   }
 }
 
-function errorPage({ title, text }: { title: string; text: string }): string {
+function errorPage({ title, text }: Told): string {
   return `<!doctype html><html lang="ru"><title>${escapeHtml(title)}</title><style>
 body { font: 15px/1.5 system-ui, sans-serif; color: #1d2733; background: #f2f5fa; margin: 32px; }
 h1 { font-size: 17px; margin: 0 0 12px; }

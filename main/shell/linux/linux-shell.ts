@@ -77,7 +77,12 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     },
     async showStandardMenu() {},
     async setIdentity() {},
-    showError: (title, text) => showErrorWindow({ title, text, env }),
+    async showError(title, text) {
+      const { promise: dismissed, resolve: dismiss } = Promise.withResolvers<void>();
+      const stopListening = onSignals(['SIGINT', 'SIGTERM', 'SIGHUP'], dismiss);
+      await showErrorWindow({ title, text, env, dismissed });
+      stopListening();
+    },
     on: (event, listener) => startListening[event](listener),
     async close() {
       for (const end of cleanUp) await end();
