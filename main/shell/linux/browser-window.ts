@@ -179,8 +179,16 @@ export async function openBrowserWindow(
  * not lie on a disk.
  */
 async function launchPrivately(options: BrowserOptions): ReturnType<typeof launchBrowser> {
-  const browser = await launchBrowser(options);
-  if (browser.page.isPrivate) return browser;
+  const { onDevToolsAddress } = options;
+  const { promise: isKept, resolve: keep } = Promise.withResolvers<void>();
+  const browser = await launchBrowser({
+    ...options,
+    onDevToolsAddress: onDevToolsAddress && ((address) => void isKept.then(() => onDevToolsAddress(address))),
+  });
+  if (browser.page.isPrivate) {
+    keep();
+    return browser;
+  }
   browser.process.kill('SIGKILL');
   await browser.ended;
   if (await hasRoomInMemory()) return launchBrowser({ ...options, inMemory: true });
