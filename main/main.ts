@@ -1,3 +1,4 @@
+import { endProcess } from './shell/linux/end-process.ts';
 import { createLinuxShell } from './shell/linux/linux-shell.ts';
 import { runProgram } from './start-up.ts';
 
@@ -5,4 +6,4 @@ import { runProgram } from './start-up.ts';
 process.on('unhandledRejection', (reason) => {
   console.error(reason instanceof Error ? reason.stack : reason);
 });
-process.exit(await runProgram({ shell: createLinuxShell(), env: process.env }));
+endProcess(await runProgram({ shell: createLinuxShell(), env: process.env }));

@@ -89,6 +89,17 @@ test('mail behind a locked keyring is not taken for an empty mailbox, and opens 
 
   await page.getByRole('button', { name: 'Повторить' }).click();
   await answerPrompt(page.getByText('Подключить почтовый аккаунт'), ...'sandbox', 'Return');
+
+  await stop();
+  await session.lockKeyring();
+  const abandoned = startOwned(process.execPath, [MAIN], session.env);
+  onTestFinished(abandoned.stop);
+  await vi.waitUntil(
+    async () => (await askWindows('search', '--onlyvisible', '--name', 'Keyring')).length > 0,
+  );
+  // Nobody answers, and the program ends all the same.
+  abandoned.kill('SIGTERM');
+  expect(await abandoned.ended).toEqual([0, null]);
 });
 
 test('another profile runs beside the first; a second start with the same one brings its window back and ends', async () => {

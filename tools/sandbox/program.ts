@@ -1,3 +1,4 @@
+import { endProcess } from '../../main/shell/linux/end-process.ts';
 import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
 import { runProgram } from '../../main/start-up.ts';
 import { askGoogleAt, connectHere, findHere, isAnsweredBy } from '../../tests/stand-ins/program-access.ts';
@@ -20,4 +21,4 @@ async function openAddress(address: string) {
   const origins = [syncOrigin, googleOrigin].filter((origin) => origin !== undefined);
   if (!(await isAnsweredBy(origins, address))) await shell.openAddress(address);
 }
-process.exit(await runProgram({ shell: { ...shell, openAddress }, env: process.env, syncOrigin }));
+endProcess(await runProgram({ shell: { ...shell, openAddress }, env: process.env, syncOrigin }));
