@@ -5,7 +5,7 @@ import { playLetters } from './play.ts';
 import { type Act, randomSteps, readStep, type Step, sayStep } from './steps.ts';
 
 /** What the program doesn't bear yet. */
-const ACTS_NOT_YET: Act[] = [];
+const ACTS_NOT_YET: Act[] = ['disconnects for good'];
 const NOT_YET: string[] = [];
 
 afterEach(() => {

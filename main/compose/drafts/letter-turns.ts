@@ -35,6 +35,11 @@ export function createLetterTurns() {
       for (let turn = turns.get(id); turn; turn = turns.get(id)) await turn;
     },
 
+    /** Settles when nothing is done any more with any letter with which something is done now. */
+    async allEnded(): Promise<void> {
+      await Promise.all(turns.values());
+    },
+
     /** Does something with the letter once everybody before has done. */
     async take<Result>(
       find: () => Whereabouts,

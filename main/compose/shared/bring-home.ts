@@ -12,6 +12,7 @@ import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 /** Nobody who signs out or disconnects a mailbox waits longer for the files of the drafts. */
 const FILES_WAIT_MS = 30_000;
+const TURNS_WAIT_MS = 15_000;
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   sessions: DraftSessions;
@@ -66,6 +67,8 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
   }
 
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
+    // What is on its way there at this moment would be missing in the list.
+    await Promise.race([turns.allEnded(), wait(TURNS_WAIT_MS, undefined, { ref: false })]);
     const before = session.drafts;
     const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
     await sessions.refreshNow(session);

@@ -11,6 +11,7 @@ import { type DraftSession, noteChange } from './draft-session.ts';
 import { isUnderway, placeFor, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing } from './shared-draft-error.ts';
+import { draftsConnection } from './shared-mailboxes.ts';
 import { stopTransfer, travelOf } from './travelling-letter.ts';
 
 /** The service will never take this letter as it is. */
@@ -148,7 +149,9 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
     const isDone = await mutate((profile) => {
       const own = profile.drafts?.find((entry) => entry.id === draft.id);
       if (!own) return false;
-      if (!isUnchanged(profile, draft)) {
+      // It stays also when its mailbox was disconnected meanwhile: nobody could list it any more.
+      const isKept = draftsConnection(profile, own.accountId, session) !== connectionId;
+      if (isKept || !isUnchanged(profile, draft)) {
         own.there = { id, connectionId, revision, writings: [] };
         return false;
       }

@@ -730,8 +730,8 @@ test('a letter that another device has sent from its half-moved copy is not sent
   await afterMoves(here);
   const [copy] = (await other.state()).drafts;
   await other.sendMessage({ ...letter, draftId: copy?.id ?? '', revision: 1 });
-  expect(await here.sendMessage({ ...letter, draftId: 'one' })).toMatchObject({
-    warning: 'Письмо отправлено.',
+  await expect(here.sendMessage({ ...letter, draftId: 'one' })).rejects.toMatchObject({
+    code: 'mail_delivery_unconfirmed',
   });
   expect(here.sendMessageHere).not.toHaveBeenCalled();
   expect(service.sentMail).toHaveLength(1);

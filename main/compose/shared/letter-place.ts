@@ -37,7 +37,8 @@ export const isUnderway = ({ state }: Pick<SharedDraftRecord, 'state'>): boolean
 
 /** Where the service has a draft of this computer, or will have it once it has moved there. */
 export function placeFor({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
-  return there ?? { id: migratedId(userId, connectionId, id), connectionId, revision: 0, writings: [] };
+  if (there?.connectionId === connectionId) return there;
+  return { id: migratedId(userId, connectionId, id), connectionId, revision: 0, writings: [] };
 }
 
 /** How earlier versions of the program told where the service has a letter. */

@@ -6,6 +6,7 @@ import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import {
   hasBeenThere,
+  leavePlace,
   type StoredDraft,
   UNCONFIRMED_CODE,
   unconfirmedSending,
@@ -92,7 +93,7 @@ export function createSendThere({ load, mutate, sessions, letters, composer, tur
     noteChange(session, await session.client.remove(record.id, record.revision));
     await mutate((profile) => {
       const own = profile.drafts?.find(({ id }) => id === draft.id);
-      if (own) delete own.there;
+      if (own) leavePlace(profile, own);
     });
   }
 
@@ -101,16 +102,24 @@ export function createSendThere({ load, mutate, sessions, letters, composer, tur
    * nothing: the letter leaves from this computer.
    */
   return async (draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> => {
-    const session = sessions.select(await load());
-    if (!session || !(draft.there || connectionOf(await load(), session, draft))) return undefined;
+    const profile = await load();
+    const session = sessions.select(profile);
+    if (!session) {
+      // The service may still send it, but nobody can ask there what has become of it.
+      const { cloudConnection } = profile.accounts.find(({ id }) => id === draft.accountId) ?? {};
+      if (!draft.there || cloudConnection?.status !== 'connected') return undefined;
+      const signedOut = new SharedDraftError(undefined, 401);
+      throw scheduled ? new UnreachedServer(signedOut.message) : signedOut;
+    }
+    if (!draft.there && !connectionOf(profile, session, draft)) return undefined;
     await sessions.refresh(session);
     // The service may send letters though it keeps no drafts.
     if (session.enabled === false) return undefined;
     const connectionId = connectionOf(await load(), session, draft);
     try {
-      if (connectionId !== undefined) return await send(session, draft, connectionId, scheduled);
-      await withdraw(session, draft);
-      return undefined;
+      if (draft.there?.connectionId !== connectionId) await withdraw(session, draft);
+      if (connectionId === undefined) return undefined;
+      return await send(session, draft, connectionId, scheduled);
     } catch (error) {
       if (errorCode(error) === 'draft_conflict') throw unconfirmedSending();
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;
