@@ -3,13 +3,11 @@ import './kit/look.css';
 import { createWorkspace } from './app/create-workspace.ts';
 import { MailWorkspace } from './app/mail-workspace.tsx';
 import { startWorkspace } from './app/start-workspace.ts';
-import { keepFocus } from './kit/focus-keeper.ts';
-import { takePressesOnce } from './kit/single-press.ts';
+import { followHands } from './kit/follow-hands.ts';
 
 const root = document.getElementById('root');
 if (root) {
-  takePressesOnce();
-  keepFocus();
+  followHands();
   const workspace = createWorkspace();
   // Before anything is drawn: the first list is on its way while React starts.
   startWorkspace(workspace);

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, topDialog } from '../kit/focus.ts';
-import { focusedControl } from '../kit/focus-keeper.ts';
+import { focusedControl } from '../kit/kept-focus.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';

@@ -1,6 +1,6 @@
 import { Clock, TriangleAlert } from 'lucide-react';
 import { useLayoutEffect, useRef } from 'react';
-import { isFocusLost } from '../kit/focus-keeper.ts';
+import { isFocusLost } from '../kit/kept-focus.ts';
 import type { ComposeSharedState } from './compose-draft.ts';
 
 /** What has happened, and what it means for the letter on show. */

@@ -3,7 +3,7 @@ const LINES = 'textarea:not([role=combobox], [aria-activedescendant])';
 
 /**
  * Who holds a key a little long, or clicks twice where once is enough, means one press. It sends, saves, closes or chooses
- * once, whatever lies there or has the focus by then. Called when the page starts.
+ * once, whatever lies there or has the focus by then.
  */
 export function takePressesOnce(): void {
   let beganInLines = false;
@@ -15,7 +15,10 @@ export function takePressesOnce(): void {
     // A text goes on with what began there: more lines.
     const isInLines = event.key === 'Enter' && event.target instanceof Element && event.target.matches(LINES);
     if (!event.repeat) beganInLines = isInLines;
-    else if (!beganInLines || !isInLines) stop(event);
+    else if (!beganInLines || !isInLines) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
   }
 
   function takeClick(event: MouseEvent): void {
@@ -23,7 +26,10 @@ export function takePressesOnce(): void {
       if (event.type !== 'mousedown') return;
       firstSurface = surfaceOf(event.target);
       firstButton = event.target instanceof Element ? event.target.closest('button') : null;
-    } else if (surfaceOf(event.target) !== firstSurface || firstButton?.isConnected === false) stop(event);
+    } else if (surfaceOf(event.target) !== firstSurface || firstButton?.isConnected === false) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
   }
 
   window.addEventListener('keydown', takeKey, { capture: true });
@@ -35,8 +41,3 @@ export function takePressesOnce(): void {
 /** The dialog or menu that is clicked on. Below all of them lies the screen itself. */
 const surfaceOf = (target: EventTarget | null) =>
   target instanceof Element ? target.closest('dialog, [role=menu]') : null;
-
-function stop(event: Event): void {
-  event.preventDefault();
-  event.stopImmediatePropagation();
-}

@@ -13,18 +13,18 @@ function release(event?: Event): void {
   for (const tell of [...releases]) tell();
 }
 
-window.addEventListener(
-  'pointerdown',
-  ({ target }) => {
-    isPressed = true;
-    isOnDraggable = target instanceof Element && target.closest('[draggable="true"]') !== null;
-  },
-  { capture: true },
-);
-// By now the click was handled.
-window.addEventListener('click', release);
-window.addEventListener('dragend', release);
-window.addEventListener('pointermove', release);
+function press({ target }: PointerEvent): void {
+  isPressed = true;
+  isOnDraggable = target instanceof Element && target.closest('[draggable="true"]') !== null;
+}
+
+export function followPresses(): void {
+  window.addEventListener('pointerdown', press, { capture: true });
+  // By now the click was handled.
+  window.addEventListener('click', release);
+  window.addEventListener('dragend', release);
+  window.addEventListener('pointermove', release);
+}
 
 function onRelease(tell: () => void): () => void {
   releases.add(tell);

@@ -1,10 +1,8 @@
 import { beforeEach } from 'vitest';
 import '../kit/look.css';
-import { keepFocus } from '../kit/focus-keeper.ts';
-import { takePressesOnce } from '../kit/single-press.ts';
+import { followHands } from '../kit/follow-hands.ts';
 
-takePressesOnce();
-keepFocus();
+followHands();
 
 // Each test finds the page as a newcomer does: nothing stored, and no main process until the test gives it one.
 beforeEach(() => {

@@ -307,6 +307,12 @@ test('a pasted table keeps its values under their headings, and the lines of a c
   await field('Текст письма').click();
   paste(table);
   await expect.poll(() => letter.blocks()?.[0]).toEqual({ type: 'table', rows });
+  await cleanup();
+
+  const plain = await openEditor();
+  await field('Текст письма').click();
+  paste(table);
+  expect(plain.text()).toBe('Зал\tСвет\t\n\tплан\tфакт\nМалый\nзал\t1\t2');
 });
 
 test('a text that is too long is refused with a word, not cut', async () => {

@@ -8,8 +8,9 @@ import type { BlockOf } from './block-input.tsx';
 import { isCode, isListBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
 import { listLines, splitItem } from './list-edits.ts';
-import { readCells, readPastedHtml } from './pasted-blocks.ts';
-import { parsePastedHtml, pastedText } from './pasted-text.ts';
+import { readPastedHtml } from './pasted-blocks.ts';
+import { copiedCells, parsePastedHtml } from './pasted-html.ts';
+import { pastedText } from './pasted-text.ts';
 import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -47,16 +48,14 @@ const hasForm = (parts: Blocks, isFromLetter: boolean) =>
   parts.some(({ type }) => type !== 'paragraph') || (isFromLetter && parts.length > 1);
 
 /** In plain text, nobody can tell the line breaks within a cell from the rows. */
-function pastedCells(clipboard: DataTransfer, text: string): string[][] {
-  const page = parsePastedHtml(clipboard.getData('text/html'));
-  const table = page.querySelector('table');
-  if (table && table.textContent.trim() === page.textContent.trim()) return readCells(table);
-  if (!text.includes('\t')) return [[text]];
-  return text
-    .replace(/\n$/, '')
-    .split('\n')
-    .map((line) => line.split('\t'));
-}
+const pastedCells = (clipboard: DataTransfer, text: string): string[][] =>
+  copiedCells(parsePastedHtml(clipboard.getData('text/html'))) ??
+  (text.includes('\t')
+    ? text
+        .replace(/\n$/, '')
+        .split('\n')
+        .map((line) => line.split('\t'))
+    : [[text]]);
 
 /** Cells of a spreadsheet go into the cells of the table, which grows for them. */
 function fillCells(

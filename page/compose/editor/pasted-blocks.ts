@@ -8,13 +8,8 @@ import {
 import { composeBlockToText } from '../../../shared/compose/compose-text.ts';
 import type { BlockOf } from './block-input.tsx';
 import { newParagraph } from './blocks.ts';
-import { parsePastedHtml, withAddress } from './pasted-text.ts';
+import { isInline, parsePastedHtml, readCells, readText } from './pasted-html.ts';
 
-const INLINE = new Set(
-  'A ABBR B BDI BDO BIG CITE CODE DEL DFN EM FONT I INS KBD LABEL MARK Q S SAMP SMALL SPAN STRIKE STRONG SUB SUP TIME TT U VAR'.split(
-    ' ',
-  ),
-);
 const HEADINGS = {
   H1: 'heading1',
   H2: 'heading2',
@@ -60,12 +55,6 @@ function readWordItem(element: Element): BlockOf<'bulleted-list' | 'numbered-lis
   return { type: isNumbered ? 'numbered-list' : 'bulleted-list', items: [readText([element])] };
 }
 
-/** Some programs wrap a whole selection in a mark of their own, such as `<b>`. A link stays one, whatever is in it. */
-const isInline = (element: Element): boolean =>
-  INLINE.has(element.tagName) &&
-  (element.matches('a[href]') ||
-    [...element.children].every((child) => child.nodeName === 'BR' || isInline(child)));
-
 function readLine(nodes: readonly Node[]): ComposeBlock[] {
   const text = readText(nodes);
   if (text === '') return [];
@@ -100,50 +89,11 @@ function readBlock(element: Element): ComposeBlock[] {
 const readItem = (item: Element) =>
   readText([...item.childNodes].filter(({ nodeName }) => nodeName !== 'UL' && nodeName !== 'OL'));
 
-/** Nothing for a table that only arranges a page. */
 function readTable(table: HTMLTableElement): ComposeBlock | undefined {
-  if (table.querySelector('table')) return undefined;
   const rows = readCells(table);
-  const [height, width] = [rows.length, rows[0]?.length ?? 0];
-  if (height * width < 2) return undefined;
-  if ((height === 1 || width === 1) && table.querySelector('h1, h2, h3, ul, ol')) return undefined;
+  const [height, width] = [rows?.length ?? 0, rows?.[0]?.length ?? 0];
+  if (!rows || height * width < 2) return undefined;
   const fits = height <= COMPOSE_TABLE_ROWS[1] && width <= COMPOSE_TABLE_COLUMNS[1];
   const block: ComposeBlock = { type: 'table', rows };
   return fits ? block : { type: 'preformatted', text: composeBlockToText(block) };
-}
-
-/** The texts of a table, each in its row and column. One that several places share stands in the first of them. */
-export function readCells(table: HTMLTableElement): string[][] {
-  const rows: (string | undefined)[][] = [...table.rows].map(() => []);
-  for (const [top, { cells }] of [...table.rows].entries()) {
-    for (const cell of cells) {
-      const { rowSpan, colSpan } = cell;
-      const taken = rows[top] ?? [];
-      let left = 0;
-      while (taken[left] !== undefined) left += 1;
-      // A height of 0 reaches down to the end.
-      for (const row of rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan)) {
-        for (let column = left; column < left + colSpan; column++) row[column] = '';
-      }
-      taken[left] = readText([cell]);
-    }
-  }
-  const width = Math.max(0, ...rows.map((row) => row.length));
-  return rows.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ''));
-}
-
-function readText(nodes: Iterable<Node>): string {
-  const read = (node: Node): string => {
-    if (node instanceof Text) return node.data.replace(/[\s\u00a0]+/g, ' ');
-    if (!(node instanceof Element)) return '';
-    if (node.tagName === 'BR') return '\n';
-    const text = withAddress([...node.childNodes].map(read).join(''), node);
-    return isInline(node) ? text : `\n${text}\n`;
-  };
-  return Array.from(nodes, read)
-    .join('')
-    .replace(/ {2,}/g, ' ')
-    .replace(/ ?\n ?/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
 }

@@ -1,22 +1,14 @@
 import type { ClipboardEvent } from 'react';
 import { searchHitRanges } from '../../kit/search-hits.ts';
 import { hasRoom } from './editor-focus.ts';
-
-const UNSEEN = 'head, style, script, noscript, template, title, svg, [hidden]';
-/** Marks of footnotes lead no farther than their page, and addresses would break up the lines of a program. */
-const ADDRESSLESS = 'sup *, :has(sup), pre *';
-
-export function parsePastedHtml(html: string): HTMLElement {
-  // A document made this way runs and loads nothing.
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const element of body.querySelectorAll(UNSEEN)) element.remove();
-  return body;
-}
+import { copiedCells, parsePastedHtml, withAddress } from './pasted-html.ts';
 
 /** The copied text. A sentence in a letter can't hold a link, so its address stands behind its words, as in plain mail. */
 export function pastedText(clipboard: DataTransfer): string {
   const text = clipboard.getData('text/plain');
   const page = parsePastedHtml(clipboard.getData('text/html'));
+  const cells = copiedCells(page);
+  if (cells) return cells.map((row) => row.join('\t')).join('\n');
   const gap = page.ownerDocument.createRange();
   gap.selectNodeContents(page);
   let told = '';
@@ -53,16 +45,3 @@ export function pasteWithAddresses(event: ClipboardEvent): void {
   field.blur();
   field.focus();
 }
-
-/** The words of a link with its address, unless they say it themselves. Any other element's stay as they are. */
-export function withAddress(words: string, link: Element): string {
-  const [address] = /^https?:\/\/\S+|(?<=^mailto:)[^?]+/i.exec(link.getAttribute('href') ?? '') ?? [];
-  const end = words.trimEnd().length;
-  if (!address || end === 0 || link.matches(ADDRESSLESS) || fullAddress(words) === fullAddress(address))
-    return words;
-  return `${words.slice(0, end)} <${address}>${words.slice(end)}`;
-}
-
-/** The same for all ways to write an address. */
-const fullAddress = (address: string) =>
-  URL.parse(address.trim().replace(/^(https?:\/\/)?/i, 'https://'))?.href ?? address;

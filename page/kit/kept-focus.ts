@@ -26,7 +26,7 @@ export const isFocusLost = (): boolean =>
 
 /**
  * Gives the focus back to a control that was disabled for a while, such as a button that loads something. In a dialog, what
- * stands near a control that is gone gets it. Otherwise the keys would reach nothing. Called when the page starts.
+ * stands near a control that is gone gets it. Otherwise the keys would reach nothing.
  */
 export function keepFocus(): void {
   const note = () => remember(document.activeElement);
