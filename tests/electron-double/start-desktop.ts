@@ -60,6 +60,7 @@ export async function startDesktop(
       newest().contents.isUsed = true;
     },
     async close() {
+      await shell.close();
       Object.defineProperty(process, 'platform', realPlatform);
       await folder.remove();
     },

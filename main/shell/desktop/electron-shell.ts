@@ -10,7 +10,7 @@ import { openAddress } from './open-address.ts';
 import { SCHEME } from './page-addresses.ts';
 import { openPageWindow, type PageWindow } from './page-window.ts';
 import { leaveStartMenu, portableProgram } from './portable-program.ts';
-import { lockProfile } from './profile-lock.ts';
+import { lockProfile, releaseProfile } from './profile-lock.ts';
 import { refuseSwitches } from './refused-switches.ts';
 import { createSecretStore } from './secret-store.ts';
 import { trustSystemCertificates } from './system-certificates.ts';
@@ -83,6 +83,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     on: events.on,
     async close() {
       stopAsking();
+      releaseProfile();
       // The system takes everything else back with the process.
       if (isInStartMenu && portableProgram()) await leaveStartMenu();
     },

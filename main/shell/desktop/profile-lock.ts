@@ -35,6 +35,11 @@ export async function lockProfile(directory: string, onSecondStart: () => void):
   throw new UserError('Этот профиль уже открыт в другой копии программы. Закройте её и повторите.');
 }
 
+export function releaseProfile(): void {
+  held?.close();
+  held = undefined;
+}
+
 async function requireRoom(directory: string): Promise<void> {
   const trial = temporaryName(join(directory, LOCK));
   try {
