@@ -114,7 +114,9 @@ test('the page is told of each change that waits for its server', async () => {
   const controller = controllerOn(test, vault, undefined, tell);
   const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity: '7' };
   await controller.operations.updateMessage({ ...letter, read: true });
-  expect(tell.mock.calls).toEqual([[{ pending: 1, waitingAccounts: [account.id], failed: 0 }]]);
+  expect(tell.mock.calls).toEqual([
+    [{ mailMutations: { pending: 1, waitingAccounts: [account.id], failed: 0 } }],
+  ]);
   await controller.stop();
 });
 
