@@ -68,9 +68,11 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     letter: number,
     mailbox: Mailbox = 'S',
   ): Promise<Composer | undefined> {
+    const { composer } = of(computer);
+    if (composer?.version?.letter === letter) return composer;
+    if (composer) await look(computer);
+    // The program may have ended meanwhile, and its window with it.
     const screen = of(computer);
-    if (screen.composer?.version?.letter === letter) return screen.composer;
-    if (screen.composer) await look(computer);
     const version = versions.findLast(
       ({ letter: one, text }) => one === letter && screen.drafts.some((draft) => draft.text === text),
     );

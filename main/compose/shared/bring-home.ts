@@ -71,8 +71,9 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
     await Promise.race([turns.allEnded(), wait(TURNS_WAIT_MS, undefined, { ref: false })]);
     const before = session.drafts;
     const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
-    await sessions.refreshNow(session);
-    if (isEndedThere && session.error !== undefined) throw new UnreachedServer(session.error);
+    const isAnswered = await sessions.refreshNow(session);
+    // Only the service knows what the letters are like, and it may never tell again.
+    if (connectionIds && !isAnswered) throw new UnreachedServer(session.error ?? '');
     for (const job of session.schedules) {
       if (job.state !== 'cancelled' || !jobs.has(job.draftId)) jobs.set(job.draftId, job);
     }
@@ -103,12 +104,16 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
   }
 
   /**
-   * Ends connections once their letters are here. What is typed meanwhile stays here. Without an answer the letters are
-   * those of the last list, unless another device has ended the connection: then it ends here another time.
+   * Ends connections once their letters are here. What is typed meanwhile stays here. A mailbox is not disconnected without
+   * an answer of the service; who signs out then keeps the letters of the last list.
    */
   return async <Result>(ending: Ending, end: () => Promise<Result>): Promise<Result> => {
     const profile = await load();
     const session = sessions.select(profile);
+    const { dataKeyUnavailable, dataKeyLocked } = profile.sync ?? {};
+    if (!session && ending.isEndedThere && (dataKeyUnavailable || dataKeyLocked)) {
+      throw new UnreachedServer('Ключ общих черновиков временно недоступен.');
+    }
     if (!session) return end();
     const all = profile.accounts.flatMap((account) => ownedConnection(account, session.userId) ?? []);
     const ids = ending.connectionIds ?? all;
@@ -116,7 +121,7 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
     try {
       await bringHome(session, ending).catch((error: unknown) => {
         // A full disk must keep nobody signed in, and no mailbox connected.
-        if (ending.isEndedThere) throw error;
+        if (ending.isEndedThere || error instanceof UnreachedServer) throw error;
       });
       return await end();
     } finally {

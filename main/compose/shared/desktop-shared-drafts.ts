@@ -56,7 +56,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   });
   const letters = createLetterBringer({ load, mutate, composer, turns });
   const pass = createLetterPass({ load, mutate, composer, turns, letters, accountsChanged });
-  let announced: Promise<void> | undefined;
+  let announced: Promise<unknown> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
   const laterMoves = createPeriodicLoop(async () => {
     const profile = await load();

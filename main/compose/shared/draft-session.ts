@@ -30,7 +30,7 @@ export type DraftSession = {
   migrationError: string | undefined;
   nextMigration: number;
   nextRefresh: number;
-  listing: Promise<void> | undefined;
+  listing: Promise<boolean> | undefined;
   /** Connections that are about to end. */
   readonly ending: Set<string>;
   /** Own changes so far. A list that was asked for before one of them is out of date. */
@@ -113,7 +113,8 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
     }
   }
 
-  async function list(session: DraftSession): Promise<void> {
+  /** False when the service gave no answer. */
+  async function list(session: DraftSession): Promise<boolean> {
     const { client, changes } = session;
     try {
       const { drafts, providers, migrationPaused } = await client.list();
@@ -127,23 +128,25 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
         return isMissing(error) ? { schedules: [], enabled: false, managedImapScheduling: false } : undefined;
       });
       const profile = await load();
-      if (session.changes !== changes) return;
+      if (session.changes !== changes) return true;
       if (scheduling) tellSent(session, scheduling.schedules, profile);
       session.drafts = drafts;
-      if (!scheduling) return;
+      if (!scheduling) return true;
       session.schedules = scheduling.schedules;
       session.schedulingEnabled = scheduling.enabled;
       session.managedImapScheduling = scheduling.managedImapScheduling;
+      return true;
     } catch (error) {
       if (isMissing(error)) {
         const off = { enabled: false, schedulingEnabled: false, managedImapScheduling: false };
         Object.assign(session, off, { error: undefined, drafts: [], schedules: [] });
       } else session.error = 'Не удалось обновить общие черновики. Повторите попытку.';
+      return !isOutOfReach(error);
     }
   }
 
   /** Lists what the service has, when it is time to. Everybody waits for the same list. */
-  function refresh(session: DraftSession): Promise<void> | undefined {
+  function refresh(session: DraftSession): Promise<boolean> | undefined {
     if (session.listing || !isPauseOver(session.nextRefresh, REFRESH_MS, Date.now())) return session.listing;
     const { changes } = session;
     session.listing = list(session).finally(() => {
@@ -171,11 +174,13 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
     /** Also the last one, whose user was signed out while writing. */
     latest: (profile: ProfileDocument) => select(profile) ?? last,
     refresh,
-    /** The list as it is from now on. */
-    async refreshNow(session: DraftSession): Promise<void> {
+    /** Lists what the service has from now on. Answers false when it is silent. */
+    async refreshNow(session: DraftSession): Promise<boolean> {
       await session.listing;
       session.nextRefresh = 0;
-      await refresh(session);
+      const isAnswered = (await refresh(session)) ?? false;
+      // A change of this computer has made the list out of date.
+      return isAnswered && session.nextRefresh === 0 ? this.refreshNow(session) : isAnswered;
     },
     requireSame,
     isCurrent: (session: DraftSession) => session === current,
