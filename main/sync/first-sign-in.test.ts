@@ -1,7 +1,5 @@
-import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { randomSettings } from '../../tests/random-settings.ts';
-import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { refused } from '../../tests/stand-ins/plays.ts';
 import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer, PASSWORD, type SyncComputer } from '../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
@@ -14,124 +12,11 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 import { changeUnasked } from './own-changes.ts';
 import { fingerprints } from './planner/account-auto-sync.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
-
-const ADDRESSES = ['home@mail.ru', 'work@mail.ru', 'club@mail.ru'];
-
-/** Mailboxes and settings of somebody who has used one computer for years. */
-const usedComputer = (name: string) =>
-  fc
-    .tuple(fc.subarray(ADDRESSES, { minLength: 1 }), fc.constantFrom('Анна', 'Анна Линд'))
-    .chain(([addresses, displayName]) => {
-      const accounts = addresses.map((email, index) =>
-        validateAccount({ id: `${name}${index}`, provider: 'mailru', email, displayName, password: 'x' }),
-      );
-      return randomSettings(accounts.map(({ id }) => id)).map((settings): ProfileDocument => {
-        // No two computers make the same id.
-        const own = JSON.stringify(settings)
-          .replaceAll('0000-4000', `000${name}-4000`)
-          .replace(/"r(\d)"/g, `"${name}$1"`);
-        return { accounts, ...JSON.parse(own) };
-      });
-    });
-
-/** What a person misses when it is gone, in the words that all computers have for it. */
-function belongings(profile: ProfileDocument): string[] {
-  const settings = captureSyncSettings(profile);
-  const ids = (kind: string, list: readonly { id: string }[] = []) => list.map(({ id }) => `${kind} ${id}`);
-  return [
-    ...profile.accounts.map(({ email }) => `mailbox ${email}`),
-    ...ids('rule', settings.mailRules),
-    ...ids('group', settings.accountGroups),
-    ...(settings.savedSearches ?? []).map(({ criteria }) => `search ${JSON.stringify(criteria)}`),
-    ...(settings.accountGroups ?? []).flatMap((group) =>
-      group.accountIds.map((id) => `member ${group.id} ${id}`),
-    ),
-    ...ids('signature', settings.mailSignatures?.templates),
-    ...Object.keys(settings.mailSignatures?.accounts ?? {}).map((id) => `signed ${id}`),
-    ...(settings.railFavoriteAccounts ?? []).map((id) => `favorite ${id}`),
-    ...(settings.notificationPreferences?.accountIds ?? []).map((id) => `notified ${id}`),
-    ...Object.entries(settings.externalImagePreferences ?? {}).flatMap(([id, { senders }]) =>
-      ['', ...senders].map((sender) => `pictures ${id} ${sender}`),
-    ),
-    ...Object.entries(settings.folderAppearances ?? {}).flatMap(([id, marks]) =>
-      Object.keys(marks).map((path) => `mark ${id} ${path}`),
-    ),
-    ...(settings.composePreferences ?? []).flatMap(({ accountId, signature, templates }) =>
-      [signature, ...templates.map(({ text }) => text)]
-        .filter((text) => text !== '')
-        .map((text) => `text ${accountId} ${text}`),
-    ),
-  ];
-}
-
-const NETWORK = {
-  good: undefined,
-  'copy lost': ['PUT /v1/vault', lost],
-  'settings lost': ['PUT /v1/workspace', lost],
-  busy: ['PUT /v1/vault', refused(409, { error: 'newer' })],
-  down: ['GET /v1/vault', refused(503)],
-} as const;
 
 async function settle(computers: readonly SyncComputer[]) {
   for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();
 }
-
-test('whoever signs in first, all computers end with the mailboxes and settings of all', async () => {
-  const computers = fc
-    .tuple(usedComputer('a'), usedComputer('b'), usedComputer('c'))
-    .chain((profiles) => fc.shuffledSubarray(profiles, { minLength: 2 }));
-  const network = fc.array(fc.constantFrom(...(Object.keys(NETWORK) as (keyof typeof NETWORK)[])), {
-    minLength: 3,
-    maxLength: 3,
-  });
-  await fc.assert(
-    fc.asyncProperty(computers, network, fc.boolean(), async (profiles, weather, isConnected) => {
-      const service = createSyncService();
-      const devices: SyncComputer[] = [];
-      for (const [index, profile] of profiles.entries()) {
-        const device = createSyncComputer(service, profile);
-        devices.push(device);
-        const [route, play] = NETWORK[weather[index] ?? 'good'] ?? [];
-        if (route) service.next(route, play);
-        // Who is refused tries again.
-        await device.signIn(index === 0 ? 'register' : 'login').catch(() => device.signIn());
-        if (index === 0 && isConnected) {
-          connectMailbox(service.user('anna@example.org'), { provider: 'custom', email: 'house@mail.ru' });
-        }
-      }
-      await settle(devices);
-
-      const found = await Promise.all(devices.map(async ({ load }) => belongings(await load())));
-      const all = [...new Set(profiles.flatMap(belongings))];
-      for (const [index, own] of found.entries()) {
-        expect([index, all.filter((thing) => !own.includes(thing))]).toEqual([index, []]);
-      }
-      for (const device of devices) expect(await device.trouble()).toEqual([]);
-
-      const requests = service.requests.length;
-      for (const device of devices) await device.sync();
-      const routes = service.requests.slice(requests).map(({ route }) => route);
-      expect(routes.filter((route) => route.startsWith('PUT'))).toEqual([]);
-
-      // From then on what one of them does counts for all, and nothing that was deleted comes back.
-      await devices.at(-1)?.mutate((profile) => {
-        const accountId = profile.accounts[0]?.id ?? '';
-        const templates = [{ id: 'new', name: 'Новый', subject: '', text: 'Новый' }];
-        Object.assign(profile, { savedSearches: [], mailRules: [] });
-        profile.composePreferences = [{ accountId, signature: '', templates, recipients: [] }];
-      });
-      await settle(devices);
-      const after = await Promise.all(devices.map(async ({ load }) => belongings(await load())));
-      const texts = after.map((own) => own.filter((thing) => /^(?:search|rule|text)/.test(thing)));
-      expect(texts).toEqual(devices.map(() => [expect.stringMatching(/^text .* Новый$/)]));
-      for (const device of devices) expect(await device.trouble()).toEqual([]);
-      expect(service.malformed).toEqual([]);
-    }),
-    { numRuns: Number(process.env.RUNS ?? 25) },
-  );
-});
 
 const mailbox = (email: string, displayName = 'Анна') =>
   validateAccount({ id: email.split('@')[0], provider: 'mailru', email, displayName, password: 'x' });

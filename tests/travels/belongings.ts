@@ -62,6 +62,7 @@ export async function belongingsOf({ store, rules, contacts }: UsedComputer): Pr
   }
   for (const group of publicAccountGroups(profile)) {
     show(titles.accountGroups, undefined, group.id, group.name);
+    show(titles.accountGroups, undefined, `${group.id} внутри`, group.parentId);
     for (const id of group.accountIds) show(titles.accountGroups, id, `в ${group.id}`, 'да');
   }
   for (const { accountId, signature, templates } of profile.composePreferences ?? []) {
@@ -74,6 +75,9 @@ export async function belongingsOf({ store, rules, contacts }: UsedComputer): Pr
   }
   for (const [accountId, { templateId }] of Object.entries(signatures.accounts)) {
     show(titles.mailSignatures, accountId, 'выбранная', templateId);
+  }
+  for (const [groupId, templateId] of Object.entries(signatures.groups)) {
+    show(titles.mailSignatures, undefined, `для ${groupId}`, templateId);
   }
   for (const { id, accountId, from } of rules) show(titles.mailRules, accountId, id, from);
   const notices = notificationPreferences(profile.notificationPreferences, accounts);

@@ -90,6 +90,12 @@ export const DOINGS = {
     const group = one(publicAccountGroups(await store.load()), number);
     if (group) await program.saveAccountGroup({ ...group, accountIds: [...group.accountIds, id] });
   },
+  async 'puts a group into another'({ computer: { program, store }, number }) {
+    const groups = publicAccountGroups(await store.load());
+    const group = one(groups, number);
+    const parentId = one(groups, number + 1)?.id ?? null;
+    if (group && group.id !== parentId) await program.saveAccountGroup({ ...group, parentId });
+  },
 
   async 'makes a signature'({ computer: { program }, mailbox: { id }, number }) {
     const settings = await program.getSignatureSettings();
@@ -102,6 +108,14 @@ export const DOINGS = {
       accounts: { ...settings.accounts, ...(number % 2 && { [id]: choice }) },
     });
   },
+  async 'signs for a group'({ computer: { program, store }, number }) {
+    const settings = await program.getSignatureSettings();
+    const group = one(publicAccountGroups(await store.load()), number);
+    const template = one(settings.templates, number);
+    if (!group || !template) return;
+    const groups = { ...settings.groups, [group.id]: template.id };
+    await program.saveSignatureSettings({ ...settings, groups });
+  },
   async 'deletes a signature'({ computer: { program }, number }) {
     const settings = await program.getSignatureSettings();
     const gone = one(settings.templates, number)?.id;
@@ -111,6 +125,7 @@ export const DOINGS = {
       accounts: Object.fromEntries(
         Object.entries(settings.accounts).filter(([, { templateId }]) => templateId !== gone),
       ),
+      groups: Object.fromEntries(Object.entries(settings.groups).filter(([, id]) => id !== gone)),
     });
   },
 
@@ -183,6 +198,9 @@ export const DOINGS = {
   }) {
     passwords[email] = `пароль ${number}`;
     if (!cloudConnection) await program.updateAccount({ id, password: `пароль ${number}` });
+  },
+  async 'changes the password elsewhere'({ mailbox: { email }, number, passwords }) {
+    passwords[email] = `новый ${number}`;
   },
   async 'enters the present password'({ computer: { program }, mailbox: { id, email }, passwords }) {
     await program.updateAccount({ id, password: passwords[email] ?? '' });

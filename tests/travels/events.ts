@@ -1,4 +1,4 @@
-import { lost, type Play, refused } from '../stand-ins/plays.ts';
+import { held, lost, type Play, refused } from '../stand-ins/plays.ts';
 import { changeStatus, connectionOf, connectMailbox } from '../sync-service/connections.ts';
 import { CLIENT_IDS } from '../sync-service/mail-settings.ts';
 import { serverCopy } from '../sync-service/server-copy.ts';
@@ -16,6 +16,8 @@ export const TROUBLES = {
   "doesn't learn what is connected": ['GET /v1/mail-connections', refused(503)],
 } satisfies Record<string, readonly [route: string, play: Play]>;
 
+const ROUTES = ['GET /v1/vault', 'PUT /v1/vault', 'GET /v1/workspace', 'PUT /v1/workspace'];
+
 export const COMPUTER_EVENTS = {
   syncs: (computer) => {
     computer.isOffline = false;
@@ -24,6 +26,41 @@ export const COMPUTER_EVENTS = {
   /** What is set there reaches nobody before the next sync. */
   'goes offline': (computer) => {
     computer.isOffline = true;
+  },
+  /** What is set there meanwhile comes between a question to the service and its answer. */
+  async 'syncs slowly'(computer, number, { service }) {
+    const { play, done, release } = held();
+    let isFirst = true;
+    const restore = service.always(ROUTES[number % ROUTES.length] ?? '', (answer, path) => {
+      if (!isFirst) return answer();
+      isFirst = false;
+      return play(answer, path);
+    });
+    const run = computer.program.sync();
+    await Promise.race([done, run]);
+    computer.isOffline = true;
+    computer.finish = async () => {
+      computer.finish = async () => {};
+      restore();
+      release();
+      await run;
+    };
+  },
+  async 'ends before it notes what it has sent'(computer, number, { service }) {
+    const restore = service.always(number % 2 ? 'PUT /v1/vault' : 'PUT /v1/workspace', async (answer) => {
+      const reply = await answer();
+      computer.store.failure = new Error('The program has ended.');
+      return reply;
+    });
+    await computer.program.sync().catch(() => {});
+    restore();
+    computer.store.failure = undefined;
+    computer.restart();
+  },
+  async 'syncs without its mail servers'({ program }, _, { doors }) {
+    doors.isSilent = true;
+    await program.sync();
+    doors.isSilent = false;
   },
   'syncs only its copy': ({ program }) => program.syncMailboxChanges(),
   'syncs only its settings': ({ program }) => program.settings.refresh(true),

@@ -144,7 +144,8 @@ export function createPerson(names: readonly string[]) {
       const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
       faults.push(...judge.verdict(new Map(await Promise.all(screens))));
       await judgeMailboxes();
-      for (const { name, program } of computers) {
+      for (const { name, program, triedAgain } of computers) {
+        for (const password of triedAgain) faults.push(`${name} tries a refused password again: ${password}`);
         for (const trouble of await program.trouble()) faults.push(`${name} still says: ${trouble}`);
       }
       for (const request of service.malformed) faults.push(`malformed: ${JSON.stringify(request)}`);

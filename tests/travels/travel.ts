@@ -28,19 +28,21 @@ async function take(person: Person, { what, computer: index, number }: Step): Pr
     }
   };
   backUp(person);
+  if (!isIn(DOINGS, what)) await computer.finish();
   if (isIn(DOINGS, what)) {
     // Two computers never set the same thing to the same value by chance.
     const own = number * computers.length + (index % computers.length);
     if (!computer.isOffline && (await person.isSignedOut(computer))) return;
     await reach(person, computer);
     await trying(() => doAt(person, computer, what, number, own));
+    await computer.finish();
     await reach(person, computer);
   } else if (isIn(SERVICE_EVENTS, what)) {
     SERVICE_EVENTS[what](computer, number, person);
     log.push(what);
   } else if (isIn(MAILBOX_EVENTS, what)) {
     await trying(() => MAILBOX_EVENTS[what](computer, number, person));
-    await look(computer, `${computer.name} ${what}`, { isOwnDoing: true, isQuiet: true });
+    await look(computer, `${computer.name} ${what}`, { isOwnDoing: true });
   } else {
     const restore = isIn(TROUBLES, what) ? service.always(...TROUBLES[what]) : undefined;
     const event = isIn(COMPUTER_EVENTS, what) ? COMPUTER_EVENTS[what] : COMPUTER_EVENTS.syncs;
@@ -75,9 +77,8 @@ async function doAt(
     await DOINGS[what]({ computer, mailbox, number, passwords: doors.passwords });
   } finally {
     if (restore) restore();
-    if (what === 'changes the password') await Promise.all(computers.map(person.noteOpened));
-    const isQuiet = !what.includes('password');
-    await person.look(computer, `${computer.name} ${what} (${mailbox.email})`, { isOwnDoing: true, isQuiet });
+    if (what.startsWith('changes the password')) await Promise.all(computers.map(person.noteOpened));
+    await person.look(computer, `${computer.name} ${what} (${mailbox.email})`, { isOwnDoing: true });
   }
 }
 
@@ -86,6 +87,7 @@ async function meet(person: Person): Promise<void> {
   person.log.push('all meet');
   for (let round = 0; round < ROUNDS; round += 1) {
     for (const computer of person.computers) {
+      await computer.finish();
       await person.signIn(computer);
       await computer.program.sync();
       await computer.look();

@@ -28,6 +28,10 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
     store,
     program: start(),
     isOffline: false,
+    /** Lets a sync go on that was held up. */
+    finish: async () => {},
+    /** Passwords that were refused and tried again all the same. */
+    triedAgain: [] as string[],
     /** What the windows show that isn't in the profile. */
     rules: [] as MailRule[],
     contacts: [] as AddressBookContact[],
@@ -46,7 +50,19 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
   };
 
   function start() {
-    const sync = createSyncComputer(service, {}, doors, store);
+    const refused = new Set<string>();
+    const testConnection: MailDoors['testConnection'] = async (account) => {
+      const { email, password } = account;
+      const key = `${email} ${password}`;
+      if (refused.has(key)) computer.triedAgain.push(key);
+      const count = doors.refused.length;
+      try {
+        return await doors.testConnection(account);
+      } finally {
+        if (doors.refused.length > count) refused.add(key);
+      }
+    };
+    const sync = createSyncComputer(service, {}, { ...doors, testConnection }, store);
     const { origin, fetch: fetchImpl } = service;
     const nothing = () => {};
     const queue = { listingFolder: (_: unknown, __: unknown, folder: string) => folder };
