@@ -13,7 +13,7 @@ import { successorOf } from './entry-successor.ts';
  * letter stood. Without one, the keys of the list would do nothing until the next click.
  */
 export function FocusKeeper() {
-  // What takes a control away or disables it is a change of the state, and each of them renders this.
+  // What takes a control away is a change of the state, and each of them renders this.
   const { workspace, state } = useWorkspace();
   const { openMessage } = state;
 

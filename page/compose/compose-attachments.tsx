@@ -1,7 +1,7 @@
 import { Paperclip, X } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import type { DraftAttachmentRef } from '../../shared/compose/draft.ts';
-import { formatAttachmentSize } from '../kit/format.ts';
+import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { SourceAttachments } from './source-attachments.ts';
@@ -20,7 +20,7 @@ export function AttachmentRows({ attachments, disabled, onRemove }: RowsProps) {
         <li key={id} className={isLost ? 'lost' : ''}>
           <Paperclip aria-hidden="true" />
           <span className="ellipsis" title={filename}>
-            {filename}
+            {formatFilename(filename)}
           </span>
           <small>{isLost ? 'Файл утрачен, прикрепите заново' : formatAttachmentSize(size)}</small>
           <IconButton
@@ -55,7 +55,9 @@ export function SourceAttachmentChoice({ sources, draft, disabled, onAttach }: C
       {offered.map(({ index, filename, size }) => (
         <label key={index} className="check">
           <input type="checkbox" checked={chosen.has(index)} onChange={() => sources.toggle(index)} />
-          <span className="ellipsis">{filename}</span>
+          <span className="ellipsis" title={filename}>
+            {formatFilename(filename)}
+          </span>
           <small>{formatAttachmentSize(size)}</small>
         </label>
       ))}
