@@ -26,6 +26,7 @@ import {
   noteSeenCopy,
   type OpenedCopy,
   pauseFirstArchive,
+  type ServerCopy,
   sealOf,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
@@ -39,7 +40,7 @@ const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
 /** So often in a row is something planned that is outdated before it is done. */
 const MAX_ROUNDS = 3;
-/** So often a first run waits until it is known which mailboxes are connected for all devices. */
+/** So often a run waits until it is known which mailboxes are connected for all devices. */
 const PATIENCE = 3;
 /** Of copies that never arrive, the last few tell enough. */
 const MAX_WRITTEN = 4;
@@ -120,7 +121,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       read.payload === null
         ? { accounts: [], settings: undefined, lineage: [] }
         : await copies.open(read.payload, session.vaultKey ?? '');
-    await learnConnections(started, remote, sealOf(read.payload));
+    await learnConnections(started, read);
     const profile = await load();
     requireUnchanged(profile, started);
     const run = planRun(profile, started, read, remote);
@@ -133,19 +134,15 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     await commit(run, await writeServerCopy(run));
   }
 
-  /** The settings of connected mailboxes travel another way: first it must be known which mailboxes these are. */
-  async function learnConnections(
-    { session, auto }: Attempt,
-    remote: OpenedCopy,
-    seal: string | undefined,
-  ): Promise<void> {
-    if (!session.managedDataKey) return;
-    // An old copy may hold settings that were deleted since. For connected mailboxes the shared document knows better.
-    const isFirst = !auto.base && remote.settings !== undefined;
-    // Another computer may know earlier that a mailbox is no longer connected for all devices: its settings are there now.
-    if (!isFirst && seal === (await load()).syncCopiesSeen?.at(-1)) return;
+  /**
+   * The settings of connected mailboxes travel another way. Whoever wrote a copy that is new here may have known earlier
+   * which mailboxes these are.
+   */
+  async function learnConnections({ session, auto }: Attempt, { payload }: ServerCopy): Promise<void> {
+    const isNew = payload !== null && sealOf(payload) !== (await load()).syncCopiesSeen?.at(-1);
+    if (!session.managedDataKey || !isNew) return;
     const isKnown = await refreshConnectedMail();
-    if (isFirst && !isKnown && (auto.failures ?? 0) < PATIENCE) {
+    if (!isKnown && (auto.failures ?? 0) < PATIENCE) {
       throw new UserError('Список подключённых ящиков недоступен.');
     }
   }

@@ -110,8 +110,8 @@ export function agreedThings(
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
     else if (isKnown || travels(name, things[name]?.value)) note(name, formerHere[name], formerThere[name]);
-    // Left in the copy from before it had another place.
-    else note(name, there[name], there[name]);
+    // Left in the copy from before it had another place. Whatever is here is newer.
+    else note(name, '', there[name]);
   }
   return next;
 }
@@ -169,6 +169,8 @@ function thingsOf(settings: Compared): { things: Things; hashes: Hashes } {
   latest = { settings: structuredClone(settings), things, hashes: settingsBaseline(things, {}).local };
   return latest;
 }
+
+export const hashOf = (value: unknown) => settingsBaseline({ it: { value } }, {}).local.it;
 
 /** A hash for every single thing. */
 export const hashesOf = (settings: Compared): Hashes => thingsOf(settings).hashes;

@@ -11,7 +11,8 @@ import { hashesOf } from '../settings/single-things.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
 import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
-import { type Versions, versionsOf, type Written } from '../settings/three-way.ts';
+import { type Choose, type Versions, versionsOf, type Written } from '../settings/three-way.ts';
+import { knowingTheCopy } from './agreed-in-copy.ts';
 import {
   applyNative,
   isMigrated,
@@ -92,7 +93,8 @@ export function planMerge(
     // Whoever joins the others takes their version where only one can stand.
     const isFirst = !record && !preferred;
     const terms = isFirst ? { preferred: 'browser' as const, isFirst } : { preferred };
-    return mergeShared(versions, mailboxes, { ...terms, isSetBack: isOlder && !isRestored });
+    const informed = (choose: Choose) => knowingTheCopy(profile, refs, choose);
+    return mergeShared(versions, mailboxes, { ...terms, isSetBack: isOlder && !isRestored, informed });
   }
   const { merged, open, conflict } = settleConflict(merge, versions, resolution);
   // Once anything had been agreed on, the next run would take the rest of an older document for news.

@@ -14,7 +14,7 @@ import {
   storedIn,
 } from '../settings/synced-setting.ts';
 import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
+import { type Choose, createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 type Mailboxes = ReadonlySet<string>;
@@ -67,11 +67,18 @@ export function mergeShared(
     preferred,
     isFirst = false,
     isSetBack = false,
-  }: { preferred?: Side | undefined; isFirst?: boolean; isSetBack?: boolean } = {},
+    informed = (choose) => choose,
+  }: {
+    preferred?: Side | undefined;
+    isFirst?: boolean;
+    isSetBack?: boolean;
+    /** Gives a choice that knows more of what was agreed on. */
+    informed?: ((choose: Choose) => Choose) | undefined;
+  } = {},
 ): Merged {
   const terms = {
-    choose: createChoice(preferred),
-    chooseNew: isFirst || isSetBack ? undefined : createChoice('browser'),
+    choose: informed(createChoice(preferred)),
+    chooseNew: isFirst || isSetBack ? undefined : informed(createChoice('browser')),
     preferred,
     mailboxes,
     isFirst,
