@@ -42,7 +42,6 @@ import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { forgetConnections } from './mail/forget-connections.ts';
 import { KeptConnections } from './mail/imap/kept-connections.ts';
 import { createMailServiceOnUse } from './mail/mail-service-on-use.ts';
-import { watchArrivals } from './mail/watch-arrivals.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
@@ -160,8 +159,8 @@ export function createController(options: ControllerOptions): Controller {
     accountsChanged,
     openExternal: openAddress,
     // The account that is tried has no connection yet, so its route would lead to IMAP for Gmail, too.
-    testConnection: (account, ...access) =>
-      (account.provider === 'gmail' ? gmail.mail : remoteMail).testConnection(account, ...access),
+    testConnection: async (account, ...access) =>
+      (account.provider === 'gmail' ? await gmail.mail() : remoteMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
     keepLetters: (...ending) => sharedDrafts.keepLetters(...ending),
   });
@@ -180,12 +179,13 @@ export function createController(options: ControllerOptions): Controller {
     cloudMail,
     gatewayMail: createGatewayMail(cloudMail.operation),
     gmailMail: gmail.mail,
+    onArrival(accountId, finder) {
+      if (finder !== 'notices') automation.newMailArrived(accountId);
+      if (finder === 'notices' || finder === 'list') archiveSync.wake(accountId, 'INBOX');
+      if (finder === 'notices' || finder === 'archive') accountsChanged(accountId);
+    },
   });
-  const remoteMail = watchArrivals(routes.remoteMail, (accountId, finder) => {
-    if (finder !== 'notices') automation.newMailArrived(accountId);
-    if (finder === 'notices' || finder === 'list') archiveSync.wake(accountId, 'INBOX');
-    if (finder === 'notices' || finder === 'archive') accountsChanged(accountId);
-  });
+  const { remoteMail } = routes;
   const localArchive = createLocalArchive({
     load,
     mutate,
@@ -213,7 +213,6 @@ export function createController(options: ControllerOptions): Controller {
   });
   const mailbox = createMailbox({
     ...routes,
-    remoteMail,
     store,
     calendar,
     localArchive,

@@ -1,12 +1,15 @@
 import type { MailProvider } from '../main/mail/mail-provider.ts';
-import { mailProviderThrough } from '../main/mail/mail-provider-through.ts';
 import { createMailbox } from '../main/mailbox/mailbox.ts';
-import { type CloudMail, createMailboxRoutes, type GmailApiMail } from '../main/mailbox/mailbox-route.ts';
+import { type CloudMail, createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
 
 /** Nobody asks them: no mailbox here is connected through the sync service. */
-const connectedMailboxes = { cloudMail: {} as CloudMail, gatewayMail: {}, gmailMail: {} as GmailApiMail };
+const connectedMailboxes = {
+  cloudMail: {} as CloudMail,
+  gatewayMail: {},
+  gmailMail: () => Promise.reject(new Error('There is no Gmail.')),
+};
 
 /** What the page can do with messages and folders in one run of the program, over any server. */
 export function openMailPage(
@@ -20,10 +23,11 @@ export function openMailPage(
   const signIn = { accessToken: async () => '' };
   const routes = createMailboxRoutes({
     load: store.load,
-    directMail: () => mailProviderThrough((_account, call) => call(mail)),
+    directMail: () => async () => mail,
     mailOAuth: signIn,
     microsoftOAuth: signIn,
     ...connectedMailboxes,
+    onArrival() {},
   });
   const { operations, queue, notificationMail, readAttachments } = createMailbox({
     sharedRuleDestinations: async () => [],

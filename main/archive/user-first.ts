@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { mailProviderThrough } from '../mail/mail-provider-through.ts';
+import { mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 
 /** A server that doesn't answer the user must not stop the background work for ever. */
 const PATIENCE_MS = 5_000;
@@ -9,8 +9,8 @@ const PATIENCE_MS = 5_000;
 export function createUserFirst(remoteMail: MailProvider) {
   const asked = new Set<Promise<unknown>>();
 
-  const askedMail = mailProviderThrough((_account, call) => {
-    const answer = call(remoteMail);
+  const askedMail = mailProviderThrough((...question) => {
+    const answer = perform(remoteMail, ...question);
     asked.add(answer);
     const forget = () => asked.delete(answer);
     answer.then(forget, forget);

@@ -1,32 +1,17 @@
 import { loadedOnce } from '../kit/loaded-once.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { mailProviderThrough } from '../mail/mail-provider-through.ts';
 import type { createGmail } from './gmail.ts';
 
 type Gmail = ReturnType<typeof createGmail>;
+type GmailOnUse = Omit<Gmail, 'mail'> & { mail(): Promise<Gmail['mail']> };
 
 /** Gmail, loaded when the first of its mailboxes is asked for something: reading letters is a large part of the process. */
-export function createGmailOnUse(dependencies: Parameters<typeof createGmail>[0]): Gmail {
+export function createGmailOnUse(dependencies: Parameters<typeof createGmail>[0]): GmailOnUse {
   const { get: ready, getIfLoaded } = loadedOnce(async (): Promise<Gmail> => {
     const { createGmail } = await import('./gmail.ts');
     return createGmail(dependencies);
   });
-  const {
-    readAttachment,
-    sendMessage,
-    fileSentCopy,
-    resolveMailReminder,
-    withArchiveMailbox,
-    ...operations
-  } = mailProviderThrough(async (_, call) => call((await ready()).mail as Gmail['mail'] & MailProvider));
   return {
-    mail: {
-      ...operations,
-      restoreMailFolderPath: async (...input) => (await ready()).mail.restoreMailFolderPath(...input),
-      noteAccessFailure: async (...input) => (await ready()).mail.noteAccessFailure(...input),
-      sendRawMessage: async (...input) => (await ready()).mail.sendRawMessage(...input),
-      executeQueuedMutation: async (...input) => (await ready()).mail.executeQueuedMutation(...input),
-    },
+    mail: async () => (await ready()).mail,
     archiveSource: {
       archiveCatalog: async (...input) => (await ready()).archiveSource.archiveCatalog(...input),
       archivePage: async (...input) => (await ready()).archiveSource.archivePage(...input),

@@ -206,7 +206,10 @@ export type FolderRestorer = {
   ): Promise<void>;
 };
 
-/** Every mail operation of one account, whatever serves it. The stored account always comes first. */
+/**
+ * Every mail operation of one account, whatever serves it. The stored account always comes first. `mail-service.ts`,
+ * `gmail.ts` and `gateway-mail.ts` do the work; `mailbox-route.ts` has the way there.
+ */
 export type MailProvider = {
   testConnection(
     account: MailAccount,

@@ -1,7 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { loadedOnce } from '../kit/loaded-once.ts';
 import type { MailProvider } from './mail-provider.ts';
-import { mailProviderThrough } from './mail-provider-through.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
 /** The page asks for its stored and its present mail in one go. The stored mail is answered in this time. */
@@ -11,9 +10,8 @@ const HEAD_START_MS = 300;
  * Loads what speaks IMAP and SMTP, more than half of the whole process, only once a server is asked. The window is
  * open by then.
  */
-export function createMailServiceOnUse(context: Partial<MailServiceContext>): MailProvider {
-  const mail = loadedOnce(() => load(context));
-  return mailProviderThrough(async (_, call) => call(await mail.get()));
+export function createMailServiceOnUse(context: Partial<MailServiceContext>): () => Promise<MailProvider> {
+  return loadedOnce(() => load(context)).get;
 }
 
 async function load(context: Partial<MailServiceContext>): Promise<MailProvider> {

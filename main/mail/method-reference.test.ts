@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { mailProviderThrough } from './mail-provider-through.ts';
-import { ofPresentMethod } from './method-reference.ts';
+import { guardLiveMailOperation, stampLiveMailResult } from './method-reference.ts';
 
 const account = (methodEpoch?: number) =>
   ({ id: 'a', cloudConnection: { id: 'c', methodEpoch } }) as unknown as MailAccount;
@@ -13,7 +13,11 @@ const ref = (methodEpoch?: number | null) =>
   };
 
 /** A provider that answers every question in the same way. */
-const answering = (answer: unknown) => ofPresentMethod(mailProviderThrough(async () => answer as never));
+const answering = (answer: unknown) =>
+  mailProviderThrough(async (account, operation, args) => {
+    guardLiveMailOperation(account, operation, args);
+    return stampLiveMailResult(account, operation, answer);
+  });
 
 test.each([
   { epoch: undefined, reference: undefined, current: true },

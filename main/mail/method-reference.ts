@@ -1,8 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { MailProvider } from './mail-provider.ts';
+import { IS_ABOUT_MESSAGES, type MailOperation } from './mail-provider-through.ts';
 
 /**
  * The sync service raises the method epoch of a connected mailbox whenever it changes the way it signs in. Folders and
@@ -36,83 +35,57 @@ export function withMethodEpoch<Ref extends object>(ref: Ref, methodEpoch: numbe
   return methodEpoch ? { ...ref, methodEpoch } : ref;
 }
 
-/**
- * The same provider for one sign-in method at a time: messages that were listed under another one are refused before a
- * server is asked, and those that it answers are marked with the present one.
- */
-export function ofPresentMethod(mail: MailProvider): MailProvider {
-  return {
-    ...mail,
-    updateFlags: guardLiveMailOperation(mail.updateFlags),
-    moveMessage: guardLiveMailOperation(mail.moveMessage),
-    batchMessages: guardLiveMailOperation(mail.batchMessages),
-    readAttachment: guardLiveMailOperation(mail.readAttachment),
-    readAttachments: guardLiveMailOperation(mail.readAttachments),
-    async withRawMessages(account, refs, consume) {
-      for (const ref of refs) requireCurrentMethodRef(account, ref);
-      return mail.withRawMessages(account, refs, consume);
-    },
-    async readMessage(account, ref) {
-      requireCurrentMethodRef(account, ref);
-      return stampLiveMailResult(account, await mail.readMessage(account, ref));
-    },
-    async listThread(account, ref) {
-      requireCurrentMethodRef(account, ref);
-      return stampPage(account, await mail.listThread(account, ref));
-    },
-    async listMessages(account, ...rest) {
-      return stampPage(account, await mail.listMessages(account, ...rest));
-    },
-    async inboxNotificationPage(account, ...rest) {
-      return stampPage(account, await mail.inboxNotificationPage(account, ...rest));
-    },
-    async listAcrossFolders(account, ...rest) {
-      const answer = await mail.listAcrossFolders(account, ...rest);
-      if (account.cloudConnection?.methodEpoch === undefined || !Array.isArray(answer?.pages)) return answer;
-      const pages = answer.pages.map((entry) =>
-        entry.page ? { ...entry, page: stampPage(account, entry.page) } : entry,
-      );
-      return { ...answer, pages };
-    },
-  };
+/** Refuses messages that were listed under another sign-in method, before a server is asked for them. */
+export function guardLiveMailOperation(
+  account: MailAccount,
+  operation: MailOperation,
+  args: unknown[],
+): void {
+  const [first] = args;
+  if (IS_ABOUT_MESSAGES[operation]) requireCurrentMethodRef(account, first as MethodReference);
+  if (operation !== 'withRawMessages') return;
+  for (const ref of first as MethodReference[]) requireCurrentMethodRef(account, ref);
 }
 
-/** For the operations whose first argument after the account is a message. */
-function guardLiveMailOperation<Ref extends MethodReference, Rest extends unknown[], Result>(
-  operation: (account: MailAccount, ref: Ref, ...rest: Rest) => Promise<Result>,
-) {
-  return async (account: MailAccount, ref: Ref, ...rest: Rest): Promise<Result> => {
-    requireCurrentMethodRef(account, ref);
-    return operation(account, ref, ...rest);
-  };
-}
-
-function stampLiveMailResult<Ref extends { accountId: string }>(account: MailAccount, ref: Ref): Ref {
+/** Marks the messages of an answer with the present sign-in method. */
+export function stampLiveMailResult(
+  account: MailAccount,
+  operation: MailOperation,
+  result: unknown,
+): unknown {
+  const { id, cloudConnection } = account;
+  const epoch = cloudConnection?.methodEpoch;
   // The sync service's answers are passed on as they came, so what should be a message may be anything.
-  const isOwn = isRecord(ref) && ref.accountId === account.id;
-  return isOwn ? withMethodEpoch(ref, account.cloudConnection?.methodEpoch) : ref;
-}
-
-type StampedPage = {
-  messages: MessageSummary[];
-  observed?: ObservedMessage[];
-  cached?: boolean;
-  offline?: boolean;
-};
-
-function stampPage<Page extends StampedPage>(account: MailAccount, page: Page): Page {
-  // An archived page carries the epoch that was stored with its folder.
-  if (account.cloudConnection?.methodEpoch === undefined || !isRecord(page) || page.cached || page.offline) {
-    return page;
-  }
-  const { messages, observed } = page;
-  return {
-    ...page,
-    ...(Array.isArray(messages) && {
-      messages: messages.map((message) => stampLiveMailResult(account, message)),
-    }),
-    ...(Array.isArray(observed) && {
-      observed: observed.map((message) => stampLiveMailResult(account, message)),
-    }),
+  if (epoch === undefined || !isRecord(result)) return result;
+  const stamp = (message: unknown) =>
+    isRecord(message) && message.accountId === id ? withMethodEpoch(message, epoch) : message;
+  const stampPage = (page: unknown) => {
+    // An archived page carries the epoch that was stored with its folder.
+    if (!isRecord(page) || page.cached || page.offline) return page;
+    const { messages, observed } = page;
+    return {
+      ...page,
+      ...(Array.isArray(messages) && { messages: messages.map(stamp) }),
+      ...(Array.isArray(observed) && { observed: observed.map(stamp) }),
+    };
   };
+
+  switch (operation) {
+    case 'readMessage':
+      return stamp(result);
+    case 'listMessages':
+    case 'listThread':
+    case 'inboxNotificationPage':
+      return stampPage(result);
+    case 'listAcrossFolders': {
+      const { pages } = result;
+      if (!Array.isArray(pages)) return result;
+      return {
+        ...result,
+        pages: pages.map((entry) => (entry.page ? { ...entry, page: stampPage(entry.page) } : entry)),
+      };
+    }
+    default:
+      return result;
+  }
 }

@@ -4,16 +4,14 @@ import type { InboxPosition, MailProvider } from './mail-provider.ts';
 
 /** Whose question has found new mail. A count only says that it is worth a look. */
 type Finder = 'list' | 'notices' | 'archive' | 'count';
+export type OnArrival = (accountId: string, finder: Finder) => void;
 type Inbox = { uidValidity: string | undefined; newest: number; unread: number };
 
 /**
  * The list, the notices and the archive look at an inbox each in their own time. Whatever one of them is answered passes
  * here, so that the others hear of new mail at once.
  */
-export function watchArrivals(
-  mail: MailProvider,
-  onArrival: (accountId: string, finder: Finder) => void,
-): MailProvider {
+export function watchArrivals(mail: MailProvider, onArrival: OnArrival): MailProvider {
   const inboxes = new Map<string, Inbox>();
 
   function inboxOf({ id }: MailAccount): Inbox {

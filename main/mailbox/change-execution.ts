@@ -7,13 +7,12 @@ import type {
   MailMutationJob,
   MutationResult,
 } from '../changes/mail-mutation.ts';
-import type { MailboxRoute } from './mailbox-route.ts';
+import type { MailboxRoutes } from './mailbox-route.ts';
 
 /** More changes than are still shown on top of the server's lists. */
 const KEPT_TIMES = 1_000;
 
-type Dependencies = {
-  mailboxRoute: (account: MailAccount) => MailboxRoute;
+type Dependencies = MailboxRoutes & {
   archiveSync: { invalidateFolderCatalog(accountId: string): void };
   /** Writes a change that the server has into the local archive. */
   reflectQueuedMutation: (
@@ -27,7 +26,7 @@ type Dependencies = {
 
 /** Brings the user's changes to whatever serves the mailbox, and then into the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
-  const { mailboxRoute, archiveSync, reflectQueuedMutation } = dependencies;
+  const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation } = dependencies;
   /** When the server had the latest changes, by their jobs. */
   const carriedOutAt = new Map<string, number>();
 
@@ -55,7 +54,7 @@ export function createChangeExecution(dependencies: Dependencies) {
     /** Marks the message of a due reminder unread at once, past the queue: the reminder waits for it. */
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
       const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
-      const result = await mailboxRoute(account).provider.updateFlags(account, input, signal);
+      const result = await remoteMail.updateFlags(account, input, signal);
       if (result.ok) await reflectQueuedMutation(account, 'updateFlags', input, result, signal);
       return result;
     },

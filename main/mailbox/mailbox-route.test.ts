@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { testMessage } from '../../tests/test-message.ts';
 import type { MailMutationJob } from '../changes/mail-mutation.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { mailProviderThrough } from '../mail/mail-provider-through.ts';
@@ -28,7 +29,7 @@ const { signal } = new AbortController();
 
 /** A provider whose operations answer with a message that names it. */
 const named = (name: string): MailProvider =>
-  mailProviderThrough(async () => ({ messages: [{ accountId: 'a', folder: name, uid: 1 }] }) as never);
+  mailProviderThrough(async () => ({ messages: [{ accountId: 'a', folder: name, uid: 1 }] }));
 
 /** All that can serve a mailbox. `calls` tells what was asked of the sync service, the sign-ins and Gmail. */
 function openRoutes(profile = createProfileInMemory()) {
@@ -39,24 +40,29 @@ function openRoutes(profile = createProfileInMemory()) {
       calls.push([name, ...args]);
       return name as never;
     };
-  const { listMessages, inboxNotificationPage } = named('gmail');
+  const newest = { uid: 1, uidValidity: '1' };
   const routes = createMailboxRoutes({
     load: profile.load,
-    directMail: ({ sendGmail }) => ({
-      ...named('direct'),
-      updateFlags: async () => ({ ok: true }),
-      async sendMessage(account, { subject }) {
-        const composed = { raw: Buffer.from(subject), messageId: '<1@x>', recipients: [], inReplyTo: '' };
-        if (!sendGmail) throw new Error('Nobody sends over the Gmail interface.');
-        return sendGmail(account, composed);
-      },
-    }),
+    directMail:
+      ({ sendGmail }) =>
+      async () => ({
+        ...named('direct'),
+        updateFlags: async () => ({ ok: true }),
+        async sendMessage(account, { subject }) {
+          const composed = { raw: Buffer.from(subject), messageId: '<1@x>', recipients: [], inReplyTo: '' };
+          if (!sendGmail) throw new Error('Nobody sends over the Gmail interface.');
+          return sendGmail(account, composed);
+        },
+      }),
     mailOAuth: { accessToken: noted('sign-in') },
     microsoftOAuth: { accessToken: noted('Microsoft sign-in') },
     cloudMail: { getAccessToken: noted('lent'), enqueueMutation: noted('enqueued') },
-    gatewayMail: { listMessages: named('gateway').listMessages, inboxNotificationPage },
-    gmailMail: {
-      listMessages,
+    gatewayMail: {
+      listMessages: named('gateway').listMessages,
+      inboxNotificationPage: async () => ({ messages: [testMessage(1)], head: newest, position: newest }),
+    },
+    gmailMail: async () => ({
+      listMessages: named('gmail').listMessages,
       async listFolders() {
         throw new UserError('Gmail не подтвердил доступ.', { code: 'GMAIL_API_AUTH' });
       },
@@ -64,7 +70,8 @@ function openRoutes(profile = createProfileInMemory()) {
       sendRawMessage: noted('sent'),
       executeQueuedMutation: (_account, { operation, input }, enqueue) =>
         enqueue('modify', [operation, input]),
-    },
+    }),
+    onArrival() {},
   });
   return { ...routes, calls };
 }
@@ -131,10 +138,10 @@ test('new mail counts only while the mailbox is connected as it was when its ser
 });
 
 test('what the server has done is written into the local archive, a reminder without waiting in the queue', async () => {
-  const { mailboxRoute, calls } = openRoutes();
+  const { calls, ...routes } = openRoutes();
   const archived: unknown[] = [];
   const { execute, markUnread } = createChangeExecution({
-    mailboxRoute,
+    ...routes,
     archiveSync: { invalidateFolderCatalog: (accountId) => archived.push(accountId) },
     reflectQueuedMutation: async (_account, operation, input, result) =>
       void archived.push([operation, input, result]),

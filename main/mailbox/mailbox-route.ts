@@ -1,18 +1,22 @@
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
-import { UserError } from '../../shared/user-error.ts';
 import type { MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { mailProviderThrough } from '../mail/mail-provider-through.ts';
-import type { MailService } from '../mail/mail-service.ts';
+import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 import type { MailServiceContext } from '../mail/mail-service-context.ts';
-import { ofPresentMethod, sameMethodEpoch, staleMethodRef } from '../mail/method-reference.ts';
+import {
+  guardLiveMailOperation,
+  sameMethodEpoch,
+  staleMethodRef,
+  stampLiveMailResult,
+} from '../mail/method-reference.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
+import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
 /** Whatever serves a mailbox: its mail operations, its queued changes and the tokens for its servers. */
 export type MailboxRoute = {
-  provider: MailProvider;
+  ask: AskMail;
   execute(
     account: MailAccount,
     job: MailMutationJob,
@@ -63,14 +67,15 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Speaks IMAP and SMTP. */
   directMail: (
     context: Pick<MailServiceContext, 'getAccessToken' | 'rejectAccessToken' | 'sendGmail'>,
-  ) => MailService;
+  ) => () => Promise<MailProvider>;
   /** Signs in Gmail and Yandex mailboxes of this computer. */
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;
   cloudMail: CloudMail;
   /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. A plain table, too. */
   gatewayMail: Partial<MailProvider>;
-  gmailMail: GmailApiMail;
+  gmailMail: () => Promise<GmailApiMail>;
+  onArrival: OnArrival;
 };
 
 export type MailboxRoutes = {
@@ -81,20 +86,37 @@ export type MailboxRoutes = {
 
 /** Decides who serves each account. */
 export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
-  const { load, directMail, mailOAuth, microsoftOAuth, cloudMail, gatewayMail, gmailMail } = dependencies;
+  const { load, mailOAuth, microsoftOAuth, cloudMail, gatewayMail, gmailMail, onArrival } = dependencies;
 
-  const direct = ofPresentMethod(
-    directMail({
-      getAccessToken: (account: OAuthAccount) => mailboxRoute(account).getAccessToken(account),
-      rejectAccessToken: (account, token) => mailboxRoute(account).rejectAccessToken(account, token),
-      sendGmail: (account, letter) =>
-        invokeGmail(gmailMail, account, () => gmailMail.sendRawMessage(account, letter)),
-    }),
-  );
+  /** The way of every question to a mail server, whatever it is about, and of the answer to it. */
+  const ask: AskMail = async (account, operation, args) => {
+    guardLiveMailOperation(account, operation, args);
+    const answer = await mailboxRoute(account).ask(account, operation, args);
+    return stampLiveMailResult(account, operation, answer);
+  };
+  const remoteMail = watchArrivals(mailProviderThrough(ask), onArrival);
+
+  const directMail = dependencies.directMail({
+    getAccessToken: (account: OAuthAccount) => mailboxRoute(account).getAccessToken(account),
+    rejectAccessToken: (account, token) => mailboxRoute(account).rejectAccessToken(account, token),
+    sendGmail: (account, letter) => invokeGmail('sendRawMessage', account, letter) as Promise<DeliveryResult>,
+  });
+  /** When Gmail has refused the token, a new one is fetched in the background. */
+  async function invokeGmail(operation: keyof GmailApiMail, account: MailAccount, ...args: unknown[]) {
+    const gmail = await gmailMail();
+    return perform(gmail, account, operation, args).catch((error) => {
+      gmail.noteAccessFailure(account, error).catch(() => {});
+      throw error;
+    });
+  }
+
   const onThisComputer: MailboxRoute = {
-    provider: direct,
+    ask: async (account, operation, args) => perform(await directMail(), account, operation, args),
     // A change that is under way is not interrupted: nobody could tell whether the server has it.
-    execute: (account, job) => perform(direct, account, job),
+    execute: (account, { operation, input, mayBeDone }) =>
+      ask(account, operation, [{ ...input, ...(mayBeDone && { mayBeDone }) }]) as ReturnType<
+        MailboxRoute['execute']
+      >,
     getAccessToken: (account) => mailOAuth.accessToken(account),
     rejectAccessToken: () => false,
   };
@@ -103,7 +125,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     getAccessToken: (account) => microsoftOAuth.accessToken(account),
   };
   const connectedOutlook: MailboxRoute = {
-    provider: direct,
+    ...onThisComputer,
     execute: (account, { id, operation, input }, signal) =>
       cloudMail.enqueueMutation(account, id, operation, [input], { signal }),
     getAccessToken: (account) => cloudMail.getAccessToken(account),
@@ -112,13 +134,20 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
       return true;
     },
   };
-  const throughGateway: MailboxRoute = { ...connectedOutlook, provider: connected(gatewayMail) };
+  const throughGateway: MailboxRoute = {
+    ...connectedOutlook,
+    ask: whileConnected((account, operation, args) => perform(gatewayMail, account, operation, args)),
+  };
   const throughGmail: MailboxRoute = {
     ...connectedOutlook,
-    // The message is composed here and only leaves over the Gmail interface.
-    provider: connected({ ...notingAccessFailures(gmailMail), sendMessage: direct.sendMessage }),
-    execute: (account, job, signal) =>
-      gmailMail.executeQueuedMutation(account, job, (name, args) =>
+    // A letter is composed here and only leaves over the Gmail interface.
+    ask: whileConnected((account, operation, args) =>
+      operation === 'sendMessage'
+        ? onThisComputer.ask(account, operation, args)
+        : invokeGmail(operation, account, ...args),
+    ),
+    execute: async (account, job, signal) =>
+      (await gmailMail()).executeQueuedMutation(account, job, (name, args) =>
         cloudMail.enqueueMutation(account, job.id, name, args, { signal }),
       ),
   };
@@ -129,21 +158,16 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     return provider === 'gmail' ? throughGmail : throughGateway;
   }
 
-  /** A provider of connected mailboxes, which can be switched to another sign-in while they are asked. */
-  function connected(provider: Partial<MailProvider>): MailProvider {
-    const mail = { ...unsupportedMail, ...provider };
-    return ofPresentMethod({
-      ...mail,
-      async inboxNotificationPage(account, ...rest) {
-        const page = await mail.inboxNotificationPage(account, ...rest);
-        await assertSameMethod(account);
-        return page;
-      },
-    });
+  /** New mail is announced for the mailbox as it is now, not as it was when the server was asked. */
+  function whileConnected(ask: AskMail): AskMail {
+    return async (account, operation, args) => {
+      const answer = await ask(account, operation, args);
+      if (operation === 'inboxNotificationPage') await requireSameMethod(account);
+      return answer;
+    };
   }
 
-  /** New mail is announced for the mailbox as it is now, not as it was when the server was asked. */
-  async function assertSameMethod({ id, provider, cloudConnection }: MailAccount): Promise<void> {
+  async function requireSameMethod({ id, provider, cloudConnection }: MailAccount): Promise<void> {
     if (cloudConnection?.methodEpoch === undefined) return;
     const { accounts } = await load();
     const now = accounts.find((account) => account.id === id && account.provider === provider);
@@ -155,58 +179,5 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     if (!same) throw staleMethodRef();
   }
 
-  return {
-    mailboxRoute,
-    remoteMail: mailProviderThrough((account, call) => call(mailboxRoute(account).provider)),
-  };
+  return { mailboxRoute, remoteMail };
 }
-
-/** The mail operation that a queued change stands for. */
-async function perform(
-  mail: MailProvider,
-  account: MailAccount,
-  job: MailMutationJob,
-): Promise<MutationResult | undefined> {
-  switch (job.operation) {
-    case 'updateFlags':
-      return mail.updateFlags(account, job.input);
-    case 'batchMessages':
-      return mail.batchMessages(account, { ...job.input, ...(job.mayBeDone && { mayBeDone: true }) });
-    case 'createMailFolder':
-      return mail.createMailFolder(account, job.input);
-    case 'renameMailFolder':
-      return mail.renameMailFolder(account, job.input);
-    case 'moveMailFolder':
-      return mail.moveMailFolder(account, job.input);
-    case 'deleteMailFolder':
-      await mail.deleteMailFolder(account, job.input);
-      return undefined;
-  }
-}
-
-/** Runs a call of the Gmail interface. When its token was refused, a new one is fetched in the background. */
-export async function invokeGmail<Result>(
-  gmailMail: Pick<GmailApiMail, 'noteAccessFailure'>,
-  account: MailAccount,
-  call: () => Promise<Result>,
-): Promise<Result> {
-  try {
-    return await call();
-  } catch (error) {
-    gmailMail.noteAccessFailure(account, error).catch(() => {});
-    throw error;
-  }
-}
-
-function notingAccessFailures(gmailMail: GmailApiMail): MailProvider {
-  const mail = { ...unsupportedMail, ...gmailMail };
-  return mailProviderThrough((account, call) => invokeGmail(gmailMail, account, () => call(mail)));
-}
-
-async function unsupported(): Promise<never> {
-  throw new UserError('Эта операция пока недоступна для подключённого ящика.', {
-    code: 'MAIL_CLOUD_UNSUPPORTED',
-  });
-}
-
-const unsupportedMail = mailProviderThrough(unsupported);

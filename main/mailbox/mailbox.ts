@@ -67,6 +67,7 @@ export function createMailbox(dependencies: Dependencies) {
   const { mail } = localArchive;
   const { execute, carriedOutAt, markUnread } = createChangeExecution({
     mailboxRoute,
+    remoteMail,
     archiveSync: localArchive.sync,
     reflectQueuedMutation: mail.reflectQueuedMutation,
   });

@@ -148,12 +148,16 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
     });
     const { remoteMail } = createMailboxRoutes({
       load,
-      directMail: (context) => createMailService({ ...context, ...servers.reachedThrough(onLine) }),
+      directMail(context) {
+        const mail = createMailService({ ...context, ...servers.reachedThrough(onLine) });
+        return async () => mail;
+      },
       mailOAuth: { accessToken: never },
       microsoftOAuth: { accessToken: never },
       cloudMail,
       gatewayMail: createGatewayMail(cloudMail.operation),
-      gmailMail: { noteAccessFailure: never, sendRawMessage: never, executeQueuedMutation: never },
+      gmailMail: never,
+      onArrival() {},
     });
     const writing = createWriting({
       load,
