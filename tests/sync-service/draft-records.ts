@@ -50,7 +50,7 @@ export type DraftSettings = {
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
   pageSize: number;
-  /** The drafts of a mailbox that was disconnected are told no more. */
+  /** The drafts of a mailbox that was disconnected are told no more, and none is taken. */
   hidesDisconnected: boolean;
   /** How a letter leaves the service. */
   deliver: (letter: Letter) => Promise<Outcome>;

@@ -51,8 +51,12 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
     if (kind !== 'ordinary' && kind !== 'migration') throw new MalformedRequest('no kind of write');
     if (kind === 'migration' && settings.migrationPaused) throw new Refusal(503, 'draft_migration_paused');
   }
-  const hasDrafts = (user: User, connectionId: string | null) =>
-    settings.providers.includes(mailConnections(user).get(connectionId ?? '')?.provider ?? '');
+  function hasDrafts(user: User, connectionId: string | null): boolean {
+    const { provider = '', status } = mailConnections(user).get(connectionId ?? '') ?? {};
+    return (
+      settings.providers.includes(provider) && !(settings.hidesDisconnected && status === 'disconnected')
+    );
+  }
 
   function list({ user, query }: Call) {
     const { providers, migrationPaused, pageSize } = settings;

@@ -2,10 +2,14 @@ import type { Computer } from './computer.ts';
 import type { Person } from './person.ts';
 import { isSameLetter, type Version, withEarlier } from './version.ts';
 
-/** What is wrong once every computer has reached everything again, and time has passed. */
+/**
+ * What is wrong once every computer has reached everything again, and time has passed. When the service hides the letters of
+ * disconnected mailboxes, only the computer that has disconnected one is sure to have them.
+ */
 export async function judgeLetters(
   { versions, screens }: Person,
   computers: readonly Computer[],
+  isHidden: boolean,
 ): Promise<string[]> {
   const shown = computers.map(async (computer) => {
     const { drafts, schedule } = screens.of(computer);
@@ -21,7 +25,9 @@ export async function judgeLetters(
   const isInTrouble = ({ text }: Version) => screensNow.some(({ inTrouble }) => inTrouble.includes(text));
   /** Where it was typed, the person looks for it. */
   const isThere = ({ text, computer }: Version) =>
-    screensNow.some((one) => one.name === computer && [...one.texts, ...one.inTrouble].includes(text));
+    screensNow.some(
+      (one) => (isHidden || one.name === computer) && [...one.texts, ...one.inTrouble].includes(text),
+    );
 
   return versions.flatMap((version) => {
     const { text, isKept, isScheduled, isDropped } = version;

@@ -23,7 +23,7 @@ export function createPerson(time: QuickTime) {
 
   const sum = (version: Version, count: 'left' | 'consents') =>
     versions
-      .filter((other) => isSameLetter(version, other))
+      .filter((other) => other === version || (!version.isParted && isSameLetter(version, other)))
       .reduce((total, other) => total + other[count], 0);
 
   /** The letter in the composer, unless that is locked. */
@@ -44,7 +44,7 @@ export function createPerson(time: QuickTime) {
       note(`  ${said}, so it saves a copy`);
       ({ end, said } = await press(actions.saveCopy));
       // From now on it is a letter of its own.
-      version.before = undefined;
+      if (end === 'done') version.before = undefined;
       // Only the other computer had these files, and the letter there is gone.
       const [, missing = ''] = said.split('Прикрепите заново: ');
       version.files = version.files.filter((name) => !missing.includes(name));
@@ -66,6 +66,10 @@ export function createPerson(time: QuickTime) {
       const version = versions.find((one) => one.text === text);
       if (!version) return void faults.push(`an unknown letter left: ${text}`);
       version.left += 1;
+      // From another mailbox, or without a copy among the sent letters, nobody recognises what a restored folder sends again.
+      const isUnknown = version.isRestored && (version.from !== from || version.isUnfiled);
+      if (isUnknown) version.consents += 1;
+      version.from = from;
       if (version.wishes.size === 0) faults.push(`"${text}" left without a wish`);
       if (sum(version, 'left') > 1 + sum(version, 'consents')) faults.push(`"${text}" left once more`);
       const isWhole = files.every(({ filename, content }) => content === contentOf(filename));
@@ -115,6 +119,10 @@ export function createPerson(time: QuickTime) {
       if (mailbox) changeSender(composer, mailbox);
       const isFirst = !version.wishes.has(computer.name);
       version.wishes.add(computer.name);
+      // It may leave the drafts of the other computers.
+      for (const one of withEarlier(version)) one.computer = computer.name;
+      // Signed out, a computer can't learn what the others have sent.
+      if (!screens.of(computer).isSignedIn) version.consents += 1;
       let { end, said } = await composer.press(composer.actions.send);
       if (isSure && end === 'it may have left' && writable(composer)) {
         note(`  ${end} ${said}, and shall leave once more`);
@@ -123,6 +131,7 @@ export function createPerson(time: QuickTime) {
         ({ end, said } = await composer.press(composer.actions.send));
       }
       note(`  ${end} ${said}`);
+      version.isUnfiled ||= end === 'killed';
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end !== 'done') return;
       version.isGone = true;
@@ -170,7 +179,11 @@ export function createPerson(time: QuickTime) {
         if (after?.includes(version.text)) continue;
         version.isKept = false;
       }
-      for (const version of versions) version.isGone &&= !after?.includes(version.text);
+      for (const version of versions) {
+        if (after?.includes(version.text)) Object.assign(version, { isGone: false, isRestored: true });
+        // What was written on it since may be another letter now.
+        else if (version.before && after?.includes(version.before.text)) version.consents += 1;
+      }
       const isWaiting = ({ scheduledMail = [] }: ProfileDocument, { text }: Version) =>
         scheduledMail.some(({ subject }) => subject === text);
       for (const version of versions) {
@@ -209,9 +222,12 @@ export function createPerson(time: QuickTime) {
       }
       note('  done');
       version.isScheduled = false;
+      version.wishes.delete(computer.name);
+      if (!row.shared) return;
       version.wishes.clear();
-      if (version.left > 0 && row.status === 'pending')
+      if (version.left > 0 && row.status === 'pending') {
         faults.push(`"${version.text}" was called taken back`);
+      }
     },
   };
 }

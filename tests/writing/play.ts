@@ -151,7 +151,7 @@ export async function playLetters(steps: readonly Step[]) {
     await onItsClock(computer, () => take(step, computer));
     await time.settle();
     computer.program().killAfter(Number.POSITIVE_INFINITY);
-    if (!screens.of(computer).composer) await screens.look(computer);
+    await screens.look(computer);
     for (const one of computers.values()) {
       backups.set(one, [...(backups.get(one) ?? []), await one.backUp()]);
     }
@@ -172,7 +172,9 @@ export async function playLetters(steps: readonly Step[]) {
     for (const computer of computers.values()) await screens.look(computer);
   }
   person.faults.push(...service.malformed);
-  person.faults.push(...(await judgeLetters(person, [...computers.values()])));
+  person.faults.push(
+    ...(await judgeLetters(person, [...computers.values()], service.draftSettings.hidesDisconnected)),
+  );
   // Whoever finds a letter among the drafts that has left must be asked before it leaves again.
   for (const computer of computers.values()) {
     for (const { letter } of person.leftAndShown(computer)) {

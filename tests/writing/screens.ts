@@ -4,7 +4,7 @@ import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
 import { type Composer, createComposer } from './composer.ts';
 import type { Computer, Mailbox } from './computer.ts';
 import type { QuickTime } from './quick-time.ts';
-import type { Version } from './version.ts';
+import { isSameLetter, type Version } from './version.ts';
 
 /** What the window of a computer shows. */
 type Screen = {
@@ -57,9 +57,18 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
       screen.sharedIds = shared.ids;
       screen.isSignedIn = Boolean(profile.sync?.token);
     }).catch((error: unknown) => note(`  ${error}`));
+    noteParted(screen.drafts);
     const drafts = screen.drafts.map(({ text, shared }) => `"${text}"${shared ? ' (shared)' : ''}`);
     const rows = screen.schedule.map(({ subject, status, note = '' }) => `"${subject}" ${status} ${note}`);
     note(`  ${computer.name} shows ${[...drafts, ...rows].join(', ') || 'nothing'}`);
+  }
+
+  /** Who sees two texts of a letter side by side has two letters, and may send both. */
+  function noteParted(drafts: readonly PublicDraft[]): void {
+    const shown = versions.filter(({ text }) => drafts.some((draft) => draft.text === text));
+    for (const version of shown) {
+      version.isParted ||= shown.some((other) => other !== version && isSameLetter(version, other));
+    }
   }
 
   /** The newest text of the letter that is shown, or a new letter once it is sent or deleted. */

@@ -16,6 +16,14 @@ export type Version = {
   wishes: Set<string>;
   isScheduled: boolean;
   left: number;
+  /** The mailbox that it left last. */
+  from: string;
+  /** The program was killed while it left, perhaps before the copy for the sent letters was stored. */
+  isUnfiled: boolean;
+  /** It stood beside an earlier or later text in a list. */
+  isParted: boolean;
+  /** It came back with an earlier copy of the profile folder. */
+  isRestored: boolean;
   /** How often the person has said that it shall leave once more. */
   consents: number;
 };
@@ -34,6 +42,10 @@ export const newVersion = ({ letter, computer, before }: Beginning, number: numb
   wishes: new Set(),
   isScheduled: false,
   left: 0,
+  from: '',
+  isUnfiled: false,
+  isRestored: false,
+  isParted: false,
   consents: 0,
 });
 
