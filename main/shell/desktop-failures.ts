@@ -20,13 +20,12 @@ export const keyringUnavailable = (cause: unknown) =>
 
 /** `profileFile` is named where the system may have lost the key for good, and will never give it again. */
 export function systemKeyRefused(profileFile?: string, cause?: unknown): UserError {
-  const text =
-    'Система не открыла ключ, которым защищены ваши данные. Они не повреждены. Запустите программу заново и, если система спросит, разрешите доступ к ключу.';
-  const wayOut = `Если это повторяется и после перезагрузки компьютера, ключ утрачен, например при переустановке системы. Тогда закройте программу, переименуйте файл ${profileFile} и подключите почту заново.`;
-  return new UserError(profileFile === undefined ? text : `${text} ${wayOut}`, {
-    code: 'ENCRYPTION_UNAVAILABLE',
-    cause,
-  });
+  const next =
+    profileFile === undefined
+      ? 'Они не повреждены. Запустите программу заново и, если система спросит, разрешите доступ к ключу.'
+      : `Запустите программу заново. Если это повторяется и после перезагрузки компьютера, ключ утрачен: закройте программу, переименуйте файл ${profileFile} и подключите почту заново.`;
+  const text = `Система не открыла ключ, которым защищены ваши данные. ${next}`;
+  return new UserError(text, { code: 'ENCRYPTION_UNAVAILABLE', cause });
 }
 
 export const contentUnreadable = (cause?: unknown) =>
