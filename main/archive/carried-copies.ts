@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { mailboxNames, matchesMailboxIdentity } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { type CopyMark, copyMark } from './store/copy-mark.ts';
 import type { MailArchive } from './store/mail-archive.ts';
-import { mailboxNames, matchesMailboxIdentity } from './store/mailbox-identity.ts';
 
 /** A mailbox whose copy was begun when somebody else signed in to it: the sync service, or this computer. */
 export type CarriedCopy = {

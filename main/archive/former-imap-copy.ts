@@ -1,7 +1,8 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isKnownTo } from '../changes/message-places.ts';
-import { reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
+import { remindersOf } from '../changes/reminder-places.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { gmailId } from './gmail-stand-in.ts';

@@ -1,6 +1,6 @@
+import { hasSameLetters, mailboxNames } from '../accounts/mailbox-identity.ts';
 import { runEach } from '../kit/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
-import { isSameMailbox, mailboxNames } from './store/mailbox-identity.ts';
 import type { OfflineMail } from './store/offline-mail.ts';
 
 /** Deletes what was kept of opened letters when an account has another mailbox now. The archive finds that out itself. */
@@ -13,7 +13,7 @@ export function forgetOtherMailboxes(offlineMail: Pick<OfflineMail, 'removeAccou
       if (!present) return false;
       // Of some mailboxes the sync service doesn't tell which they are. Who signs in here afterwards may be somebody else.
       const areNamed = [account, present].every((one) => mailboxNames(one).length > 0);
-      return (areNamed || !present.cloudConnection) && !isSameMailbox(account, present);
+      return (areNamed || !present.cloudConnection) && !hasSameLetters(account, present);
     });
     const removal = (id: string) => () => offlineMail.removeAccount(id);
     return runEach(others.map(({ id }) => removal(id)));

@@ -1,8 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
+import { BINDING_FIELDS, mailboxBinding, mailboxKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
-import { BINDING_FIELDS, mailboxBinding, mailboxKey } from './mailbox-binding.ts';
 import { formerValidity } from './message-places.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import { tellFailure } from './told-failure.ts';

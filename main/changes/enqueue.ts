@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { MAX_UID, type MessagePlace, messagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { latestPath } from './folder-paths.ts';
 import type {
@@ -11,7 +12,6 @@ import type {
   MessageOperation,
   QueuedMessage,
 } from './mail-mutation.ts';
-import { hasStableUids, mailboxBinding, sameMailbox } from './mailbox-binding.ts';
 import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
 import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
@@ -81,7 +81,8 @@ function placeIn(
   source: MessagePlace,
   folder: string,
 ): MessagePlace {
-  if (hasStableUids(account)) return { ...source, folder };
+  // Its messages keep their number in every folder.
+  if (isManagedGmail(account)) return { ...source, folder };
   document.mailMutationUid = ((document.mailMutationUid ?? 0) % MAX_UID) + 1;
   return { ...source, folder, uid: document.mailMutationUid, uidValidity: PROVISIONAL };
 }
@@ -89,7 +90,7 @@ function placeIn(
 /** `detail` is the operation with its input and what it changes. */
 export function addJob(document: ProfileDocument, account: MailAccount, detail: object): MailMutationJob {
   const binding = mailboxBinding(account);
-  if (!document.accounts.some((known) => sameMailbox(mailboxBinding(known), binding))) {
+  if (!document.accounts.some((known) => sameBinding(mailboxBinding(known), binding))) {
     throw new UserError('Настройки аккаунта изменились. Обновите список писем.');
   }
   const job = { id: randomUUID(), ...binding, ...detail } as MailMutationJob;

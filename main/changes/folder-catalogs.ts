@@ -1,8 +1,8 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import { mailboxKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
-import { hasStableUids, mailboxKey } from './mailbox-binding.ts';
 
 /** What a connected Gmail mailbox always has. */
 const GMAIL_FOLDERS = [
@@ -41,7 +41,7 @@ export function createFolderCatalogs() {
 
   function confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
     const known = remembered.get(mailboxKey(account)) ?? stored(document, account);
-    return known ?? (hasStableUids(account) ? GMAIL_FOLDERS : []);
+    return known ?? (isManagedGmail(account) ? GMAIL_FOLDERS : []);
   }
 
   return {

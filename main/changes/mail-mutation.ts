@@ -1,25 +1,11 @@
-import type { MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MessageRef, MutationSummary } from '../../shared/mail/message.ts';
+import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-
-/** The mailbox behind an account. A job whose binding no longer fits any account is dead. */
-export type MailboxBinding = {
-  accountId: string;
-  provider: MailProviderKey;
-  /** Lower case. */
-  email: string;
-  connectionId?: string;
-  ownerId?: string;
-  methodEpoch: number;
-  imapHost?: string;
-  imapPort?: number;
-  imapSecure?: boolean;
-  username?: string;
-};
 
 export type FlagInput = MessagePlace & FlagChanges;
 export type FolderInputs = {
@@ -100,7 +86,7 @@ export type FolderJob = JobState &
       messages?: undefined;
     };
   }[FolderOperation];
-/** One queued change of a mailbox, kept in the profile until its server has it. */
+/** One queued change of a mailbox, kept in the profile until its server has it. It is dead once no account has its binding. */
 export type MailMutationJob = MessageJob | FolderJob;
 
 export type MailMutationFailure = { accountId: string; count: number; error: string };

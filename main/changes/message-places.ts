@@ -1,9 +1,8 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
-import { hasStableUids } from './mailbox-binding.ts';
 import { isPending } from './queued-jobs.ts';
 
 /**
@@ -30,7 +29,7 @@ export function isKnownTo(account: MailAccount, place: MessagePlace): boolean {
   const { uidValidity = '' } = place;
   if (uidValidity.startsWith(FORMER)) return false;
   if (uidValidity === '') return true;
-  return hasStableUids(account) === uidValidity.length > UID_VALIDITY_DIGITS;
+  return isManagedGmail(account) === uidValidity.length > UID_VALIDITY_DIGITS;
 }
 
 /** For a place that is out of date: the queue still knows its message, and the server is asked for the Message-ID. */

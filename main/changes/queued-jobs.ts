@@ -1,9 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { PROVISIONAL } from '../../shared/mail/message.ts';
+import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
-import { mailboxBinding, sameMailbox } from './mailbox-binding.ts';
 
 /** An applied job still shows in listings this long: a page may have been read just before, or from a cache. */
 const PROJECTION_TTL = 120_000;
@@ -27,7 +27,7 @@ function isShown(job: MailMutationJob, now: number): boolean {
 /** Every job of the account's present mailbox, oldest first. */
 export function jobsOf(document: ProfileDocument, account: MailAccount): MailMutationJob[] {
   const binding = mailboxBinding(account);
-  return (document.mailMutations ?? []).filter((job) => sameMailbox(job, binding));
+  return (document.mailMutations ?? []).filter((job) => sameBinding(job, binding));
 }
 
 export function shownJobs(document: ProfileDocument, account: MailAccount, now: number): MailMutationJob[] {
@@ -86,6 +86,6 @@ function accountFinder({ accounts }: ProfileDocument) {
   );
   return (job: MailMutationJob) => {
     const mailbox = mailboxes.get(job.accountId);
-    return mailbox && sameMailbox(job, mailbox.binding) ? mailbox.account : undefined;
+    return mailbox && sameBinding(job, mailbox.binding) ? mailbox.account : undefined;
   };
 }

@@ -1,6 +1,6 @@
-import { hash } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
+import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import { isOwnLogin } from './carried-changes.ts';
@@ -20,16 +20,6 @@ export function remindersOf(profile: ProfileDocument): StoredReminder[] {
 function remindedPlaces(profile: ProfileDocument): StoredReminder['locator'][] {
   return [...remindersOf(profile), ...Object.values(profile.followedReminders ?? {})].map(
     ({ locator }) => locator,
-  );
-}
-
-/** Names the mailbox that a reminder belongs to: with another login or server its message would be a stranger's. */
-export function reminderMailbox(account: MailAccount): string {
-  const { provider, email, username, imap, cloudConnection: connection } = account;
-  const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
-  return hash(
-    'sha256',
-    JSON.stringify(connection ? [...parts, connection.id, connection.methodEpoch ?? 0] : parts),
   );
 }
 

@@ -7,11 +7,11 @@ import { openTestArchive, putLetter, type TestArchive } from '../../tests/archiv
 import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
 import { createGmailStandIn } from '../archive/gmail-stand-in.ts';
 import { createLocalArchive } from '../archive/local-archive.ts';
 import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
-import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
 import type { ExecuteMutation } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';

@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { hasSameLetters } from '../accounts/mailbox-identity.ts';
 import { carryCopy } from '../archive/carried-copies.ts';
-import { isSameMailbox } from '../archive/store/mailbox-identity.ts';
 import { carryQueuedChanges, carryToOtherServer } from '../changes/carried-changes.ts';
 import { carryReminders, carryRemindersToOtherServer } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -12,7 +12,7 @@ import { carrySettings } from '../settings/carried-settings.ts';
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   carrySettings(profile, before, after);
-  if (!isSameMailbox(before, after)) {
+  if (!hasSameLetters(before, after)) {
     carryToOtherServer(profile, before, after);
     carryRemindersToOtherServer(profile, before, after);
     return;

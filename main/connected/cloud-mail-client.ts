@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { askService, codeOf } from '../sync/ask-service.ts';
 import { isUsableSession, sameSession, type UsableSession } from '../sync/session-keeper.ts';
@@ -93,19 +94,10 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
 
   /** The mailbox is still the caller's: same connection, same way to sign in, and not waiting for the user. */
   function checkCurrentMethod(profile: ProfileDocument, snapshot: SyncSession, account: MailAccount): void {
-    const expected = account.cloudConnection;
-    checkSession(profile, snapshot, expected?.ownerId);
+    checkSession(profile, snapshot, account.cloudConnection?.ownerId);
     const stored = profile.accounts.find(({ id }) => id === account.id);
-    const connection = stored?.cloudConnection;
-    const isSame =
-      expected !== undefined &&
-      connection !== undefined &&
-      connection.id === expected.id &&
-      connection.ownerId === expected.ownerId &&
-      stored?.provider === account.provider &&
-      (connection.methodEpoch ?? 0) === (expected.methodEpoch ?? 0);
-    if (!isSame) throw methodChanged();
-    if (connection.status !== 'connected') throw reconnect();
+    if (!isSameConnection(stored, account)) throw methodChanged();
+    if (stored?.cloudConnection?.status !== 'connected') throw reconnect();
   }
 
   return { origin, isUsable, request, requireSession, checkSession, checkCurrentMethod };

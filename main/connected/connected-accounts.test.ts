@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { acceptMethodUpdate, applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
 import { cloudAccount, type MailConnection } from './mail-connection.ts';

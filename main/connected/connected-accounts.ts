@@ -1,6 +1,6 @@
 import type { CloudConnection, MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
-import { mailboxIdentity, matchesMailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { mailboxIdentity, matchesMailboxIdentity } from '../accounts/mailbox-identity.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { sameSession } from '../sync/session-keeper.ts';

@@ -5,7 +5,7 @@ import { isRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
 import { personalImapServers } from '../accounts/mail-servers.ts';
-import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';

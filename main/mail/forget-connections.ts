@@ -1,6 +1,4 @@
-import { isDeepStrictEqual } from 'node:util';
-import type { MailAccount } from '../../shared/accounts/account.ts';
-import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { signInKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { KeptConnections } from './imap/kept-connections.ts';
 
@@ -11,10 +9,7 @@ export function forgetConnections(connections: Pick<KeptConnections, 'forget'>):
     const now = new Map(after.accounts.map((account) => [account.id, account]));
     for (const account of before.accounts) {
       const same = now.get(account.id);
-      if (!same || !isDeepStrictEqual(signInOf(account), signInOf(same))) connections.forget(account.id);
+      if (!same || signInKey(account) !== signInKey(same)) connections.forget(account.id);
     }
   };
 }
-
-/** A renewed token is no other way to sign in. */
-const signInOf = (account: MailAccount) => [withoutAccountGrant(account), account.cloudConnection];

@@ -6,6 +6,7 @@ import type {
 } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { signInKey } from '../accounts/mailbox-identity.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
@@ -57,7 +58,8 @@ export async function withClient<Result>(
   signal?.throwIfAborted();
   const connections = context.connections.of(direct.id);
   const signIn = {
-    identity: identityOf(settings),
+    // A connection outlives the access token that it was opened with.
+    identity: signInKey(direct),
     create: () => context.createImap(settings, direct.provider),
     signal,
   };
@@ -119,11 +121,6 @@ async function imapSettings(
 ): Promise<ImapSettings> {
   const { host, port } = account.imap;
   return { host, port, auth: await credentials(context, account, accessToken), ...SERVER_PATIENCE };
-}
-
-/** A connection outlives the access token that it was opened with. */
-function identityOf({ host, port, auth }: ImapSettings): string {
-  return JSON.stringify([host, port, auth.user, 'pass' in auth && auth.pass]);
 }
 
 function accessFailure(

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
+import { mailboxBinding } from '../accounts/mailbox-identity.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import { requireCurrentMethodRef, staleMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -31,15 +32,11 @@ export async function attachmentSender(
 
 /** Everything that decides whose mailbox is read, and for whom. The connection holds the sign-in method's epoch. */
 function accessTo(profile: ProfileDocument, account: MailAccount) {
-  const { provider, email, username, imap, cloudConnection } = account;
   const sync = isRecord(profile.sync) ? profile.sync : {};
   const owner = sync.userId || profile.syncProfileOwner;
   return {
-    provider,
-    email,
-    username,
-    imap,
-    cloudConnection,
+    ...mailboxBinding(account),
+    cloudConnection: account.cloudConnection,
     token: sync.token,
     device: sync.deviceId,
     owner,

@@ -1,15 +1,11 @@
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
+import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type { MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 import type { MailServiceContext } from '../mail/mail-service-context.ts';
-import {
-  guardLiveMailOperation,
-  sameMethodEpoch,
-  staleMethodRef,
-  stampLiveMailResult,
-} from '../mail/method-reference.ts';
+import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -167,16 +163,11 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     };
   }
 
-  async function requireSameMethod({ id, provider, cloudConnection }: MailAccount): Promise<void> {
-    if (cloudConnection?.methodEpoch === undefined) return;
-    const { accounts } = await load();
-    const now = accounts.find((account) => account.id === id && account.provider === provider);
-    const same =
-      now?.cloudConnection?.status === 'connected' &&
-      now.cloudConnection.id === cloudConnection.id &&
-      now.cloudConnection.ownerId === cloudConnection.ownerId &&
-      sameMethodEpoch(cloudConnection, now.cloudConnection.methodEpoch);
-    if (!same) throw staleMethodRef();
+  async function requireSameMethod(account: MailAccount): Promise<void> {
+    if (account.cloudConnection?.methodEpoch === undefined) return;
+    const now = (await load()).accounts.find(({ id }) => id === account.id);
+    const isConnected = now?.cloudConnection?.status === 'connected';
+    if (!isConnected || !isSameConnection(now, account)) throw staleMethodRef();
   }
 
   return { mailboxRoute, remoteMail };

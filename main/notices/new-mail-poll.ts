@@ -7,6 +7,7 @@ import {
   notificationPreferences,
 } from '../../shared/notices/notification-preferences.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
+import { mailboxKey } from '../accounts/mailbox-identity.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
@@ -66,7 +67,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
 
   async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
     const { account, rules, ruleVersion } = watched;
-    const identity = identityOf(account);
+    const identity = mailboxKey(account);
     if (states.get(account.id)?.identity !== identity) states.delete(account.id);
     const { retryAt, delay: pause = INTERVAL_MS, returned } = states.get(account.id) ?? {};
     const began = now();
@@ -227,12 +228,6 @@ function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferen
     body: notificationText(name ?? '') || notificationText(address ?? ''),
     message,
   };
-}
-
-/** Another server, login or way to sign in is another mailbox. */
-function identityOf({ provider, username, imap, cloudConnection }: MailAccount): string {
-  const { id, methodEpoch } = cloudConnection ?? {};
-  return JSON.stringify([provider, username, imap?.host, imap?.port, id, methodEpoch]);
 }
 
 function isAfter(message: MessageSummary, checkpoint: Checkpoint): boolean {

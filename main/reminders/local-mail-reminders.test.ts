@@ -1,8 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
-import { mailboxBinding } from '../changes/mailbox-binding.ts';
+import { mailboxBinding, mailboxIdentity } from '../accounts/mailbox-identity.ts';
 import { followMovedMessages, followRenamedFolders } from '../changes/reminder-places.ts';
 import { carryMailbox } from '../connected/carried-mailbox.ts';
 import { applyConnection } from '../connected/connected-accounts.ts';

@@ -11,8 +11,9 @@ import {
 } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isKnownTo } from '../changes/message-places.ts';
-import { isMoving, reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
+import { isMoving, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';

@@ -19,6 +19,7 @@ import {
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { isLowerCaseUuid } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { unread } from '../sync/ask-service.ts';
@@ -104,13 +105,8 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
   async function requireSameMailbox(session: SyncSession, account: ConnectedAccount): Promise<void> {
     await requireSame(session);
     const now = onlyMailbox(await load(), session, ({ id }) => id === account.id);
-    const [one, other] = [now.cloudConnection, account.cloudConnection];
-    const isSame =
-      now.provider === account.provider &&
-      one.id === other.id &&
-      one.revision === other.revision &&
-      one.methodEpoch === other.methodEpoch;
-    if (!isSame) throw stale();
+    const isSameRevision = now.cloudConnection.revision === account.cloudConnection.revision;
+    if (!isSameRevision || !isSameConnection(now, account)) throw stale();
   }
 
   async function openGmail(

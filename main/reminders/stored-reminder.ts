@@ -4,7 +4,8 @@ import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { type MailReminderCreation, validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
-import { reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
+import { reminderMailbox } from '../accounts/mailbox-identity.ts';
+import { remindersOf } from '../changes/reminder-places.ts';
 import { withMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 

@@ -1,11 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isManagedImap, type MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
-import { archiveMethodChanged } from '../store/archive-method.ts';
-import { copyMark } from '../store/copy-mark.ts';
+import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
 import { intactRecord } from './intact-record.ts';
 import { retainedImapArchiveProblem } from './retained-archive.ts';

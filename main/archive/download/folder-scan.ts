@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type {
   ArchiveMailboxWindow,
@@ -9,10 +10,8 @@ import type {
   MailProvider,
 } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
-import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
-import { copyMark } from '../store/copy-mark.ts';
+import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
 import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
-import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';

@@ -1,8 +1,8 @@
 import { isManagedImap, type MailAccount } from '../../../shared/accounts/account.ts';
+import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
-import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
+import { archiveMethodChanged, preservedMethodArchive } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 
 type StoredArchive = Pick<MailArchive, 'folderMailboxIds' | 'count'>;
 

@@ -8,13 +8,12 @@ import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gm
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
 import { testMessage } from '../../../tests/test-message.ts';
-import { reminderMailbox } from '../../changes/reminder-places.ts';
+import { overImap, reminderMailbox } from '../../accounts/mailbox-identity.ts';
 import { carryMailbox } from '../../connected/carried-mailbox.ts';
 import { withCarriedCopies } from '../carried-copies.ts';
 import { createFormerImapCopy } from '../former-imap-copy.ts';
 import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { overImap } from '../store/mailbox-identity.ts';
 import { createGmailArchiveSync } from './gmail-archive-sync.ts';
 
 const GIB = 1024 ** 3;

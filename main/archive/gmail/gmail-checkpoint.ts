@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import type { GmailArchiveCatalog, GmailArchivePage, GmailChangesPage } from '../../gmail/archive-source.ts';
-import { archiveMethodChanged } from '../store/archive-method.ts';
-import { mailboxIdentity } from '../store/mailbox-identity.ts';
+import { archiveMethodChanged } from '../store/copy-mark.ts';
 
 type Basis = {
   version: 1;

@@ -1,12 +1,12 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace, MessageRef, MessageSummary } from '../../../shared/mail/message.ts';
+import { matchesMailboxIdentity, overImap } from '../../accounts/mailbox-identity.ts';
 import { resolveFolder } from '../../mail/mail-folder-roles.ts';
 import { isCurrentMethodRef, sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveAccess } from '../store/mail-archive-access.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
-import { matchesMailboxIdentity, overImap } from '../store/mailbox-identity.ts';
 
 /** The stored mail and what keeps it up to date. */
 export type LocalMail = { archive: MailArchiveAccess; sync: MailArchiveWorker };

@@ -7,11 +7,11 @@ import { UserError } from '../../../shared/user-error.ts';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/archive/test-archive.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
+import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { ImapFailure } from '../../mail/imap/imap-failure.ts';
 import type { BatchInput, ListingOptions, MailProvider, MessagePage } from '../../mail/mail-provider.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
-import { mailboxIdentity } from '../store/mailbox-identity.ts';
 import { createMailArchiveView, type MailArchiveView } from './mail-archive-view.ts';
 
 const account: MailAccount = {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CloudConnection, MailAccount } from '../../../shared/accounts/account.ts';
-import { archiveMethodChanged } from './archive-method.ts';
-import { mailboxIdentity, matchesMailboxIdentity } from './mailbox-identity.ts';
+import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
+import { mailboxIdentity, mailboxKey, matchesMailboxIdentity, reminderMailbox } from './mailbox-identity.ts';
 
 const imap = { host: 'imap.yandex.ru', port: 993, secure: true };
 const password: MailAccount = {
@@ -38,6 +37,25 @@ test('the identity has the form that the sync service computes too', () => {
   );
 });
 
+/** As profiles have held them since before these questions had one module. */
+test('changes, folder lists and reminders of stored profiles are still known', () => {
+  const outlook: MailAccount = {
+    ...password,
+    provider: 'outlook',
+    password: undefined,
+    oauth: { clientId: 'x' },
+    cloudConnection: { ...connection, methodEpoch: 2 },
+  };
+  expect(mailboxKey(password)).toBe(
+    '{"accountId":"a","provider":"custom","email":"anna@velmora.test","methodEpoch":0,"imapHost":"imap.velmora.test","imapPort":993,"imapSecure":true,"username":"Anna@velmora.test"}',
+  );
+  expect(mailboxKey(outlook)).toBe(
+    '{"accountId":"a","provider":"outlook","email":"anna@velmora.test","connectionId":"c","ownerId":"o","methodEpoch":2,"imapHost":"imap.velmora.test","imapPort":993,"imapSecure":true,"username":"Anna@velmora.test"}',
+  );
+  expect(reminderMailbox(password)).toBe('166e4884e788640cc899879ebff1d35cdb0aa2ba40b256183fb6766a2769c127');
+  expect(reminderMailbox(outlook)).toBe('cd25ac2b406bf81b1e4ca6beaea709d34266e54e7b5fc523f884e6630c6e0baf');
+});
+
 test.each<{ change: string; now: MailAccount; same: boolean }>([
   { change: 'a new password and name', now: { ...yandex, password: 'new', displayName: 'Аня' }, same: true },
   {
@@ -72,19 +90,4 @@ test('a mailbox that the sync service took over keeps the copy of its password a
   expect(matchesMailboxIdentity(managed(inSmallLetters, 'imap.other.test'), stored)).toBe(false);
   expect(matchesMailboxIdentity(managed(), stored)).toBe(false);
   expect(matchesMailboxIdentity(managed(), mailboxIdentity(managed()))).toBe(false);
-});
-
-test('a copy is of another sign-in method once the method has changed', () => {
-  const account = (methodEpoch: number): MailAccount => ({
-    ...yandex,
-    password: undefined,
-    oauth: { clientId: 'x' },
-    cloudConnection: { ...connection, methodEpoch },
-  });
-  expect(archiveMethodChanged(yandex)).toBe(false);
-  expect(archiveMethodChanged(account(0), {})).toBe(false);
-  expect(archiveMethodChanged(account(2), { methodEpoch: 2 })).toBe(false);
-  expect(archiveMethodChanged(account(2), { methodEpoch: 1 })).toBe(true);
-  expect(archiveMethodChanged(account(2), {})).toBe(true);
-  expect(archiveMethodChanged(account(2), null)).toBe(true);
 });

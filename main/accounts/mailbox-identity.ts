@@ -3,9 +3,19 @@ import {
   isManagedGmail,
   isManagedImap,
   type MailAccount,
+  type MailProviderKey,
   type ServerConfig,
-} from '../../../shared/accounts/account.ts';
-import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from '../../accounts/yandex-login.ts';
+} from '../../shared/accounts/account.ts';
+import { stableJson } from '../kit/json-document.ts';
+import { withoutAccountGrant } from './mail-account.ts';
+import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from './yandex-login.ts';
+
+/*
+ * "Is it the same mailbox?" has three answers, from the loosest to the strictest:
+ * - it has the same letters, whoever signs in to it: `mailboxIdentity`, for stored letters;
+ * - its letters have the same numbers, too: `mailboxBinding`, for whatever names letters by their UID;
+ * - it is also opened in the same way: `signInKey` and `isSameConnection`, for connections and running requests.
+ */
 
 /**
  * Names the mailbox behind an account. Everything stored of a mailbox carries it, so that a copy is never shown for
@@ -28,7 +38,7 @@ export function matchesMailboxIdentity(account: MailAccount, stored: string | un
 }
 
 /** Whether both accounts lead to one mailbox, whoever signs in to it. */
-export function isSameMailbox(one: MailAccount, other: MailAccount): boolean {
+export function hasSameLetters(one: MailAccount, other: MailAccount): boolean {
   const names = mailboxNames(overImap(one));
   return mailboxNames(overImap(other)).some((name) => names.includes(name));
 }
@@ -75,6 +85,81 @@ function yandexNames(account: MailAccount): string[] {
   else if (username === shortLogin) logins.push(email);
   return YANDEX_IMAP_HOSTS.flatMap((host) =>
     logins.flatMap((login) => (login && imap ? fingerprint(serverLogin(login, { ...imap, host })) : [])),
+  );
+}
+
+/** The mailbox behind an account, and the way to it. As long as it is the same its letters keep their numbers. */
+export type MailboxBinding = {
+  accountId: string;
+  provider: MailProviderKey;
+  /** Lower case. */
+  email: string;
+  connectionId?: string;
+  ownerId?: string;
+  methodEpoch: number;
+  imapHost?: string;
+  imapPort?: number;
+  imapSecure?: boolean;
+  username?: string;
+};
+
+export const BINDING_FIELDS = [
+  'accountId',
+  'provider',
+  'email',
+  'connectionId',
+  'ownerId',
+  'methodEpoch',
+  'imapHost',
+  'imapPort',
+  'imapSecure',
+  'username',
+] as const satisfies (keyof MailboxBinding)[];
+
+export function mailboxBinding(account: MailAccount): MailboxBinding {
+  const { cloudConnection: connection, imap, username } = account;
+  return {
+    accountId: account.id,
+    provider: account.provider,
+    email: account.email.toLowerCase(),
+    ...(connection && { connectionId: connection.id, ownerId: connection.ownerId }),
+    methodEpoch: connection?.methodEpoch ?? 0,
+    ...(imap && { imapHost: imap.host, imapPort: imap.port, imapSecure: imap.secure }),
+    ...(username !== undefined && { username }),
+  };
+}
+
+export function sameBinding(one: MailboxBinding, other: MailboxBinding): boolean {
+  return BINDING_FIELDS.every((field) => one[field] === other[field]);
+}
+
+/** The binding as one text. */
+export function mailboxKey(account: MailAccount): string {
+  return JSON.stringify(mailboxBinding(account), [...BINDING_FIELDS]);
+}
+
+/** The same question for reminders, which have always stored this answer. */
+export function reminderMailbox(account: MailAccount): string {
+  const { provider, email, username, imap, cloudConnection: connection } = account;
+  const wayThere = connection ? [connection.id, connection.methodEpoch ?? 0] : [];
+  return fingerprint([provider, email, ...serverLogin(username, imap), ...wayThere]);
+}
+
+/** Says how a mailbox is opened. A renewed token is no other way, nor is another name for the mailbox. */
+export function signInKey(account: MailAccount): string {
+  const { provider, username, password, imap, oauth } = withoutAccountGrant(account);
+  return stableJson({ provider, username, password, imap, oauth, connection: account.cloudConnection });
+}
+
+/** Whether both are reached through one connection of the sync service, which signs in to it as before. */
+export function isSameConnection(one: MailAccount | undefined, other: MailAccount): boolean {
+  const [before, now] = [one?.cloudConnection, other.cloudConnection];
+  return (
+    before !== undefined &&
+    before.id === now?.id &&
+    before.ownerId === now.ownerId &&
+    (before.methodEpoch ?? 0) === (now.methodEpoch ?? 0) &&
+    one?.provider === other.provider
   );
 }
 
