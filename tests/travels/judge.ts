@@ -10,7 +10,14 @@ type Change = {
   /** Whether it counts was left to chance or to an answer of the person. */
   isOpen: boolean;
 };
-type Thing = { section: string; mailbox: string | undefined; text: string; changes: Change[] };
+type Thing = {
+  section: string;
+  mailbox: string | undefined;
+  text: string;
+  changes: Change[];
+  /** Where the person was asked about it last. */
+  answeredOn?: string | undefined;
+};
 type Screen = { mailboxes: readonly string[]; shown: readonly Belonging[] };
 
 /**
@@ -22,6 +29,7 @@ export function createJudge() {
   /** By computer, what each thing there was last seen as. */
   const known = new Map<string, Map<string, Change>>();
 
+  const faults: string[] = [];
   const mailboxesOf = new Map<string, readonly string[]>();
 
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
@@ -74,6 +82,11 @@ export function createJudge() {
           changes.push(change);
         }
         change ??= alike.at(-1);
+        if (thing.answeredOn === computer && !doing && change?.isOpen !== false) {
+          faults.push(
+            `${text}: the answer on ${computer} was "${last?.value}", and it is ${value ?? 'nothing'}`,
+          );
+        }
         if (change) before.set(text, change);
         else before.delete(text);
       }
@@ -83,17 +96,23 @@ export function createJudge() {
     /** The sections in which the person has set the same thing in two ways. */
     disputed: () => new Set([...things.values()].filter(isDisputed).map(({ section }) => section)),
 
-    /** From now on either of what was asked about may count. */
-    answer(sections: readonly string[]): void {
-      for (const thing of things.values()) {
-        if (!sections.includes(thing.section) || !isDisputed(thing)) continue;
+    /** From now on either of what was asked about may count. Gives what notes the answer, once it can be seen. */
+    answer(computer: string, sections: readonly string[]): () => void {
+      const asked = [...things.values()].filter(
+        (thing) => sections.includes(thing.section) && isDisputed(thing),
+      );
+      for (const thing of asked) {
         settle(thing);
+        thing.answeredOn = undefined;
       }
+      return () => {
+        for (const thing of asked) thing.answeredOn = computer;
+      };
     },
 
     /** What is wrong when all computers have met. */
     verdict(screens: ReadonlyMap<string, Screen>): string[] {
-      return [...things.values()].flatMap((thing) => {
+      const wrong = [...things.values()].flatMap((thing) => {
         const { mailbox, text } = thing;
         const found = [...screens].flatMap(([computer, { mailboxes, shown }]) => {
           if (mailbox && !mailboxes.includes(mailbox)) return [];
@@ -117,6 +136,7 @@ export function createJudge() {
             })
           : `${text} is ${value ?? 'nothing'} again, not ${newest(thing).map((change) => change.value ?? 'nothing')}`;
       });
+      return [...faults, ...wrong];
     },
   };
 }

@@ -83,17 +83,19 @@ export function createPerson(names: readonly string[]) {
         ...settingsConflicts.filter((label) => !isVisible(label)),
       ];
       for (const what of vain) faults.push(`${name} asks about ${what}, where nothing can be seen to differ`);
-      judge.answer([...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts]);
+      const note = judge.answer(name, [...(conflicts.length > 0 ? [MAILBOXES] : []), ...settingsConflicts]);
       const replaceEmails = takesTheirs ? conflicts : [];
       await program.operations.applyTransfer({ id, replaceEmails, applySettings: takesTheirs });
       await look(computer, `${name} answers "${choice}" about ${[...conflicts, ...settingsConflicts]}`);
+      note();
       return true;
     }
     if (!program.settings.conflict(await store.load())) return false;
     if (disputed.size === 0) faults.push(`${name} asks about settings, and none differs`);
-    judge.answer([...disputed]);
+    const note = judge.answer(name, [...disputed]);
     await program.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
     await look(computer, `${name} answers "${choice}" about settings`);
+    note();
     return true;
   }
 
