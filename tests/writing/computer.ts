@@ -1,20 +1,17 @@
 import { validateAccount } from '../../main/accounts/mail-account.ts';
-import { referencedIds, UNREADABLE_FILE } from '../../main/compose/drafts/attachment-rules.ts';
-import type { DraftAttachmentStore } from '../../main/compose/drafts/draft-attachments.ts';
-import { removeUnusedAttachments } from '../../main/compose/drafts/profile-drafts.ts';
 import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
 import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
 import { orCancelled } from '../../main/kit/or-cancelled.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { createMailboxRoutes } from '../../main/mailbox/mailbox-route.ts';
-import type { ProfileDocument, ProfileStore } from '../../main/profile/profile-document.ts';
+import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import { createWriting } from '../../main/writing.ts';
-import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
 import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
 import { startSyncServices } from '../sync-computer.ts';
 import { mailConnections } from '../sync-service/connections.ts';
 import type { SyncService } from '../sync-service/sync-service.ts';
+import { never, startKillable } from './killable.ts';
 import type { MailServers } from './mail-servers.ts';
 import type { QuickTime } from './quick-time.ts';
 
@@ -23,11 +20,6 @@ export const PASSWORD = 'очень длинный пароль';
 /** Two mailboxes that are connected for all devices, and one whose password each computer has. */
 export const MAILBOXES = { S: 'anna@example.org', T: 'team@example.org', O: 'anna@mail.ru' };
 export type Mailbox = keyof typeof MAILBOXES;
-
-const never = () => new Promise<never>(() => {});
-const killed = () => {
-  throw new Error('killed');
-};
 
 export type Backup = { document: ProfileDocument; files: ReadonlyMap<string, Buffer> };
 
@@ -82,57 +74,13 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
   let program = start();
 
   function start() {
-    const death = Promise.withResolvers<void>();
-    let isDead = false;
-    let waitsLeft = Number.POSITIVE_INFINITY;
-    const kill = () => {
-      isDead = true;
-      death.resolve();
-    };
-    /** Everything outside the program is reached through here. */
-    async function outside<Result>(work: () => Promise<Result>): Promise<Result> {
-      if (waitsLeft-- <= 0) kill();
-      if (isDead) return never();
-      try {
-        const result = await work();
-        if (waitsLeft-- <= 0) kill();
-        return isDead ? await never() : result;
-      } catch (error) {
-        return isDead ? never() : Promise.reject(error);
-      }
-    }
+    const { outside, attachmentStore, load, mutate, life } = startKillable(profile, files);
     const atWork = <Result>(work: () => Promise<Result>) => outside(() => time.during(work));
     const onLine = async <Result>(work: () => Promise<Result>) => {
       if (line.later === 'unreached') throw Object.assign(new Error('offline'), { code: 'ECONNREFUSED' });
       return atWork(work);
     };
 
-    const attachmentStore: DraftAttachmentStore = {
-      referencedIds,
-      write: (id, content) => atWork(async () => void files.set(id, Buffer.from(content))),
-      read: ({ id }) =>
-        atWork(async () => {
-          const content = files.get(id);
-          if (!content) throw new UserError(UNREADABLE_FILE);
-          return Buffer.from(content);
-        }),
-      async remove(ids) {
-        if (!isDead) for (const id of ids) files.delete(id);
-      },
-      prune: async () => {},
-    };
-    const tidy = removeUnusedAttachments(attachmentStore);
-    const load: ProfileStore['load'] = () => (isDead ? never() : profile.load());
-    const mutate: ProfileStore['mutate'] = (change, onFailure) =>
-      outside(() =>
-        profile.mutate(async (document) => {
-          const before = await profile.load();
-          const result = await Promise.race([change(document), death.promise.then(killed)]);
-          if (isDead) killed();
-          await tidy(before, document);
-          return result;
-        }, onFailure),
-      );
     const fetchImpl: typeof fetch = (address, options) => {
       const play: Play = LINE[line.next.shift() ?? line.later];
       const answer = outside(async () => play(() => time.during(() => service.fetch(address, options)), ''));
@@ -191,11 +139,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       },
       signIn: (email: string) =>
         accountSync.operations.syncAuth({ mode: 'login', email, password: PASSWORD }),
-      death: death.promise,
-      kill,
-      killAfter(waits: number) {
-        waitsLeft = waits;
-      },
+      ...life,
     };
   }
 

@@ -1,21 +1,15 @@
 import { validateAccount } from '../../main/accounts/mail-account.ts';
-import { referencedIds, UNREADABLE_FILE } from '../../main/compose/drafts/attachment-rules.ts';
-import type { DraftAttachmentStore } from '../../main/compose/drafts/draft-attachments.ts';
-import { removeUnusedAttachments } from '../../main/compose/drafts/profile-drafts.ts';
 import { createLetterServices } from '../../main/compose/letter-services.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../main/mail/mail-provider.ts';
-import type { ProfileDocument, ProfileStore } from '../../main/profile/profile-document.ts';
+import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
 import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
 import { connectMailbox, mailConnections } from '../sync-service/connections.ts';
 import type { SyncService } from '../sync-service/sync-service.ts';
+import { startKillable } from './killable.ts';
 
 export const EMAIL = 'anna@example.org';
-const never = () => new Promise<never>(() => {});
-const killed = () => {
-  throw new Error('killed');
-};
 
 /** What becomes of a request to the sync service. */
 const LINE = {
@@ -71,52 +65,7 @@ export function createWritingComputer(service: SyncService, computer: Computer) 
   let program = start();
 
   function start() {
-    const death = Promise.withResolvers<void>();
-    let isDead = false;
-    let waitsLeft = Number.POSITIVE_INFINITY;
-    const kill = () => {
-      isDead = true;
-      death.resolve();
-    };
-    /** Everything outside the program is reached through here. */
-    async function outside<Result>(work: () => Promise<Result>): Promise<Result> {
-      if (waitsLeft-- <= 0) kill();
-      if (isDead) return never();
-      try {
-        const result = await work();
-        if (waitsLeft-- <= 0) kill();
-        return isDead ? await never() : result;
-      } catch (error) {
-        return isDead ? never() : Promise.reject(error);
-      }
-    }
-
-    const attachmentStore: DraftAttachmentStore = {
-      referencedIds,
-      write: (id, content) => outside(async () => void files.set(id, Buffer.from(content))),
-      read: ({ id }) =>
-        outside(async () => {
-          const content = files.get(id);
-          if (!content) throw new UserError(UNREADABLE_FILE);
-          return Buffer.from(content);
-        }),
-      async remove(ids) {
-        if (!isDead) for (const id of ids) files.delete(id);
-      },
-      prune: async () => {},
-    };
-    const tidy = removeUnusedAttachments(attachmentStore);
-    const load: ProfileStore['load'] = () => (isDead ? never() : profile.load());
-    const mutate: ProfileStore['mutate'] = (change, onFailure) =>
-      outside(() =>
-        profile.mutate(async (document) => {
-          const before = await profile.load();
-          const result = await Promise.race([change(document), death.promise.then(killed)]);
-          if (isDead) killed();
-          await tidy(before, document);
-          return result;
-        }, onFailure),
-      );
+    const { outside, attachmentStore, load, mutate, life } = startKillable(profile, files);
     const mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'> = {
       readAttachments: async () => [
         { filename: 'план.txt', contentType: 'text/plain', size: 4, contentBase64: btoa('plan') },
@@ -145,11 +94,7 @@ export function createWritingComputer(service: SyncService, computer: Computer) 
       state: async () => sharedDrafts.state(await load()),
       keepLetters: sharedDrafts.keepLetters,
       tick: schedule.tick,
-      death: death.promise,
-      kill,
-      killAfter(waits: number) {
-        waitsLeft = waits;
-      },
+      ...life,
     };
   }
 

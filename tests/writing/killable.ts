@@ -1,0 +1,79 @@
+import { referencedIds, UNREADABLE_FILE } from '../../main/compose/drafts/attachment-rules.ts';
+import type { DraftAttachmentStore } from '../../main/compose/drafts/draft-attachments.ts';
+import { removeUnusedAttachments } from '../../main/compose/drafts/profile-drafts.ts';
+import type { ProfileStore } from '../../main/profile/profile-document.ts';
+import { UserError } from '../../shared/user-error.ts';
+
+export const never = () => new Promise<never>(() => {});
+const killed = () => {
+  throw new Error('killed');
+};
+
+/**
+ * What a program reaches outside of itself, from its start until it is killed. That can happen at each moment at which it
+ * waits for its profile, its files, the network or a mail server; then nothing that it had begun goes on. `files` are the
+ * draft attachments that are on the disk.
+ */
+export function startKillable(profile: ProfileStore, files: Map<string, Buffer>) {
+  const death = Promise.withResolvers<void>();
+  let isDead = false;
+  let waitsLeft = Number.POSITIVE_INFINITY;
+  const kill = () => {
+    isDead = true;
+    death.resolve();
+  };
+
+  async function outside<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (waitsLeft-- <= 0) kill();
+    if (isDead) return never();
+    try {
+      const result = await work();
+      if (waitsLeft-- <= 0) kill();
+      return isDead ? await never() : result;
+    } catch (error) {
+      return isDead ? never() : Promise.reject(error);
+    }
+  }
+
+  const attachmentStore: DraftAttachmentStore = {
+    referencedIds,
+    write: (id, content) => outside(async () => void files.set(id, Buffer.from(content))),
+    read: ({ id }) =>
+      outside(async () => {
+        const content = files.get(id);
+        if (!content) throw new UserError(UNREADABLE_FILE);
+        return Buffer.from(content);
+      }),
+    async remove(ids) {
+      if (!isDead) for (const id of ids) files.delete(id);
+    },
+    prune: async () => {},
+  };
+  const tidy = removeUnusedAttachments(attachmentStore);
+  const store: ProfileStore = {
+    load: () => (isDead ? never() : profile.load()),
+    mutate: (change, onFailure) =>
+      outside(() =>
+        profile.mutate(async (document) => {
+          const before = await profile.load();
+          const result = await Promise.race([change(document), death.promise.then(killed)]);
+          if (isDead) killed();
+          await tidy(before, document);
+          return result;
+        }, onFailure),
+      ),
+  };
+
+  return {
+    outside,
+    attachmentStore,
+    ...store,
+    life: {
+      death: death.promise,
+      kill,
+      killAfter(waits: number) {
+        waitsLeft = waits;
+      },
+    },
+  };
+}
