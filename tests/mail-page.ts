@@ -42,6 +42,7 @@ export function openMailPage(
       },
       folders: async () => [],
       summary: async () => null,
+      returnedLetters: async () => new Set(),
       sync: { invalidateFolderCatalog() {} },
     },
     offlineMail: { save: async () => {} },

@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import { mailError } from '../kit/mail-error.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
@@ -11,6 +11,7 @@ import { createFormerImapCopy } from './former-imap-copy.ts';
 import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
 import { createGmailStandIn, hasStandIn } from './gmail-stand-in.ts';
 import { createJointSync } from './joint-sync.ts';
+import { returnedLetters } from './returned-letters.ts';
 import type { MailArchive } from './store/mail-archive.ts';
 import { createMailArchiveAccess } from './store/mail-archive-access.ts';
 import { createUserFirst } from './user-first.ts';
@@ -94,6 +95,8 @@ export function createLocalArchive(dependencies: Dependencies) {
       return ((await localCatalog({ archive, sync }, account)) ?? []).map(archivedFolder);
     },
     summary: (ref: MessageRef) => archive.get(ref),
+    returnedLetters: (account: MailAccount, letters: readonly MessageSummary[]) =>
+      returnedLetters({ archive, sync }, remoteMail, account, letters),
     findPresentPlace: formerCopy.findPresentPlace,
 
     async stop(): Promise<void> {

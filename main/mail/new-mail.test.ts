@@ -45,22 +45,6 @@ test('where the server does not tell which letter is the newest, none of the old
   await expect(look).rejects.toMatchObject({ code: 'ARCHIVE_UIDNEXT' });
 });
 
-test('a letter that its server collects late has come when the server stamped it, one that is put back when it arrived', async () => {
-  await using server = await startDovecot({ users: [user] });
-  const account = testAccount(user, server);
-  const { position } = await inboxNotificationPage(context, account);
-  const receivedAt = new Date(Date.UTC(2026, 0, 5, 9));
-  const stamp = (day: number) =>
-    `Received: from old by new (a; b);\r\n Mon, ${day} Jan 2026 12:00:00 +0300 (MSK)`;
-  const letter = (first: number) => ({
-    receivedAt,
-    source: `${stamp(first)}\r\n${stamp(2)}\r\nSubject: x\r\n\r\n`,
-  });
-  await server.addMessages(user.email, 'INBOX', [letter(9), letter(5)]);
-  const { messages } = await inboxNotificationPage(context, account, position);
-  expect(messages.map(({ arrivalAt = 0 }) => new Date(arrivalAt).getUTCDate())).toEqual([9, 5]);
-});
-
 test('a reminder finds its message, or learns why not', async () => {
   await using server = await startDovecot({ users: [user] });
   const account = testAccount(user, server);

@@ -1,9 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { fail } from '../kit/mail-input.ts';
-import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import type { ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { highestUid, mailboxEpoch } from './imap/imap-values.ts';
-import { fieldValue, readHeader } from './letter/letter-header.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { InboxNotificationPage, InboxPosition } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
@@ -11,11 +10,7 @@ import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 
 const UIDS_PER_LOOK = 8_192;
 const MESSAGES_PER_PAGE = 16;
-const NOTICE_ITEMS = {
-  flags: true,
-  internalDate: true,
-  headers: [...SUMMARY_ITEMS.headers, { fields: ['received'], maxLength: 4 * 1024 }],
-} as const;
+const NOTICE_ITEMS = { flags: true, size: true, internalDate: true, headers: SUMMARY_ITEMS.headers } as const;
 
 /** What arrived in the inbox after `position`, oldest first. The first look only tells where to go on from. */
 export function inboxNotificationPage(
@@ -40,7 +35,7 @@ export function inboxNotificationPage(
       .toSorted((a, b) => a.uid - b.uid)
       .map((row) => ({
         ...serializeMessage(direct, 'INBOX', row, uidValidity),
-        ...arrival(row),
+        ...(row.internalDate && { arrivalAt: new Date(row.internalDate).getTime() }),
       }))
       .filter(({ read }) => includeRead || !read);
     const examined = found.length > MESSAGES_PER_PAGE ? uids.at(-1) : undefined;
@@ -56,14 +51,4 @@ async function searchNewMail(client: ImapClient, uid: string, includeRead: boole
     if (isServerRefusal(error)) return fail('Не удалось проверить новые письма.', 'SEARCH_FAILED');
     throw error;
   }
-}
-
-/**
- * When the letter came to its server. One that the server has collected from another mailbox keeps the time at which it
- * arrived there, but has got a stamp on top of its header here.
- */
-function arrival({ internalDate, headers }: FetchedMessage): { arrivalAt?: number } {
-  const stamp = fieldValue(readHeader(headers), 'received').split(';').at(-1) ?? '';
-  const times = [new Date(internalDate ?? Number.NaN).getTime(), Date.parse(stamp)].filter(Number.isFinite);
-  return times.length > 0 ? { arrivalAt: Math.max(...times) } : {};
 }

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
-import { messagePlace } from '../../shared/mail/message.ts';
+import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
 import type { Calendar } from '../calendar/calendar.ts';
 import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
@@ -33,7 +33,7 @@ const SPREAD_MS = 3_000;
 type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Answers in place of the servers where it can. */
-  localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary'> & {
+  localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary' | 'returnedLetters'> & {
     sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
@@ -55,6 +55,8 @@ type Dependencies = MailboxRoutes & {
 export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
   /** What this program has moved to the inbox of late, or is about to. */
   broughtToInbox(account: MailAccount): Promise<BroughtMessage[]>;
+  /** Which of these letters had been in the mailbox before, and were only moved to the inbox. */
+  returnedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<ReadonlySet<number>>;
   /** Answers once the change is queued. `onEnd` hears what became of it on the server. */
   batchMessages(account: MailAccount, batch: BatchInput, onEnd: (end: JobEnd) => void): Promise<BatchResult>;
 };
@@ -118,6 +120,7 @@ export function createMailbox(dependencies: Dependencies) {
       if (page.messages.length === 0) return page;
       return { ...page, messages: stayingMessages(page.messages, account, await load(), queue) };
     },
+    returnedLetters: localArchive.returnedLetters,
     broughtToInbox: async (account) => broughtToInbox(queue.jobsFor(await load(), account)),
     async batchMessages(account, batch, onEnd) {
       const { destination } = batch;

@@ -31,6 +31,8 @@ let notices: string[];
 let changes: BatchInput[];
 let outcomes: MailRuleOutcome[];
 let brought: BroughtMessage[];
+/** The UIDs of letters that another program has moved to the inbox. */
+let returned: Set<number>;
 /** What the server says of the changes that the rules ask for. */
 let endChanges: ((end: JobEnd) => void)[] | undefined;
 let poll: (isCurrent?: () => boolean) => Promise<void>;
@@ -44,6 +46,7 @@ beforeEach(() => {
   changes = [];
   outcomes = [];
   brought = [];
+  returned = new Set();
   endChanges = undefined;
   state = {
     accounts: [account],
@@ -57,7 +60,12 @@ beforeEach(() => {
   };
   const run = createNotificationPoll({
     readState: async () => state,
-    mail: { inboxNotificationPage: page, batchMessages, broughtToInbox: async () => brought },
+    mail: {
+      inboxNotificationPage: page,
+      batchMessages,
+      broughtToInbox: async () => brought,
+      returnedLetters: async () => returned,
+    },
     async notify({ title, body }) {
       notices.push(`${title} / ${body}`);
       throw new Error('no notices on this desktop');
@@ -208,6 +216,9 @@ test('a letter that comes back to the inbox is not new', async () => {
   // This program has just moved this one, and the server has not told its place yet.
   brought = [{ id: 'move', messageId: '<2@x.ru>' }];
   arrive(3, { messageId: '<2@x.ru>', arrivalAt: time });
+  // This one was stored before the program started.
+  returned.add(4);
+  arrive(4, shop);
   await poll();
   expect(changes).toMatchObject([{ uids: [1] }]);
   expect(notices).toEqual([]);

@@ -111,7 +111,13 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const page = await mail.inboxNotificationPage(account, before?.position, {
       includeRead: rules.length > 0,
     });
-    const brought = page.messages.length > 0 ? await mail.broughtToInbox(account) : [];
+    // Gmail tells only of letters that have come in from outside.
+    const mayReturn = page.messages.length > 0 && !('historyId' in page.position);
+    const brought = mayReturn ? await mail.broughtToInbox(account) : [];
+    // Without the local archive they count as new.
+    const back = mayReturn
+      ? await mail.returnedLetters(account, page.messages).catch(() => undefined)
+      : undefined;
     if (!isCurrent()) return false;
     const { afterNotifications, afterRules } = checkpoints(watched, before, page);
     const isBehind = hasMore(page) && !isDeepStrictEqual(page.position, before?.position);
@@ -132,9 +138,8 @@ export function createNotificationPoll(dependencies: Dependencies) {
     // Written before the rules run: no message of this page is given to them or announced a second time.
     states.set(account.id, state);
     returned.noteBrought(brought);
-    // Gmail tells only of letters that have come in from outside.
-    const isGmail = 'historyId' in page.position;
-    const news = isGmail ? page.messages : returned.newOnes(page.messages);
+    const unknown = mayReturn ? returned.newOnes(page.messages) : page.messages;
+    const news = unknown.filter(({ uid }) => !back?.has(uid));
     const unseen = news.filter((message) => !message.read && isAfter(message, afterNotifications));
     const later = (messages: MessageSummary[]) => {
       const latest = states.get(account.id);

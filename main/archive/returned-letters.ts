@@ -1,0 +1,47 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+import { type LocalMail, localCatalog, localState } from './view/archive-trust.ts';
+
+const SERVER_MS = 10_000;
+
+/**
+ * The UIDs of those new letters in the inbox that have only come back to it: they are stored at a place which they have
+ * left. The server is asked about that place, as a letter can also lie in several folders at once.
+ */
+export async function returnedLetters(
+  local: LocalMail,
+  server: Pick<MailProvider, 'resolveMailReminder'>,
+  account: MailAccount,
+  letters: readonly MessageSummary[],
+): Promise<Set<number>> {
+  const ids = letters.flatMap(({ messageId }) => messageId || []);
+  const catalog = ids.length > 0 ? await localCatalog(local, account, true) : null;
+  const states = await Promise.all(
+    (catalog ?? []).map(async ({ path }) => ({ path, state: await localState(local, account, path) })),
+  );
+  const scopes = states.flatMap(({ path, state }) =>
+    state ? [{ path, uidValidity: state.uidValidity }] : [],
+  );
+  if (scopes.length === 0) return new Set();
+  const { messages: stored } = await local.archive.findLinked(account.id, ids, scopes);
+
+  async function hasLeft({ folder, uid, uidValidity = '' }: MessageSummary): Promise<boolean> {
+    const signal = AbortSignal.timeout(SERVER_MS);
+    return server.resolveMailReminder(account, { folder, uid, uidValidity }, signal).then(
+      () => false,
+      (error: unknown) => errorCode(error) === 'NOT_FOUND',
+    );
+  }
+  const returned = new Set<number>();
+  for (const letter of letters) {
+    const { messageId, size, uid } = letter;
+    // Some senders give all their letters the same id, and a mailing list keeps that of the letter.
+    const copies = stored.filter(
+      (copy) => copy.messageId === messageId && copy.size === size && copy.id !== letter.id,
+    );
+    for (const copy of copies) if (!returned.has(uid) && (await hasLeft(copy))) returned.add(uid);
+  }
+  return returned;
+}
