@@ -65,7 +65,7 @@ export function createComposer(dependencies: Dependencies) {
   const attachments = createLetterAttachments({ mail, picks, attachmentStore });
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const sending = createLeaving({
-    ...{ load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, now },
+    ...{ load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, bringFiles, now },
     saveDraft: (input) => saveDraft(input),
   });
 
@@ -129,6 +129,22 @@ export function createComposer(dependencies: Dependencies) {
     return all;
   }
 
+  /** Brings those files of a draft here that only the sync service has. Answers the ids of those that are nowhere. */
+  async function bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
+    const lost: string[] = [];
+    if (!(await load()).draftAttachmentKey)
+      await mutate((profile) => void attachmentKey(profile, true).fill(0));
+    for (const file of attachments.ofDraft(draft, await load())) {
+      try {
+        (await file.read()).fill(0);
+      } catch (error) {
+        if (isUnreached(error)) throw error;
+        lost.push(file.id);
+      }
+    }
+    return lost;
+  }
+
   async function deleteDraft(id: string): Promise<void> {
     await mutate((profile) => {
       assertNotScheduled(profile, id);
@@ -171,21 +187,7 @@ export function createComposer(dependencies: Dependencies) {
       return stored?.read().catch(() => undefined);
     },
 
-    /** Brings those files of a draft here that only the sync service has. Answers the ids of those that are nowhere. */
-    async bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
-      const lost: string[] = [];
-      if (!(await load()).draftAttachmentKey)
-        await mutate((profile) => void attachmentKey(profile, true).fill(0));
-      for (const file of attachments.ofDraft(draft, await load())) {
-        try {
-          (await file.read()).fill(0);
-        } catch (error) {
-          if (isUnreached(error)) throw error;
-          lost.push(file.id);
-        }
-      }
-      return lost;
-    },
+    bringFiles,
 
     /**
      * The attachments of a draft that goes to the sync service. `files` holds the content of those that are not among

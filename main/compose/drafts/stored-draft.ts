@@ -79,6 +79,13 @@ export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: 
   draft.id = id;
 }
 
+/** These files are nowhere any more: only the user can attach them again. */
+export function noteLostFiles(draft: StoredDraft, lost: readonly string[]): void {
+  draft.attachments = storedAttachments(draft).map((file) =>
+    lost.includes(file.id) ? { ...file, isLost: true } : file,
+  );
+}
+
 /** The addresses as they were typed, in all three fields. */
 export function typedRecipients({ to, cc, bcc }: Pick<StoredDraft, 'to' | 'cc' | 'bcc'>): string[] {
   const addresses = `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim());

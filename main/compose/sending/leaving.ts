@@ -20,6 +20,7 @@ import {
   assertNotScheduled,
   dropDraft,
   makeOwnLetter,
+  noteLostFiles,
   type StoredDraft,
   UNCONFIRMED_CODE,
   unconfirmedSending,
@@ -45,6 +46,8 @@ type Dependencies = ProfileStore & {
   sentCopies: SentCopies;
   turns: LetterTurns;
   sendThere: SendThere;
+  /** Also those files of a draft that only the sync service has. Answers which are nowhere. */
+  bringFiles: (draft: StoredDraft) => Promise<string[]>;
   saveDraft: (input: DraftInput) => Promise<{ id: string }>;
   now: () => Date;
 };
@@ -54,7 +57,7 @@ type Dependencies = ProfileStore & {
  * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
  */
 export function createLeaving(dependencies: Dependencies) {
-  const { load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, saveDraft, now } =
+  const { load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, bringFiles, saveDraft, now } =
     dependencies;
   /** On their way, or accepted for delivery but still among the drafts. */
   const leaving = new Set<string>();
@@ -71,7 +74,7 @@ export function createLeaving(dependencies: Dependencies) {
     const id = input.isRepeated ? randomUUID() : draftId;
     leaving.add(id);
     try {
-      if (id !== draftId) await becomeOwn(draftId, id);
+      if (id !== draftId) await becomeOwn(draft, id);
       const delivery = await deliver(input, id, scheduled);
       picks.release(readAttachmentIds(input.attachmentIds));
       return await settle(account, delivery, id);
@@ -86,13 +89,15 @@ export function createLeaving(dependencies: Dependencies) {
   }
 
   /** Who knows that it may have left and wants another one sends a letter of its own. */
-  async function becomeOwn(draftId: string, ownId: string): Promise<void> {
+  async function becomeOwn(draft: StoredDraft, ownId: string): Promise<void> {
+    const lost = await bringFiles(draft);
     await mutate((profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (!draft) throw new UserError(GONE);
-      makeOwnLetter(profile, draft, ownId);
+      const own = profile.drafts?.find(({ id }) => id === draft.id);
+      if (!own) throw new UserError(GONE);
+      makeOwnLetter(profile, own, ownId);
+      noteLostFiles(own, lost);
     });
-    turns.moved(draftId, { id: ownId });
+    turns.moved(draft.id, { id: ownId });
   }
 
   async function deliver(

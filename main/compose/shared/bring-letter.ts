@@ -3,14 +3,21 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import { errorCode } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { storedAttachments } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import { draftContent, makeOwnLetter, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
+import {
+  draftContent,
+  hasBeenThere,
+  leavePlace,
+  makeOwnLetter,
+  noteLostFiles,
+  publicDraft,
+  type StoredDraft,
+} from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { isUnderway, placeFor, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isMissing } from './shared-draft-error.ts';
+import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 import { stopTransfer, travelOf } from './travelling-letter.ts';
 
@@ -85,11 +92,30 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
     });
   }
 
+  /** Takes away what the service has of a letter that goes another way. No other device can send it any more. */
+  async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Brought> {
+    const { there } = draft;
+    if (!there || !hasBeenThere(there)) return { isOther: false, record: undefined };
+    const record = await find(session, there.id);
+    const isOther = standing(there, record) === 'other';
+    if (isOther || !record) return { isOther, record };
+    await composer.bringFiles(draft);
+    try {
+      noteChange(session, await session.client.remove(record.id, record.revision));
+    } catch (error) {
+      // Somebody was faster.
+      if (!(error instanceof SharedDraftError && error.status === 409)) throw error;
+      return { isOther: true, record: await find(session, there.id) };
+    }
+    await mutate((profile) => {
+      const own = profile.drafts?.find(({ id }) => id === draft.id);
+      if (own) leavePlace(profile, own);
+    });
+    return { isOther: false, record: undefined };
+  }
+
   /** What is here becomes a letter of its own, with all its files, beside what the service has. */
-  async function part(
-    draft: StoredDraft,
-    { record, isOther }: Pick<Brought, 'record' | 'isOther'>,
-  ): Promise<boolean> {
+  async function part(draft: StoredDraft, { record, isOther }: Brought): Promise<boolean> {
     const lost = await composer.bringFiles(draft);
     const ownId = randomUUID();
     return changeIf(mutate, (profile) => {
@@ -98,11 +124,10 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
       // What somebody else makes of it there is no longer this letter's to remove.
       if (isOther) delete own.there;
       makeOwnLetter(profile, own, ownId);
-      // Whoever sends this one as well is asked first.
-      if (record && isUnderway(record)) own.sendingSince = own.updatedAt;
-      own.attachments = storedAttachments(own).map((file) =>
-        lost.includes(file.id) ? { ...file, isLost: true } : file,
-      );
+      // Whoever sends this one as well is asked first. What is gone there may have left from another mailbox.
+      const isGone = isOther && record?.state !== 'draft' && draft.there && hasBeenThere(draft.there);
+      if (isGone || (record && isUnderway(record))) own.sendingSince = own.updatedAt;
+      noteLostFiles(own, lost);
       const item = profile.scheduledMail?.find(({ draftId }) => draftId === draft.id);
       if (item) item.draftId = ownId;
       if (item && isOther) stopTransfer(item);
@@ -172,8 +197,8 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
 
   return {
     find,
-    reserve,
     bringText,
+    withdraw,
     part,
 
     /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
@@ -185,8 +210,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
       const { there } = draft;
       try {
         if (there && there.connectionId !== connectionId) {
-          const record = await find(session, there.id);
-          return await part(draft, { record, isOther: standing(there, record) === 'other' });
+          return await part(draft, await withdraw(session, draft));
         }
         if (item?.cloudTransfer) {
           const { operationId } = item.cloudTransfer;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DeliveryResult, DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
@@ -19,9 +20,10 @@ import { createDraftSessions, type DraftSession, readServiceFile } from './draft
 import { createLetterPass } from './letter-pass.ts';
 import { createLetterSaving } from './letter-saving.ts';
 import { createSendThere } from './send-there.ts';
-import { isOutOfReach } from './shared-draft-error.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
+import { travelOf } from './travelling-letter.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
@@ -70,7 +72,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     laterMoves.wake();
   };
   const save = createLetterSaving({
-    ...{ load, sessions, shared, composer, turns, letters },
+    ...{ load, sessions, shared, composer, turns },
     onKept: moveSoon,
   });
 
@@ -115,16 +117,18 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   async function scheduleThere(
     id: string,
     revision: number,
-    scheduleHere: (id: string) => Promise<unknown>,
+    scheduleHere: (id: string) => Promise<Pick<ScheduledMailItem, 'accountId'>>,
   ): Promise<void> {
-    const found = await shared.schedulable(id, revision);
-    const { session, draft, isAsked } = found;
+    const { session, draft } = await shared.schedulable(id, revision);
     await mutate((profile) => void takeHome(profile, session, turns, draft));
+    const bring = async () => {
+      const canTravel = travelOf(await load(), id, session, Date.now());
+      if (!canTravel) throw new SharedDraftError('draft_scheduling_disabled', 503);
+      await letters.bring(session, id);
+    };
     try {
-      await scheduleHere(id);
-      if (!isAsked) return;
-      await letters.reserve(session, id, draft.connectionId);
-      await shared.withTrueCause(found.accountId, letters.bring(session, id));
+      const { accountId } = await scheduleHere(id);
+      await shared.withTrueCause(accountId, bring());
     } catch (error) {
       if (isOutOfReach(error)) return;
       await mutate((profile) => {
@@ -150,7 +154,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   return {
-    sendThere: createSendThere({ load, mutate, sessions, letters, composer, turns, shared }),
+    sendThere: createSendThere({ load, mutate, sessions, letters, turns, shared }),
     /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
     keepLetters: createBringHome({ load, mutate, sessions, composer, turns }),
 

@@ -43,7 +43,7 @@ export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
 /** The name that a letter was scheduled under. */
 type ScheduledSender = { displayName?: string | undefined };
 type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
-export type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
+type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */

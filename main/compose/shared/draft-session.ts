@@ -1,10 +1,10 @@
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
-import { createDraftClient, type DraftClient } from './draft-client.ts';
+import { createDraftClient, type DraftClient, earlierDelivery } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isOutOfReach, isRefusal, SharedDraftError } from './shared-draft-error.ts';
@@ -101,7 +101,11 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
   }
 
   /** The service forgets the text of a letter that has left: it is still in the list from before. */
-  function tellSent(session: DraftSession, schedules: SharedDraftSchedule[], profile: ProfileDocument): void {
+  function rememberSent(
+    session: DraftSession,
+    schedules: SharedDraftSchedule[],
+    profile: ProfileDocument,
+  ): void {
     const waiting = new Set(
       session.schedules.flatMap(({ state, operationId }) => (state === 'sent' ? [] : [operationId])),
     );
@@ -129,7 +133,7 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       });
       const profile = await load();
       if (session.changes !== changes) return true;
-      if (scheduling) tellSent(session, scheduling.schedules, profile);
+      if (scheduling) rememberSent(session, scheduling.schedules, profile);
       session.drafts = drafts;
       if (!scheduling) return true;
       session.schedules = scheduling.schedules;
@@ -226,6 +230,12 @@ export function noteChange(
     session.schedules = [schedule, ...others];
   }
   expectChanges(session);
+}
+
+/** For whoever wants to send a letter that has left already. */
+export function tellSent(session: DraftSession, sent: SharedDraftRecord): DeliveryResult {
+  noteChange(session, sent);
+  return earlierDelivery(sent);
 }
 
 export function expectChanges(session: DraftSession): void {

@@ -6,7 +6,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import type { LeftCopy, StoredDraft } from '../drafts/stored-draft.ts';
+import { type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
@@ -60,9 +60,9 @@ export function createLetterPass({ load, mutate, composer, turns, letters, accou
     whole.add(draft.id);
     return changeIf(mutate, (profile) => {
       const own = profile.drafts?.find(({ id }) => id === draft.id);
-      const files = own?.attachments.filter(({ id, isLost }) => lost.includes(id) && !isLost) ?? [];
-      for (const file of files) file.isLost = true;
-      return files.length > 0;
+      if (!own || lost.length === 0) return false;
+      noteLostFiles(own, lost);
+      return true;
     });
   }
 

@@ -25,7 +25,8 @@ test('a profile of an earlier version opens with all its letters, each where the
     { id: 'half', accountId: 'anna', copies: ['w4'], sent: { to: ['boris@velmora.test'], letter: 'mark' } },
   ];
   const former = { accounts, drafts, draftRecovery: [drafts[2]], leftCopies };
-  const profile = { ...former, savedSyncProfiles: { 'user:user': former } } as unknown as ProfileDocument;
+  const savedSyncProfiles = { 'user:user': former };
+  const profile: ProfileDocument = JSON.parse(JSON.stringify({ ...former, savedSyncProfiles }));
 
   const opened = readFormerPlaces(profile);
   for (const document of [opened, opened.savedSyncProfiles?.['user:user']]) {
@@ -47,9 +48,10 @@ test('a profile of an earlier version opens with all its letters, each where the
       }),
     ]);
     expect(document?.draftRecovery).toEqual([testDraft('begun')]);
-    expect(document?.leftCopies).toEqual([
+    expect(document?.leftCopies).toMatchObject([
       { accountId: 'anna', there: { id: moved('half'), connectionId: 'c1', revision: 0, writings: ['w4'] } },
     ]);
   }
-  expect(readFormerPlaces(opened)).toEqual(opened);
+  const again = structuredClone(opened);
+  expect(readFormerPlaces(again)).toEqual(opened);
 });

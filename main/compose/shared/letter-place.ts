@@ -43,60 +43,40 @@ export function placeFor({ id, there }: StoredDraft, userId: string, connectionI
 
 /** How earlier versions of the program told where the service has a letter. */
 type FormerPlace = {
-  id: string;
-  accountId: string;
-  there?: Place;
-  keepLocal?: true;
   continues?: { id: string; revision: number };
   connectionId?: string;
   copies?: string[];
   copiedAt?: string;
   sent?: unknown;
 };
+type FormerDraft = FormerPlace & Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there'>;
 
-/** Makes the profile of an earlier version, and every parked one in it, fit for this one. */
-export function readFormerPlaces(profile: ProfileDocument): ProfileDocument {
-  const read = (document: ProfileDocument, ownerId: string): ProfileDocument => {
-    const drafts = (list: StoredDraft[] = []) => list.map((draft) => withPlace(document, ownerId, draft));
-    return {
-      ...document,
-      ...(document.drafts && { drafts: drafts(document.drafts) }),
-      ...(document.draftRecovery && {
-        draftRecovery: drafts(document.draftRecovery).map(({ there: _, ...draft }) => draft),
-      }),
-      ...(document.leftCopies && {
-        leftCopies: document.leftCopies.flatMap((copy): LeftCopy[] => {
-          const { accountId, there } = withPlace(document, ownerId, copy as LeftCopy & { id: string });
-          return there ? [{ accountId, there }] : [];
-        }),
-      }),
-    };
-  };
-  const parked = Object.entries(profile.savedSyncProfiles ?? {});
-  return {
-    ...read(profile, profile.sync?.userId ?? profile.syncProfileOwner ?? ''),
-    ...(profile.savedSyncProfiles && {
-      savedSyncProfiles: Object.fromEntries(
-        parked.map(([key, document]) => [key, read(document, key.replace(/^user:/, ''))]),
-      ),
-    }),
-  };
+/** Makes the profile of an earlier version, and every parked one in it, fit for this one. It was just read. */
+export function readFormerPlaces(
+  profile: ProfileDocument,
+  ownerId: string = profile.sync?.userId ?? profile.syncProfileOwner ?? '',
+): ProfileDocument {
+  const { drafts = [], draftRecovery = [], savedSyncProfiles = {} } = profile;
+  const leftCopies = (profile.leftCopies ?? []) as (LeftCopy & { id: string })[];
+  for (const draft of [...drafts, ...draftRecovery, ...leftCopies]) givePlace(profile, ownerId, draft);
+  for (const copy of draftRecovery) delete copy.there;
+  for (const [key, parked] of Object.entries(savedSyncProfiles)) {
+    readFormerPlaces(parked, key.replace(/^user:/, ''));
+  }
+  return profile;
 }
 
-function withPlace<Draft extends { id: string; accountId: string; there?: Place }>(
-  { accounts = [] }: ProfileDocument,
-  ownerId: string,
-  draft: Draft,
-): Draft {
-  const { continues, connectionId, copies, copiedAt, sent, ...letter } = draft as Draft & FormerPlace;
-  if (letter.there || letter.keepLocal || !(continues || copies)) return letter as unknown as Draft;
-  const connection = accounts.find(({ id }) => id === draft.accountId)?.cloudConnection;
-  const known = connectionId ?? connection?.id ?? '';
-  const there: Place = {
-    id: continues?.id ?? migratedId(connection?.ownerId ?? ownerId, known, draft.id),
-    connectionId: known,
-    revision: continues?.revision ?? 0,
-    writings: copies ?? [],
-  };
-  return { ...letter, there } as unknown as Draft;
+function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: FormerDraft): void {
+  const { id, accountId, keepLocal, continues, copies } = draft;
+  const connection = accounts.find((account) => account.id === accountId)?.cloudConnection;
+  const connectionId = draft.connectionId ?? connection?.id ?? '';
+  if (!keepLocal && (continues || copies)) {
+    draft.there = {
+      id: continues?.id ?? migratedId(connection?.ownerId ?? ownerId, connectionId, id),
+      connectionId,
+      revision: continues?.revision ?? 0,
+      writings: copies ?? [],
+    };
+  }
+  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent'] as const) delete draft[key];
 }

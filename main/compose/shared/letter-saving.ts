@@ -4,11 +4,9 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import type { BegunDraft, Composer } from '../drafts/composer.ts';
 import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
-import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
-import { publicSharedDraft } from './shared-draft-view.ts';
 
 /** How long typed text waits for the service. After that it is stored here, and sent later. */
 const SAVE_WAIT_MS = 1_000;
@@ -21,14 +19,13 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   shared: SharedDraftOperations;
   composer: Composer;
   turns: LetterTurns;
-  letters: LetterBringer;
   /** A draft is here now that has to move to the service, or can move at last. */
   onKept: () => void;
 };
 
 /** Saves a letter where it is: what is typed is soon stored, whatever the line does. */
 export function createLetterSaving(dependencies: Dependencies) {
-  const { load, sessions, shared, composer, turns, letters, onKept } = dependencies;
+  const { load, sessions, shared, composer, turns, onKept } = dependencies;
 
   /** Keeps a draft of the service here. `writings` are those that may still arrive there. */
   async function keepHere(input: Draft, writings: string[] = []): Promise<PublicDraft | undefined> {
@@ -90,23 +87,6 @@ export function createLetterSaving(dependencies: Dependencies) {
     return (isLarge && !input.copyFrom && (await keepHere(input))) || saveInTime(input);
   }
 
-  /** A letter that is here goes on here, and is brought to the service at once for whoever thinks that it is there. */
-  async function saveHere(input: Draft): Promise<PublicDraft> {
-    const kept = await composer.operations.saveDraft(input);
-    const profile = await load();
-    const session = input.shared && sessions.select(profile);
-    if (!session || session.error !== undefined) return kept;
-    const bringing = turns.take(
-      () => ({ id: input.id }),
-      () => letters.bring(session, input.id),
-    );
-    const later = wait(SAVE_WAIT_MS, false, { ref: false });
-    const isThere = await Promise.race([bringing, later]).catch(() => false);
-    const { id } = turns.whereOnService(input.id);
-    const record = isThere && session.drafts.find((draft) => draft.id === id);
-    return (record && publicSharedDraft(record, profile, session)) || kept;
-  }
-
   /** Whoever knows the letter by the id of another one must not be told that it is that one. */
   function asKnown(draft: PublicDraft, { id }: Draft): PublicDraft {
     if (!draft.shared || turns.whereOnService(id).id === draft.id) return draft;
@@ -136,7 +116,7 @@ export function createLetterSaving(dependencies: Dependencies) {
         throw new SharedDraftError('draft_conflict', 409);
       }
       try {
-        return asKnown(await saveHere({ ...input, id }), input);
+        return await composer.operations.saveDraft({ ...input, id });
       } catch (error) {
         const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
         if (!isGone) throw error;

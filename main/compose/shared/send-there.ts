@@ -2,20 +2,11 @@ import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import {
-  hasBeenThere,
-  leavePlace,
-  type StoredDraft,
-  UNCONFIRMED_CODE,
-  unconfirmedSending,
-} from '../drafts/stored-draft.ts';
+import { type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { LetterBringer } from './bring-letter.ts';
-import { earlierDelivery } from './draft-client.ts';
-import { type DraftSession, type DraftSessions, expectChanges, noteChange } from './draft-session.ts';
-import { standing } from './letter-place.ts';
+import { type DraftSession, type DraftSessions, expectChanges, tellSent } from './draft-session.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
@@ -23,13 +14,12 @@ import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   sessions: DraftSessions;
   letters: LetterBringer;
-  composer: Composer;
   turns: LetterTurns;
   shared: Pick<SharedDraftOperations, 'withTrueCause'>;
 };
 
 /** The part of the service in a letter of this computer that leaves. */
-export function createSendThere({ load, mutate, sessions, letters, composer, turns, shared }: Dependencies) {
+export function createSendThere({ load, mutate, sessions, letters, turns, shared }: Dependencies) {
   /** The mailbox whose drafts the service keeps. Before the first list it may be one of them. */
   function connectionOf(
     profile: ProfileDocument,
@@ -57,7 +47,7 @@ export function createSendThere({ load, mutate, sessions, letters, composer, tur
       if (scheduled || !isParted || !own || own.sendingSince !== undefined) throw unconfirmedSending();
       return send(session, own, connectionId, scheduled);
     }
-    if (record?.state === 'sent') return earlierDelivery(record);
+    if (record?.state === 'sent') return tellSent(session, record);
     if (record?.state !== 'draft') throw unconfirmedSending();
     const { id, revision } = record;
     await mutate((profile) => {
@@ -81,22 +71,6 @@ export function createSendThere({ load, mutate, sessions, letters, composer, tur
     }
   }
 
-  /** Another device can then no longer send it, and one that has done so is found out. */
-  async function withdraw(session: DraftSession, draft: StoredDraft): Promise<void> {
-    const { there } = draft;
-    if (!there || !hasBeenThere(there)) return;
-    const record = await letters.find(session, there.id);
-    const found = standing(there, record);
-    if (found === 'none') return;
-    if (!record || found === 'other') throw unconfirmedSending();
-    await composer.bringFiles(draft);
-    noteChange(session, await session.client.remove(record.id, record.revision));
-    await mutate((profile) => {
-      const own = profile.drafts?.find(({ id }) => id === draft.id);
-      if (own) leavePlace(profile, own);
-    });
-  }
-
   /**
    * Has the service send the letter, when that keeps its draft. Otherwise it takes away there what is left of it, and answers
    * nothing: the letter leaves from this computer.
@@ -104,10 +78,12 @@ export function createSendThere({ load, mutate, sessions, letters, composer, tur
   return async (draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> => {
     const profile = await load();
     const session = sessions.select(profile);
+    const status = profile.accounts.find(({ id }) => id === draft.accountId)?.cloudConnection?.status;
+    // The mailbox itself says that it can't send, and the letter stays where it is.
+    if (status === 'disconnected') return undefined;
     if (!session) {
       // The service may still send it, but nobody can ask there what has become of it.
-      const { cloudConnection } = profile.accounts.find(({ id }) => id === draft.accountId) ?? {};
-      if (!draft.there || cloudConnection?.status !== 'connected') return undefined;
+      if (!draft.there || status !== 'connected') return undefined;
       const signedOut = new SharedDraftError(undefined, 401);
       throw scheduled ? new UnreachedServer(signedOut.message) : signedOut;
     }
@@ -117,7 +93,10 @@ export function createSendThere({ load, mutate, sessions, letters, composer, tur
     if (session.enabled === false) return undefined;
     const connectionId = connectionOf(await load(), session, draft);
     try {
-      if (draft.there?.connectionId !== connectionId) await withdraw(session, draft);
+      if (draft.there && draft.there.connectionId !== connectionId) {
+        const { isOther } = await letters.withdraw(session, draft);
+        if (isOther) throw unconfirmedSending();
+      }
       if (connectionId === undefined) return undefined;
       return await send(session, draft, connectionId, scheduled);
     } catch (error) {

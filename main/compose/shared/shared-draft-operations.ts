@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { isManagedImap } from '../../../shared/accounts/account.ts';
 import type {
   DeliveryResult,
   DraftAttachmentRef,
@@ -13,7 +12,7 @@ import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
-import { earlierDelivery, type SaveInput } from './draft-client.ts';
+import type { SaveInput } from './draft-client.ts';
 import type { DraftFile } from './draft-files.ts';
 import {
   type DraftSession,
@@ -21,11 +20,12 @@ import {
   expectChanges,
   noteChange,
   readServiceFile,
+  tellSent,
 } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
-import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
+import { draftsConnection } from './shared-mailboxes.ts';
 
 export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
@@ -62,7 +62,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     if (draft.state === 'sending') throw new SharedDraftError('draft_sending', 409);
     // Another device has sent what the user sees here.
-    if (draft.state === 'sent' && draft.revision === revision) return earlierDelivery(draft);
+    if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
     const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
     if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount) throw conflict();
     try {
@@ -173,34 +173,18 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     sendMessage: (input: SendMessageInput) => withTrueCause(input.accountId, send(input)),
 
-    /** The letter that the service can send at a later time. While it doesn't answer, as it was in the last list. */
+    /** The letter that is to be scheduled. While the service doesn't answer, as it was in the last list. */
     async schedulable(id: string, revision: number) {
-      const profile = await load();
-      const session = sessions.select(profile);
+      const session = sessions.select(await load());
       if (!session) throw new SharedDraftError(undefined, 503);
       const listed = session.drafts.find((draft) => draft.id === id);
-      let isAsked = true;
-      const draft = await sessions
-        .require()
-        .then(() => session.client.get(id))
-        .catch((error: unknown) => {
-          isAsked = false;
-          if (listed && isOutOfReach(error)) return listed;
-          throw error;
-        });
-      if (!session.schedulingEnabled) throw new SharedDraftError('draft_scheduling_disabled', 503);
-      const sender = accountOfDrafts(profile, draft.connectionId, session);
-      if (!sender) {
-        const owner = profile.accounts.find(
-          ({ cloudConnection }) => cloudConnection?.id === draft.connectionId,
-        );
-        throw (owner && (await connectionTrouble(owner.id))) || conflict();
-      }
+      const asked = sessions.require().then(() => session.client.get(id));
+      const draft = await asked.catch((error: unknown) => {
+        if (listed && isOutOfReach(error)) return listed;
+        throw error;
+      });
       if (draft.state !== 'draft' || draft.revision !== revision) throw conflict();
-      if (isManagedImap(sender) && !session.managedImapScheduling) {
-        throw new SharedDraftError('draft_scheduling_disabled', 503);
-      }
-      return { session, draft, isAsked, accountId: sender.id };
+      return { session, draft };
     },
 
     /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */

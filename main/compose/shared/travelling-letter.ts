@@ -1,6 +1,6 @@
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { hasBeenThere, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import { placeFor } from './letter-place.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -9,7 +9,7 @@ import { draftsConnection } from './shared-mailboxes.ts';
 const TRANSFER_GRACE_MS = 5 * 60_000;
 
 /** A draft of this computer that is to move to the service, together with its schedule if it has one. */
-export type Travel = { draft: StoredDraft; connectionId: string; item: ScheduledMailItem | undefined };
+type Travel = { draft: StoredDraft; connectionId: string; item: ScheduledMailItem | undefined };
 
 export function travelOf(
   profile: ProfileDocument,
@@ -26,23 +26,25 @@ export function travelOf(
     return undefined;
   }
   const item = profile.scheduledMail?.find((entry) => entry.draftId === draft.id);
-  const canMove =
-    !item || (!isStranded(profile, item, now) && canMoveSchedule(profile, item, connectionId, session, now));
-  return canMove ? { draft, connectionId, item } : undefined;
+  return !item || canMoveSchedule(profile, draft, item, session, now)
+    ? { draft, connectionId, item }
+    : undefined;
 }
 
 function canMoveSchedule(
-  { accounts }: ProfileDocument,
-  { status, accountId, cloudTransfer, sendAt }: ScheduledMailItem,
-  connectionId: string,
-  { sync, userId, schedulingEnabled, managedImapScheduling }: DraftSession,
+  profile: ProfileDocument,
+  { accountId, there }: StoredDraft,
+  item: ScheduledMailItem,
+  { sync, schedulingEnabled, managedImapScheduling }: DraftSession,
   now: number,
 ): boolean {
-  const isManagedImap = accounts.find(({ id }) => id === accountId)?.provider === 'custom';
+  const isManagedImap = profile.accounts.find(({ id }) => id === accountId)?.provider === 'custom';
   const isOffered = schedulingEnabled && (!isManagedImap || managedImapScheduling);
-  if (!isOffered || status !== 'pending') return false;
-  if (!cloudTransfer) return Boolean(sync.managedDataKey) && Date.parse(sendAt) > now;
-  return cloudTransfer.ownerId === userId && cloudTransfer.connectionId === connectionId;
+  if (!isOffered || item.status !== 'pending') return false;
+  if (item.cloudTransfer) return !isStranded(profile, item, now);
+  // Without a key of its own the service only schedules what it has already.
+  const mayMove = Boolean(sync.managedDataKey) || (there !== undefined && hasBeenThere(there));
+  return mayMove && Date.parse(item.sendAt) > now;
 }
 
 /**
