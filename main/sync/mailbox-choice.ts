@@ -24,7 +24,7 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
   const refused = new Set<string>();
 
   async function opens(account: MailAccount): Promise<boolean | undefined> {
-    const [signIn = ''] = Object.values(fingerprints([account]));
+    const [signIn = ''] = Object.values(fingerprints([withLookOf(account, {})]));
     if (refused.has(signIn)) return false;
     try {
       await testConnection(account, undefined, AbortSignal.timeout(PATIENCE_MS));
@@ -52,35 +52,43 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
   };
 }
 
-/** Settles the mailboxes that both sides changed, as far as that goes without the user. */
+/**
+ * Settles the mailboxes that the two sides have differently, as far as that goes without the user. What a mailbox is called
+ * and how it is opened are changed apart from each other.
+ */
 export async function settleMailboxes(
   plan: AutoSyncPlan,
-  accounts: readonly MailAccount[],
+  { ours, theirs }: { ours: readonly MailAccount[]; theirs: readonly MailAccount[] },
   { pull, push, conflicts }: SettingsPlan,
   chooseSignIn: ChooseSignIn,
 ): Promise<MailboxPlan> {
   const settled: MailboxPlan = { ...plan, pull: [...plan.pull], conflicts: [], open: [] };
-  const settle = async (email: string) => {
-    const address = email.toLowerCase();
-    const isIt = (account: MailAccount) => account.email.toLowerCase() === address;
-    const [ours, theirs] = [accounts.find(isIt), plan.remoteAfter.find(isIt)];
-    if (!ours || !theirs) return;
-    const isOneSignIn = isSameMailbox(withLookOf(ours, theirs), theirs);
-    const signIn = isOneSignIn ? theirs : await chooseSignIn(ours, theirs);
-    const ref = refFor(ours);
-    const lookIn = ({ mailboxes }: Compared, own: MailAccount) => (mailboxes ? (mailboxes[ref] ?? {}) : own);
-    const next = withLookOf(signIn ?? ours, lookIn(pull, ours));
-    const nextThere = withLookOf(signIn ?? theirs, lookIn(push, theirs));
-    if (!isSameMailbox(next, ours)) settled.pull.push([address, withoutAccountGrant(next)]);
-    if (!isSameMailbox(nextThere, theirs)) {
-      const pushed = { ...withoutAccountGrant(nextThere), id: theirs.id };
-      settled.remoteAfter = settled.remoteAfter.map((account) => (isIt(account) ? pushed : account));
-      settled.needsPush = true;
-    }
+  const settle = async (own: MailAccount) => {
+    const address = own.email.toLowerCase();
+    const isIt = ({ email }: MailAccount) => email.toLowerCase() === address;
+    const other = theirs.find(isIt);
+    const after = plan.remoteAfter.find(isIt);
+    if (!other || !after || isSameMailbox(own, other)) return;
+    const isDisputed = plan.conflicts.includes(own.email);
+    const isPulled = plan.pull.some(([pulled]) => pulled === address);
+    if (!isDisputed && !isPulled && isSameMailbox(after, other)) return;
+
+    const changed = isPulled ? other : own;
+    const isOneSignIn = isSameMailbox(withLookOf(own, other), other);
+    const signIn = isDisputed && !isOneSignIn ? await chooseSignIn(own, other) : changed;
+    const ref = refFor(own);
+    const lookIn = ({ mailboxes }: Compared, side: MailAccount) =>
+      mailboxes ? (mailboxes[ref] ?? {}) : side;
+    const here = withLookOf(signIn ?? own, lookIn(pull, own));
+    const there = { ...withoutAccountGrant(withLookOf(signIn ?? other, lookIn(push, other))), id: other.id };
+    settled.pull = settled.pull.filter(([pulled]) => pulled !== address);
+    if (!isSameMailbox(here, own)) settled.pull.push([address, withoutAccountGrant(here)]);
+    settled.remoteAfter = settled.remoteAfter.map((account) => (isIt(account) ? there : account));
     const isQuestion = conflicts.some((name) => name.startsWith(`mailboxes\n${ref}`));
-    if (isQuestion) settled.conflicts.push(email);
+    if (isQuestion) settled.conflicts.push(own.email);
     if (isQuestion || !signIn) settled.open.push(address);
   };
-  await Promise.all(plan.conflicts.map(settle));
-  return settled;
+  await Promise.all(ours.map(settle));
+  const [before, after] = [fingerprints(theirs), fingerprints(settled.remoteAfter)];
+  return { ...settled, needsPush: Object.keys(after).some((address) => after[address] !== before[address]) };
 }

@@ -55,7 +55,11 @@ export function planRun(
     ...planAutoSync(profile.accounts, remote.accounts, known.base, isPublished),
     open: [],
   };
-  const travelling = travellingSettings(profile, accountsOfBoth(accounts));
+  const present = new Map(remote.accounts.map((account) => [account.email.toLowerCase(), account]));
+  const travelling = travellingSettings(
+    profile,
+    accountsOfBoth(accounts).map((account) => present.get(account.email.toLowerCase()) ?? account),
+  );
   return {
     started,
     profile,

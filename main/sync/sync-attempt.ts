@@ -125,7 +125,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const profile = await load();
     requireUnchanged(profile, started);
     const run = planRun(profile, started, read, remote);
-    run.accounts = await settleMailboxes(run.accounts, profile.accounts, run.settings, chooseSignIn);
+    const both = { ours: profile.accounts, theirs: remote.accounts };
+    run.accounts = await settleMailboxes(run.accounts, both, run.settings, chooseSignIn);
     // The password is of use only once this computer knows that the service has let the mailbox go.
     const isOpened = run.accounts.pull.some(
       ([address, { password }]) => password && isHeld(profile, address),

@@ -22,10 +22,11 @@ export const railFavoriteAccounts: CopiedAndShared<string[]> = {
     withOtherEntries(stored as string[], incoming, isOther, !profile),
 };
 
+const { accountIds: _, ...DEFAULTS } = cleanPreferences({}, []);
+
 /** The accounts that announce their mail, and when and how. */
 export const notificationPreferences: CopiedSetting<Partial<NotificationPreferences>> = {
   label: 'Уведомления',
-  // The defaults are no choice of anybody's.
   empty: {},
   read(stored, mailboxes) {
     const preferences = cleanPreferences(stored, accountsOf(mailboxes));
@@ -38,4 +39,4 @@ export const notificationPreferences: CopiedSetting<Partial<NotificationPreferen
   },
 };
 
-const mergePreferences = fieldsOf<Partial<NotificationPreferences>>({ accountIds: members });
+const mergePreferences = fieldsOf<Partial<NotificationPreferences>>({ accountIds: members }, DEFAULTS);

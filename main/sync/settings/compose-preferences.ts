@@ -10,7 +10,7 @@ import {
   type Place,
   translateEntries,
 } from './synced-setting.ts';
-import { eachVersion, fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
+import { fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
@@ -79,14 +79,10 @@ function cleanEntries(
   return [...entries.values()];
 }
 
-const mergeFields = fieldsOf<PortableComposePreferences>({
-  signature: (texts, terms) =>
-    whole(
-      eachVersion(texts, (text = '') => text),
-      terms,
-    ),
-  templates: listOf<ComposeTemplate>(whole, idOf),
-});
+const mergeFields = fieldsOf<PortableComposePreferences>(
+  { templates: listOf<ComposeTemplate>(whole, idOf) },
+  { signature: '' },
+);
 const mergeEntries = listOf<PortableComposePreferences>(
   (versions, terms) => {
     const merged = mergeFields(versions, terms);

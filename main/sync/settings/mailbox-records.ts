@@ -119,7 +119,7 @@ export const externalImagePreferences: CopiedAndShared<Record<string, ExternalIm
   ...ofEachMailbox<ExternalImagePreferences>({
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
     own: effectiveExternalImagePreferences,
-    merge: fieldsOf<ExternalImagePreferences>({ senders: members, domains: members }),
+    merge: fieldsOf<ExternalImagePreferences>({ senders: members, domains: members }, { mode: 'block' }),
     read: (policy) => normalizeExternalImagePreferences(policy),
     withoutOld(policy, { base }, { profile, accountId }) {
       const old = profile.externalImagePreferences?.[accountId];

@@ -107,17 +107,23 @@ export function listOf<Entry>(mergeEntry: Merge<Entry | undefined>, idOf: (entry
   };
 }
 
-/** Field by field, so that two sides can change one entry in different places. */
+/** Field by field, so that two sides can change one entry in different places. A default is no choice of anybody's. */
 export function fieldsOf<Entry extends object>(
   special: { [Field in keyof Entry]?: Merge<Entry[Field] | undefined> } = {},
+  defaults: Partial<Entry> = {},
 ): Merge<Entry | undefined> {
   const merges = special as Record<string, Merge<unknown>>;
   return (versions, terms) => {
     if (!versions.own || !versions.web) return whole(versions, terms);
-    const fields = eachVersion(versions, (entry) => new Map(Object.entries(entry ?? {})));
+    const fields = eachVersion(versions, (entry) => {
+      const chosen = Object.entries(entry ?? {}).filter(
+        ([field, value]) => !sameJson(value, defaults[field as keyof Entry]),
+      );
+      return new Map(chosen);
+    });
     const mergeField: Merge<unknown> = (field, within) =>
       (merges[within.name.slice(terms.name.length + 1)] ?? whole)(field, within);
-    return Object.fromEntries(mergeMaps(fields, terms, mergeField)) as Entry;
+    return { ...defaults, ...Object.fromEntries(mergeMaps(fields, terms, mergeField)) } as Entry;
   };
 }
 
