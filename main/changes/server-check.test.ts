@@ -14,10 +14,10 @@ test('a letter that has other numbers now is also found below thousands of newer
   );
   const server: ServerCheck = {
     listFolders: async () => [],
-    async listMessages(_, { limit = 0, position, exactSender }) {
+    async listMessages(_, { limit = 0, position, search }) {
       const older = letters.filter(
         ({ uid, from }) =>
-          uid < (position?.beforeUid ?? Infinity) && (!exactSender || from.address === exactSender),
+          uid < (position?.beforeUid ?? Infinity) && (!search || from.address === search.exactSender),
       );
       const messages = older.toReversed().slice(0, limit);
       const last = messages.at(-1);

@@ -91,10 +91,9 @@ async function* newestMessages(server: ServerCheck, account: MailAccount, folder
     const { messages, next } = await server.listMessages(account, {
       folder,
       exactFolder: true,
-      stable: true,
       headersOnly: true,
       limit: PAGE_SIZE,
-      ...(sender && { exactSender: sender }),
+      ...(sender && { search: { exactSender: sender } }),
       ...(position && { position }),
     });
     for (const message of messages) {

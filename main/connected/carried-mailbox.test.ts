@@ -130,8 +130,8 @@ test.each<{ who: string; accounts: [MailAccount, ...MailAccount[]]; listed: unkn
 ])('stored letters of a mailbox when $who', async ({ accounts, listed }) => {
   await storeLetter(accounts[0]);
   const { mail } = await openArchive(accounts);
-  const options = { folder: 'INBOX', stable: true, preferLive: true };
-  const page = await mail.listMessages(accounts.at(-1) ?? direct(), options).catch(() => undefined);
+  const account = accounts.at(-1) ?? direct();
+  const page = await mail.listMessages(account, { source: 'server' }).catch(() => undefined);
   const shown = page?.messages.map(({ subject, preview, methodEpoch }) => ({
     subject,
     preview,
@@ -205,8 +205,7 @@ test('letters that were read over the Gmail interface stand in for the mail serv
     await putLetter(gmail.archive, testMessage(index + 1, place), text);
   }
   const listed = async ({ mail }: Awaited<ReturnType<typeof openArchive>>) => {
-    const options = { folder: 'INBOX', stable: true, preferLive: true };
-    const page = await mail.listMessages(overImap, options);
+    const page = await mail.listMessages(overImap, { source: 'server' });
     return page?.messages.map(({ uid, subject }) => [uid, subject]);
   };
   const away = await openArchive([overGmail, overImap]);

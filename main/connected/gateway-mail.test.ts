@@ -34,7 +34,10 @@ test('an odd letter is shown with what it has, in its own mailbox, and one witho
     to: [],
     date: '1970-01-01T00:00:00.000Z',
   };
-  expect(await mail.listMessages?.(account, {})).toMatchObject({ messages: [shown], inboxUnread: null });
+  expect(await mail.listMessages?.(account, { folder: 'INBOX' })).toMatchObject({
+    messages: [shown],
+    inboxUnread: null,
+  });
   expect(await mail.readMessage?.(account, place)).toMatchObject({
     ...shown,
     document: ['Смета ', { tag: 'p', children: [] }, 'готова'],
@@ -73,8 +76,33 @@ test.each([
     results: { listMessages: { messages: [], next: {} } },
   },
 ])('$name is refused', async ({ results }) => {
-  const listing = gateway(results).listMessages?.(account, {});
+  const listing = gateway(results).listMessages?.(account, { folder: 'INBOX' });
   await expect(listing).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
+});
+
+test('a search of all folders is asked for in the words of the service', async () => {
+  const asked: unknown[] = [];
+  const mail = createGatewayMail(async (_account, _operation, args) => {
+    asked.push(...args);
+    return { pages: [] };
+  });
+  const since = new Date('2026-03-01');
+  const position = { beforeUid: 5, uidValidity: '7' };
+  await mail.listAcrossFolders?.(account, {
+    search: { query: 'смета', unreadOnly: true, since },
+    headersOnly: true,
+    positions: new Map([['INBOX', position]]),
+  });
+  expect(asked).toEqual([
+    {
+      stable: true,
+      emailId: true,
+      query: 'смета',
+      unreadOnly: true,
+      filters: { from: '', attachmentsOnly: false, since },
+      folderPositions: { INBOX: position },
+    },
+  ]);
 });
 
 test('a letter for the archive brings its preview, and a list with an unreadable entry deletes none', async () => {

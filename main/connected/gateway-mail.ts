@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { repeatRead } from '../kit/repeated-reads.ts';
 import { sourcePreview } from '../mail/letter/source-preview.ts';
@@ -9,7 +9,7 @@ import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {
   ArchiveMailboxWindow,
   FolderRestorer,
-  ListingOptions,
+  ListedMessages,
   MailProvider,
   OutgoingMessage,
 } from '../mail/mail-provider.ts';
@@ -31,9 +31,6 @@ const FORWARDED = [
   'batchMessages',
   'listThread',
   'inboxNotificationPage',
-] as const;
-/** These have further arguments that only mean something on this computer. */
-const WITH_OPTIONS_ONLY = [
   'createMailFolder',
   'renameMailFolder',
   'moveMailFolder',
@@ -54,10 +51,6 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     name,
     (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),
   ]);
-  const folderChanges = WITH_OPTIONS_ONLY.map((name) => [
-    name,
-    (account: MailAccount, options: unknown) => operation(account, name, [options]),
-  ]);
 
   async function download(
     account: MailAccount,
@@ -68,7 +61,7 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
   }
 
   return {
-    ...(Object.fromEntries([...forwarded, ...folderChanges]) as GatewayMail),
+    ...(Object.fromEntries(forwarded) as GatewayMail),
     listFolders: (account, signal) =>
       operation(account, 'listFolders', [], signal) as ReturnType<MailProvider['listFolders']>,
     sendMessage: (account, message) =>
@@ -76,14 +69,19 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
         { ...encodedLetter(message), displayName: account.displayName },
       ]) as ReturnType<MailProvider['sendMessage']>,
     listMessages: (account, options, signal) =>
-      operation(account, 'listMessages', [listing(options)], signal) as ReturnType<
+      operation(account, 'listMessages', [travellingList(options)], signal) as ReturnType<
         MailProvider['listMessages']
       >,
-    // Positions that a function gives can't travel; callers name them as data, too.
-    listAcrossFolders: (account, { positionFor, ...options }, signal) =>
-      operation(account, 'listAcrossFolders', [listing(options)], signal) as ReturnType<
+    listAcrossFolders(account, { positions, ...options }, signal) {
+      const list = {
+        ...travellingList(options),
+        emailId: true,
+        folderPositions: Object.fromEntries(positions),
+      };
+      return operation(account, 'listAcrossFolders', [list], signal) as ReturnType<
         MailProvider['listAcrossFolders']
-      >,
+      >;
+    },
 
     async withArchiveMailbox(account, path, consume, signal) {
       const ask = (name: string, ...args: unknown[]) => operation(account, name, [path, ...args], signal);
@@ -157,11 +155,18 @@ function withoutFunctions(value: unknown): unknown {
 }
 
 /**
- * Rows without a preview are filled from the letters stored here, of which there may be none. The service has the
- * beginning of each letter at hand, and it comes with the same answer.
+ * A list in the words of the service. Rows without a preview are filled from the letters stored here, of which there may be
+ * none: the service has the beginning of each letter at hand, and it comes with the same answer.
  */
-const listing = ({ headersOnly: _, ...options }: Omit<ListingOptions, 'positionFor'>) =>
-  withoutFunctions(options);
+function travellingList({ search = {}, headersOnly: _, ...options }: ListedMessages): object {
+  const { query, unreadOnly, starredOnly, exactSender, ...filters } = search;
+  const { from = '', attachmentsOnly = false, ...days } = filters;
+  return {
+    ...{ ...options, stable: true },
+    ...withoutAbsent({ query, unreadOnly, starredOnly, exactSender }),
+    ...(Object.keys(filters).length > 0 && { filters: { from, attachmentsOnly, ...days } }),
+  };
+}
 
 function decodeSource(result: unknown): Buffer {
   const { size, base64 } = isRecord(result) ? result : {};

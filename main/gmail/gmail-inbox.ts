@@ -2,7 +2,6 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import { isPassingTrouble } from '../kit/repeated-reads.ts';
-import { hasFilters } from '../mail/listing-filters.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, rateLimited } from './gmail-errors.ts';
@@ -24,10 +23,8 @@ type Snapshot = { accountId: string; at: number; page: ListedPage };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
 /** The list that the page asks for again and again: the inbox without a search or a filter. */
-export function ordinaryInbox(options: ListingOptions): boolean {
-  const { folder = 'INBOX', stable, query, exactSender, starredOnly, unreadOnly, filters } = options;
-  const isSearch = query || exactSender || starredOnly || unreadOnly || hasFilters(filters);
-  return folder === 'INBOX' && stable === true && !isSearch;
+export function ordinaryInbox({ folder = 'INBOX', search }: ListingOptions): boolean {
+  return folder === 'INBOX' && !search;
 }
 
 /**
@@ -85,10 +82,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
     ): Promise<ListedPage> {
       const { gmailHistoryId, position, inboxStatus, verifyMessages } = options;
       if (typeof gmailHistoryId === 'string' && !isHistoryId(gmailHistoryId)) throw invalidResponse();
-      const limit = Math.min(
-        inboxPageSize,
-        Number.isInteger(options.limit) ? Number(options.limit) : inboxPageSize,
-      );
+      const limit = Math.min(inboxPageSize, options.limit ?? inboxPageSize);
       const { ownerId, id, revision } = account.cloudConnection ?? {};
       const mailboxKey = JSON.stringify([account.id, ownerId, id, revision]);
       const snapshotKey = JSON.stringify([mailboxKey, limit, inboxStatus]);

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
@@ -12,7 +13,6 @@ afterEach(() => {
 /** The inbox as the page asks for it. */
 const inbox = (gmailHistoryId: string | null = null): ListingOptions => ({
   folder: 'INBOX',
-  stable: true,
   inboxStatus: true,
   gmailHistoryId,
 });
@@ -46,7 +46,7 @@ test('the inbox is listed newest first, and a refresh with nothing new is one re
 
   const { next } = page;
   if (!next) throw new Error('There is a second page');
-  const rest = await mail.listMessages(account, { ...inbox(), position: next });
+  const rest = await mail.listMessages(account, { folder: 'INBOX', position: next, inboxStatus: true });
   expect(rest.messages.map(({ subject }) => subject)).toEqual([5, 4, 3, 2, 1].map((n) => `Письмо ${n}`));
   expect(rest.next).toBeNull();
 });
@@ -213,21 +213,20 @@ const searched = (() => {
   ]);
   return gmail;
 })();
-const ofVera = { from: 'vera@lind.example', attachmentsOnly: false };
-const since = { from: '', attachmentsOnly: false, since: new Date('2026-03-02') };
+const since = new Date('2026-03-02');
 
 test.each<[string, ListingOptions, string[]]>([
   ['the archive', { folder: 'Archive' }, ['Важное', 'Старое']],
-  ['starred letters of the archive', { folder: 'archive', starredOnly: true }, ['Важное']],
+  ['starred letters of the archive', { folder: 'archive', search: { starredOnly: true } }, ['Важное']],
   ['the trash', { folder: 'Trash' }, ['Лишнее']],
-  ['a word in all mail', { folder: '@gmail/all', query: ' лишнее ' }, ['Лишнее']],
-  ['one sender', { folder: 'INBOX', exactSender: 'Vera@"lind.example' }, []],
-  ['one sender in the inbox', { folder: 'INBOX', exactSender: 'vera@lind.example' }, ['Шапка']],
-  ['a sender among the filters', { folder: 'INBOX', filters: ofVera }, ['Шапка']],
-  ['the last days', { folder: 'INBOX', filters: since }, ['Шапка']],
-  ['unread letters', { folder: 'INBOX', unreadOnly: true }, ['Шапка']],
+  ['a word in all mail', { folder: '@gmail/all', search: { query: ' лишнее ' } }, ['Лишнее']],
+  ['one sender', { folder: 'INBOX', search: { exactSender: 'Vera@"lind.example' } }, []],
+  ['one sender in the inbox', { folder: 'INBOX', search: { exactSender: 'vera@lind.example' } }, ['Шапка']],
+  ['a sender among the filters', { folder: 'INBOX', search: { from: 'vera@lind.example' } }, ['Шапка']],
+  ['the last days', { folder: 'INBOX', search: { since } }, ['Шапка']],
+  ['unread letters', { folder: 'INBOX', search: { unreadOnly: true } }, ['Шапка']],
 ])('a list of %s holds these and no others', async (_, options, subjects) => {
-  const { messages } = await searched.mail.listMessages(searched.account, { ...options, stable: true });
+  const { messages } = await searched.mail.listMessages(searched.account, options);
   expect(messages.map(({ subject }) => subject)).toEqual(subjects);
 });
 
@@ -237,11 +236,11 @@ test('all folders are one list, grouped under each label of a message, and tell 
   if (!work || !home) throw new Error('Two labels are there');
   const letter = mailbox.receive({ source: plainLetter(), labelIds: ['INBOX', work, home] });
   const trashed = mailbox.receive({ source: plainLetter(), labelIds: ['SENT', work, 'TRASH'] });
-  const list = async (options: ListingOptions = {}) => {
+  const list = async (verifyMessages: MessageSummary[] = []) => {
     const { pages } = await mail.listAcrossFolders(account, {
-      ...options,
+      verifyMessages,
       groupByFolder: true,
-      positionFor: () => undefined,
+      positions: new Map(),
     });
     return pages[0]?.page;
   };
@@ -254,7 +253,7 @@ test('all folders are one list, grouped under each label of a message, and tell 
   ]);
   mailbox.changeLabels(letter, [], [work]);
   mailbox.deleteForever(trashed.id);
-  const { observed } = (await list({ verifyMessages: page?.messages ?? [] })) ?? {};
+  const { observed } = (await list(page?.messages)) ?? {};
   expect(observed?.map(({ folder, missing }) => [folder, missing])).toEqual([
     ['Trash', true],
     ['INBOX', undefined],

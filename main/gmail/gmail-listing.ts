@@ -1,9 +1,9 @@
 import type { ListPosition } from '../../shared/mail/listing.ts';
-import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import { isPassingTrouble } from '../kit/repeated-reads.ts';
-import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
+import type { ListedMessages, MailSearch, MessagePage } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { allMail, folderQuery, type GmailFolder, inArchiveFolder, messageFolder } from './gmail-folders.ts';
@@ -19,21 +19,24 @@ const mayLeaveOut = (count: number, all: number) => count < all && count <= Math
 
 type Dependencies = { folders: Pick<FolderList, 'read' | 'find'> };
 
+type PageRequest = ListedMessages & {
+  groupByFolder?: boolean;
+  verifyMessages?: MessageRef[] | undefined;
+  position?: ListPosition | undefined;
+  limit?: number | undefined;
+  atOnce?: number;
+  onLeftOut?: () => void;
+};
+
 /** One page of a folder. Gmail's own page tokens travel in the position. */
 export async function listPage(
   { folders }: Dependencies,
   operation: GmailOperation,
   folder: GmailFolder,
-  options: ListingOptions & { atOnce?: number; onLeftOut?: () => void },
+  options: PageRequest,
 ): Promise<MessagePage> {
-  const {
-    starredOnly,
-    unreadOnly,
-    exactSender,
-    verifyMessages = [],
-    position,
-    atOnce = METADATA_AT_ONCE,
-  } = options;
+  const { search = {}, verifyMessages = [], position, atOnce = METADATA_AT_ONCE } = options;
+  const { starredOnly, unreadOnly, exactSender } = search;
   const { ask, numbers } = operation;
   const { ids, nextPageToken, reset } = await listIds(operation, folder, options);
 
@@ -85,15 +88,15 @@ export async function inboxUnreadCount({ ask }: Pick<GmailOperation, 'ask'>): Pr
 }
 
 /** What Gmail lists for the page. A position that it no longer knows begins the folder anew. */
-async function listIds({ ask, numbers }: GmailOperation, folder: GmailFolder, options: ListingOptions) {
-  const { position, starredOnly, unreadOnly } = options;
-  const limit = Number.isInteger(options.limit) ? Number(options.limit) : PAGE_SIZE;
+async function listIds({ ask, numbers }: GmailOperation, folder: GmailFolder, request: PageRequest) {
+  const { position, limit = PAGE_SIZE, search = {} } = request;
+  const { starredOnly, unreadOnly } = search;
   const maxResults = Math.min(MAX_PAGE_SIZE, Math.max(1, limit));
   const { labelIds, q, includeSpamTrash } = folderQuery(folder);
   const query = {
     maxResults,
     labelIds: [...labelIds, ...(starredOnly ? ['STARRED'] : []), ...(unreadOnly ? ['UNREAD'] : [])],
-    q: searchText(q, options),
+    q: searchText(q, search),
     includeSpamTrash,
     fields: 'messages(id),nextPageToken',
   };
@@ -115,16 +118,17 @@ export function listedIds(messages: unknown, maxResults: number): unknown[] {
   return messages.map((message) => message?.id);
 }
 
-function searchText(folderTerms: string, { query = '', exactSender, filters }: ListingOptions): string {
-  const sender = (exactSender || filters?.from || '').replace(/["\\\r\n]/g, '').trim();
+function searchText(folderTerms: string, search: MailSearch): string {
+  const { query = '', exactSender, from, since, before, attachmentsOnly } = search;
+  const sender = (exactSender || from || '').replace(/["\\\r\n]/g, '').trim();
   const seconds = (date: Date) => Math.floor(date.getTime() / 1000);
   return [
     query.trim().slice(0, 2_000),
     folderTerms,
     sender && `from:"${sender}"`,
-    filters?.since && `after:${seconds(filters.since)}`,
-    filters?.before && `before:${seconds(filters.before)}`,
-    filters?.attachmentsOnly && 'has:attachment',
+    since && `after:${seconds(since)}`,
+    before && `before:${seconds(before)}`,
+    attachmentsOnly && 'has:attachment',
   ]
     .filter(Boolean)
     .join(' ');

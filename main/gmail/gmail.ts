@@ -74,16 +74,15 @@ export function createGmail(dependencies: OperationDependencies) {
     },
 
     /** Gmail can list all mail at once, so that all folders are one scope here. */
-    async listAcrossFolders(account, { positionFor, position: _, ...options }, signal) {
+    async listAcrossFolders(account, { positions, ...options }, signal) {
       const { path } = allMail;
-      const position = positionFor(path);
+      const position = positions.get(path);
       const operation = await begin(account, { signal });
       if (position === null) {
         const inboxUnread = options.inboxStatus ? await inboxUnreadCount(operation) : null;
         return { pages: [{ path, position }], inboxUnread };
       }
-      const start = { ...options, limit: 60, ...(position && { position }) };
-      const page = await listPage(shared, operation, allMail, start);
+      const page = await listPage(shared, operation, allMail, { ...options, position });
       return { pages: [{ path, position, page }], inboxUnread: page.inboxUnread };
     },
   };

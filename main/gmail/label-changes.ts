@@ -24,10 +24,9 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
   /** Nothing is changed by what was known of the folders before, nor believed of them afterwards. */
   async function change<Result>(
     account: MailAccount,
-    accessToken: string | undefined,
     work: (operation: GmailOperation, list: readonly GmailFolder[]) => Promise<Result>,
   ): Promise<Result> {
-    const operation = await begin(account, { accessToken });
+    const operation = await begin(account);
     const list = await folders.readAnew(operation);
     try {
       return await work(operation, list);
@@ -37,8 +36,8 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
   }
 
   return {
-    createMailFolder: (account, { parentPath, name }, accessToken) =>
-      change(account, accessToken, async ({ ask }, list) => {
+    createMailFolder: (account, { parentPath, name }) =>
+      change(account, async ({ ask }, list) => {
         const path = childName(
           parentPath === undefined ? undefined : editableLabel(list, parentPath),
           labelLeaf(name),
@@ -49,15 +48,15 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
         return { path };
       }),
 
-    renameMailFolder: (account, { path, name }, accessToken) =>
-      change(account, accessToken, async (operation, list) => {
+    renameMailFolder: (account, { path, name }) =>
+      change(account, async (operation, list) => {
         const label = editableLabel(list, path);
         const parent = label.name.slice(0, label.name.lastIndexOf(DELIMITER) + 1);
         return changeLabelPath(operation, list, label, parent + labelLeaf(name));
       }),
 
-    moveMailFolder: (account, { path, parentPath }, accessToken) =>
-      change(account, accessToken, async (operation, list) => {
+    moveMailFolder: (account, { path, parentPath }) =>
+      change(account, async (operation, list) => {
         const label = editableLabel(list, path);
         const parent = parentPath === undefined ? undefined : editableLabel(list, parentPath);
         if (parent && (parent === label || isBelow(parent.name, label.name, DELIMITER))) {
@@ -67,13 +66,13 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
         return changeLabelPath(operation, list, label, childName(parent, leaf));
       }),
 
-    restoreMailFolderPath: (account, { path, target }, accessToken) =>
-      change(account, accessToken, async (operation, list) => {
+    restoreMailFolderPath: (account, { path, target }) =>
+      change(account, async (operation, list) => {
         await changeLabelPath(operation, list, editableLabel(list, path), target);
       }),
 
-    deleteMailFolder: (account, { path }, accessToken) =>
-      change(account, accessToken, async ({ ask }, list) => {
+    deleteMailFolder: (account, { path }) =>
+      change(account, async ({ ask }, list) => {
         const label = editableLabel(list, path);
         if (list.some((other) => isBelow(nameOf(other), label.name, DELIMITER))) {
           throw gmailError('Сначала удалите или переместите вложенные папки.');

@@ -22,7 +22,7 @@ test.each([
     const other = createMailService();
     const list = async () => {
       const verifyMessages = [{ accountId: account.id, folder: 'INBOX', uid: 1, uidValidity }];
-      const options = { folder: 'INBOX', stable: true, headersOnly: true, limit: 2, verifyMessages };
+      const options = { folder: 'INBOX', headersOnly: true, limit: 2, verifyMessages };
       const { messages, observed } = await mail.listMessages(account, options);
       uidValidity = messages[0]?.uidValidity ?? '';
       return [
@@ -65,7 +65,6 @@ test('a server whose count of changes stands still hides a mark for five minutes
   const list = async () => {
     const { messages } = await mail.listMessages(account, {
       folder: 'INBOX',
-      stable: true,
       headersOnly: true,
     });
     return messages.map(({ subject, read }) => [subject, read]);
@@ -90,7 +89,7 @@ test('the letters of another server take the place of those that had the same nu
       },
     });
     const account = testAccount(user, server);
-    const list = () => mail.listMessages(account, { folder: 'INBOX', stable: true, headersOnly: true });
+    const list = () => mail.listMessages(account, { folder: 'INBOX', headersOnly: true });
     for (let time = 0; time < 2; time += 1) expect((await list()).messages[0]?.subject).toBe(subject);
   }
 });

@@ -28,7 +28,7 @@ beforeEach(async () => {
 });
 
 async function contents(path = folder) {
-  const options = { folder: path, exactFolder: true, stable: true, headersOnly: true };
+  const options = { folder: path, exactFolder: true, headersOnly: true };
   const { messages } = (await listMessages(context, account, options)) as MessagePage;
   return messages.map(
     ({ subject, read, starred }) => `${subject}${read ? ' read' : ''}${starred ? ' starred' : ''}`,
@@ -38,7 +38,6 @@ async function epoch(path = folder) {
   const page = (await listMessages(context, account, {
     folder: path,
     exactFolder: true,
-    stable: true,
   })) as MessagePage;
   return page.messages[0]?.uidValidity ?? '';
 }
@@ -147,7 +146,7 @@ test('a repeated move copies only what has no copy yet, and takes no other lette
   const { undo } = await batchMessages(context, there, move);
   expect(undo.map(({ sourceUid }) => sourceUid)).toEqual(uids);
   const subjects = async (path: string) => {
-    const options = { folder: path, exactFolder: true, stable: true, headersOnly: true };
+    const options = { folder: path, exactFolder: true, headersOnly: true };
     const { messages } = (await listMessages(context, there, options)) as MessagePage;
     return messages.map(({ subject }) => subject).toSorted();
   };

@@ -38,8 +38,6 @@ type ListOperation<Result> = (
 ) => Promise<Result>;
 
 type ClientOptions = {
-  /** In place of the one that the account's sign-in gives. */
-  accessToken?: string | undefined;
   signal?: AbortSignal | undefined;
   /** It changes nothing, and can begin again when a connection that was kept turns out to be lost. */
   onlyReads?: boolean;
@@ -50,11 +48,11 @@ export async function withClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
   operation: Operation<Result>,
-  { accessToken, signal, onlyReads = false }: ClientOptions = {},
+  { signal, onlyReads = false }: ClientOptions = {},
 ): Promise<Result> {
   signal?.throwIfAborted();
   const direct = directAccount(account);
-  const settings = await imapSettings(context, direct, accessToken);
+  const settings = await imapSettings(context, direct);
   signal?.throwIfAborted();
   const connections = context.connections.of(direct.id);
   const signIn = {
@@ -86,12 +84,15 @@ export async function withClient<Result>(
   }
 }
 
-/** Runs one operation after a sign-in of its own, for whoever wants to know whether that works. */
+/**
+ * Runs one operation after a sign-in of its own, for whoever wants to know whether that works. The token takes the place of
+ * the one that the account's sign-in gives.
+ */
 export async function withNewClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
   operation: Operation<Result>,
-  { accessToken, signal }: Omit<ClientOptions, 'onlyReads'> = {},
+  { accessToken, signal }: { accessToken?: string | undefined; signal?: AbortSignal | undefined } = {},
 ): Promise<Result> {
   signal?.throwIfAborted();
   const direct = directAccount(account);
@@ -117,7 +118,7 @@ export async function withNewClient<Result>(
 async function imapSettings(
   context: MailServiceContext,
   account: DirectAccount,
-  accessToken: string | undefined,
+  accessToken?: string,
 ): Promise<ImapSettings> {
   const { host, port } = account.imap;
   return { host, port, auth: await credentials(context, account, accessToken), ...SERVER_PATIENCE };

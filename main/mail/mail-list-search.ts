@@ -7,7 +7,7 @@ const WIDEST_SPAN = 1_048_576;
 const SCAN_SIZE = 96;
 
 /** UIDs, newest first. A refused search must not look like a folder without matches. */
-export async function searchNewestFirst(client: ImapClient, criteria: SearchCriteria): Promise<number[]> {
+async function searchNewestFirst(client: ImapClient, criteria: SearchCriteria): Promise<number[]> {
   try {
     return (await client.search(criteria)).reverse();
   } catch (error) {

@@ -8,7 +8,7 @@ import { type Script, startScriptedImap } from '../../tests/mail-servers/scripte
 import { testAccount } from '../../tests/test-account.ts';
 import { createImapClient } from './imap/imap-client.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
-import type { ListingOptions, MessagePage } from './mail-provider.ts';
+import type { ListingOptions, MailSearch, MessagePage } from './mail-provider.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
@@ -38,8 +38,7 @@ function letter({
 }
 const numbered = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => letter({ subject: `№${from + index}` }));
-const page = (options: ListingOptions) =>
-  listMessages(context, account, { stable: true, ...options }) as Promise<MessagePage>;
+const page = (options: ListingOptions) => listMessages(context, account, options);
 const subjects = ({ messages }: Pick<MessagePage, 'messages'>) => messages.map(({ subject }) => subject);
 
 test('paging reaches the oldest message, with nothing lost or doubled while new mail arrives', async () => {
@@ -61,21 +60,15 @@ test('paging reaches the oldest message, with nothing lost or doubled while new 
 test('a letter that the server itself cannot read hides no other, also from a search', async () => {
   const damaged = letter({ subject: '№5', damaged: true, receivedAt: new Date('2026-02-05T07:00:00Z') });
   await server.addMessages(user.email, 'Damaged', [...numbered(1, 4), damaged, ...numbered(6, 8)]);
-  for (const stable of [true, false]) {
-    expect(subjects(await page({ folder: 'Damaged', query: '№', limit: 5, stable }))).toEqual([
-      '№8',
-      '№7',
-      '№6',
-      '№4',
-      '№3',
-    ]);
-    expect(subjects(await page({ folder: 'Damaged', query: 'нет такого', stable }))).toEqual([]);
-  }
+  const find = async (query: string) =>
+    subjects(await page({ folder: 'Damaged', search: { query }, limit: 5 }));
+  expect(await find('№')).toEqual(['№8', '№7', '№6', '№4', '№3']);
+  expect(await find('нет такого')).toEqual([]);
   const answer = await page({ folder: 'Damaged' });
   expect(subjects(answer)).toEqual(['№8', '№7', '№6', '(Без темы)', '№4', '№3', '№2', '№1']);
   expect(answer.messages[3]?.date).toBe('2026-02-05T07:00:00.000Z');
   await server.addMessages(user.email, 'Damaged', [damaged]);
-  expect(subjects(await page({ folder: 'Damaged', query: '№7' }))).toEqual(['№7']);
+  expect(await find('№7')).toEqual(['№7']);
 });
 
 test('the preview shows text that is called base64 without being it', async () => {
@@ -170,7 +163,7 @@ describe('a folder of varied mail', () => {
         return client;
       },
     });
-    const options = { folder: 'Разное/Счета: 2026', stable: true };
+    const options = { folder: 'Разное/Счета: 2026' };
     await expect(listMessages(context, account, options, givenUp.signal)).rejects.toThrow('Another list');
     // A failure that nobody waits for would end the program.
     await pause(50);
@@ -198,32 +191,24 @@ describe('a folder of varied mail', () => {
     expect(messages.at(-1)).toMatchObject({ read: true, starred: false, hasAttachments: false });
   });
 
-  test.each<{ what: string; options: ListingOptions; found: string[] }>([
+  test.each<{ what: string; search: MailSearch; found: string[] }>([
     {
       what: 'Cyrillic text in subject and body',
-      options: { query: 'счёт' },
+      search: { query: 'счёт' },
       found: ['Отпуск', 'Счёт за воду'],
     },
-    { what: 'unread mail', options: { unreadOnly: true, query: 'счёт' }, found: ['Отпуск'] },
-    { what: 'starred mail', options: { starredOnly: true }, found: ['Отпуск'] },
-    {
-      what: 'attachments',
-      options: { filters: { from: '', attachmentsOnly: true } },
-      found: ['Договор'],
-    },
-    {
-      what: 'a part of the sender',
-      options: { filters: { from: 'vera@', attachmentsOnly: false } },
-      found: ['Новости', 'Договор'],
-    },
-    { what: 'one exact sender', options: { exactSender: 'vera@velmora.test' }, found: ['Договор'] },
-    { what: 'nothing', options: { query: 'нет такого' }, found: [] },
-  ])('is searched for $what', async ({ options, found }) => {
-    expect(subjects(await list(options))).toEqual(found);
+    { what: 'unread mail', search: { unreadOnly: true, query: 'счёт' }, found: ['Отпуск'] },
+    { what: 'starred mail', search: { starredOnly: true }, found: ['Отпуск'] },
+    { what: 'attachments', search: { attachmentsOnly: true }, found: ['Договор'] },
+    { what: 'a part of the sender', search: { from: 'vera@' }, found: ['Новости', 'Договор'] },
+    { what: 'one exact sender', search: { exactSender: 'vera@velmora.test' }, found: ['Договор'] },
+    { what: 'nothing', search: { query: 'нет такого' }, found: [] },
+  ])('is searched for $what', async ({ search, found }) => {
+    expect(subjects(await list({ search }))).toEqual(found);
   });
 
   test('shows where the search matched, also far into the text', async () => {
-    const { messages } = await list({ query: 'счёт' });
+    const { messages } = await list({ search: { query: 'счёт' } });
     expect(messages.map(({ searchSnippet }) => searchSnippet)).toEqual([
       expect.stringMatching(/^… .*спрятан счёт$/),
       undefined,
@@ -245,8 +230,8 @@ describe('a folder of varied mail', () => {
 test('every folder gives its own page and goes on from its own position', async () => {
   await server.createFolder(user.email, 'Paging');
   await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
-  const positionFor = (path: string) => (path === 'Paging' ? null : undefined);
-  const { pages } = await listAcrossFolders(context, account, { stable: true, positionFor });
+  const positions = new Map([['Paging', null]]);
+  const { pages } = await listAcrossFolders(context, account, { positions });
   const byPath = new Map(pages.map((entry) => [entry.path, entry]));
   expect(byPath.get('Paging')).toEqual({ path: 'Paging', position: null });
   expect(byPath.get('Спам')?.page?.messages).toMatchObject([{ subject: 'Выигрыш', folderRole: '\\Junk' }]);
@@ -284,7 +269,7 @@ test.each([
     },
   });
   const listed = async (context: MailServiceContext) => {
-    const { pages } = await listAcrossFolders(context, account, { positionFor: () => undefined });
+    const { pages } = await listAcrossFolders(context, account, { positions: new Map() });
     return pages.map(({ path, page }) => [path, page?.messages.map(({ uid }) => uid)].join()).toSorted();
   };
   expect(await listed(slow)).toEqual(await listed(context));
@@ -293,8 +278,7 @@ test.each([
 
 test.each([
   { options: { limit: 101 }, message: 'Некорректный диапазон писем' },
-  { options: { offset: 1_000_001 }, message: 'Некорректный диапазон писем' },
-  { options: { query: 'я'.repeat(301) }, message: 'Некорректное поле: query' },
+  { options: { search: { query: 'я'.repeat(301) } }, message: 'Некорректное поле: query' },
   { options: { folder: '' }, message: 'Некорректная почтовая папка' },
 ])('refuses $options', async ({ options, message }) => {
   await expect(page(options)).rejects.toMatchObject({ message, code: 'VALIDATION' });
@@ -312,13 +296,12 @@ describe('a server that is not like the others', () => {
   };
 
   test.each([
-    { stable: true, answer: '$ NO [CANNOT] no' },
-    { stable: false, answer: '$ NO [CANNOT] no' },
-    { stable: true, answer: '$ NO [SERVERBUG] no' },
-    { stable: true, answer: '* SEARCH 2\n$ NO [SERVERBUG] stopped half way' },
-  ])('that refuses a search fails it ($answer, $stable)', async ({ stable, answer }) => {
+    { answer: '$ NO [CANNOT] no' },
+    { answer: '$ NO [SERVERBUG] no' },
+    { answer: '* SEARCH 2\n$ NO [SERVERBUG] stopped half way' },
+  ])('that refuses a search fails it ($answer)', async ({ answer }) => {
     const script = { 'UID SEARCH': answer, FETCH: '* 9 FETCH (UID 9)\n$ OK' };
-    const listing = list(script, { stable, query: 'счёт' });
+    const listing = list(script, { search: { query: 'счёт' } });
     await expect(listing).rejects.toMatchObject({
       code: 'SEARCH_FAILED',
       message: 'Не удалось получить список писем.',
@@ -351,7 +334,7 @@ describe('a server that is not like the others', () => {
       FETCH: answerTo,
       'UID FETCH': answerTo,
     };
-    const { answer } = await list(script, { stable: true });
+    const { answer } = await list(script, {});
     expect(answer.messages.map(({ subject, preview }) => [subject, preview])).toEqual([
       ['4', 'Text 4'],
       ['(Без темы)', ''],
@@ -369,12 +352,12 @@ describe('a server that is not like the others', () => {
       FETCH: `${row(1, `BODYSTRUCTURE ${file} `)}\n${row(2)}\n$ OK`,
       'FETCH 1 ': `${row(1)}\n$ OK`,
     };
-    const { answer } = await list(script, { stable: true, headersOnly: true });
+    const { answer } = await list(script, { headersOnly: true });
     expect(answer.messages).toMatchObject([{ subject: '2' }, { subject: '1', hasAttachments: true }]);
   });
 
   test('that shows none of the letters it has counted does not make the folder look empty', async () => {
-    await expect(list({ FETCH: '$ OK' }, { stable: true })).rejects.toMatchObject({ code: 'SEARCH_FAILED' });
+    await expect(list({ FETCH: '$ OK' }, {})).rejects.toMatchObject({ code: 'SEARCH_FAILED' });
   });
 
   test('that hangs up over one folder still lists the others', async () => {
@@ -384,11 +367,7 @@ describe('a server that is not like the others', () => {
       'EXAMINE "Broken"': 'drop',
     });
     const imap = { host: scripted.host, port: scripted.port, secure: true };
-    const { pages } = await listAcrossFolders(
-      context,
-      { ...account, imap },
-      { positionFor: () => undefined },
-    );
+    const { pages } = await listAcrossFolders(context, { ...account, imap }, { positions: new Map() });
     expect(pages.map(({ path, page }) => [path, page !== undefined])).toEqual([
       ['INBOX', true],
       ['Broken', false],
@@ -399,7 +378,7 @@ describe('a server that is not like the others', () => {
   test('that names no next UID is searched whole', async () => {
     const row = '* 1 FETCH (UID 3 FLAGS () RFC822.SIZE 5)';
     const script = { 'UID SEARCH': '* SEARCH 3 2\n$ OK', 'UID FETCH': `${row}\n$ OK` };
-    const { answer, commands } = await list(script, { stable: true, limit: 1, unreadOnly: true });
+    const { answer, commands } = await list(script, { limit: 1, search: { unreadOnly: true } });
     expect(answer).toMatchObject({ messages: [{ uid: 3 }], next: { beforeUid: 3, uidValidity: '7' } });
     expect(commands.filter((command) => command.startsWith('UID SEARCH'))).toEqual(['UID SEARCH UNSEEN']);
   });

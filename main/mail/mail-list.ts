@@ -10,15 +10,15 @@ import type { ListedLetters } from './listed-letters.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
 import { findSpamFolder, resolveFolder } from './mail-folder-roles.ts';
 import { ALL_FOLDERS_LIST_TIMEOUT_MS, MAIL_LIST_TIMEOUT_MS } from './mail-limits.ts';
-import { findMatchingPage, findPageUids, searchNewestFirst } from './mail-list-search.ts';
-import { newSnippetBudget, withPreviews } from './mail-preview.ts';
+import { findMatchingPage, findPageUids } from './mail-list-search.ts';
+import { newSnippetBudget, type SnippetBudget, withPreviews } from './mail-preview.ts';
 import type {
   AcrossFoldersOptions,
   FolderPage,
   FolderPages,
   ListingOptions,
+  MailSearch,
   MessagePage,
-  OffsetMessagePage,
 } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { hasAttachments, SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
@@ -30,12 +30,15 @@ const LIMIT_PER_FOLDER = 20;
 /** A list of folders costs a server nothing. What takes it longer is the line. */
 const SLOW_LINE_MS = 100;
 
-/** The options after they were checked. */
-type Request = ListingOptions & {
+/** A checked request for a page of one folder, with all that its steps need. */
+type Request = Omit<ListingOptions, 'limit' | 'search'> & {
   limit: number;
-  offset: number;
-  query: string;
+  search: MailSearch;
   listedLetters: ListedLetters;
+  /** What a list of all folders knows and shares. */
+  folderRole?: string;
+  snippetBudget?: SnippetBudget;
+  emailId?: true;
 };
 type Rows = { rows: FetchedMessage[]; next: ListPosition | null };
 
@@ -44,38 +47,35 @@ export async function listMessages(
   account: MailAccount,
   options: ListingOptions,
   signal?: AbortSignal,
-): Promise<MessagePage | OffsetMessagePage> {
+): Promise<MessagePage> {
   const request = checkedRequest(context, options);
-  const list = (client: ImapClient, direct: DirectAccount) =>
-    request.stable ? listPage(client, direct, request) : listByOffset(client, direct, request);
-  return withListClient<MessagePage | OffsetMessagePage>(
-    context,
-    account,
-    list,
-    MAIL_LIST_TIMEOUT_MS,
-    signal,
-  );
+  const list = (client: ImapClient, direct: DirectAccount) => listPage(client, direct, request);
+  return withListClient(context, account, list, MAIL_LIST_TIMEOUT_MS, signal);
 }
 
 /** One short page of every folder. A folder that fails doesn't take the others with it. */
 export async function listAcrossFolders(
   context: MailServiceContext,
   account: MailAccount,
-  { positionFor, folderPositions, ...options }: AcrossFoldersOptions,
+  { positions, inboxStatus, ...options }: AcrossFoldersOptions,
   signal?: AbortSignal,
 ): Promise<FolderPages> {
-  const snippetBudget = newSnippetBudget();
-  const shared = { ...options, stable: true, exactFolder: true, limit: LIMIT_PER_FOLDER, snippetBudget };
-  const request = checkedRequest(context, { ...shared, inboxStatus: false });
+  const ofEach = { ...options, folder: 'INBOX', exactFolder: true, limit: LIMIT_PER_FOLDER };
+  const request: Request = {
+    ...checkedRequest(context, ofEach),
+    snippetBudget: newSnippetBudget(),
+    emailId: true,
+  };
 
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const askedAt = performance.now();
     const folders = await client.listFolders({ counts: 'told' });
-    const isFar = performance.now() - askedAt > SLOW_LINE_MS && (client.takesWords || isPlain(request.query));
+    const isFar =
+      performance.now() - askedAt > SLOW_LINE_MS && (client.takesWords || isPlain(request.search.query));
     const spam = findSpamFolder(folders);
     async function pageOf(client: ImapClient, folder: ImapFolder): Promise<FolderPage> {
       const { path, specialUse } = folder;
-      const position = positionFor(path);
+      const position = positions.get(path);
       if (position === null) return { path, position };
       const folderRole = folder === spam ? '\\Junk' : specialUse;
       const scope = { folder: path, ...(folderRole && { folderRole }), ...(position && { position }) };
@@ -86,7 +86,7 @@ export async function listAcrossFolders(
       }
     }
     const selectable = folders.filter(isSelectableFolder);
-    const inboxUnread = options.inboxStatus ? countInboxUnread(client) : null;
+    const inboxUnread = inboxStatus ? countInboxUnread(client) : null;
     const work = { context, account, client, folders: selectable, isFar, pageOf, signal };
     const pages = await pagesOfFolders(work);
     return { pages, inboxUnread: await inboxUnread };
@@ -94,7 +94,7 @@ export async function listAcrossFolders(
   return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, signal);
 }
 
-const isPlain = (query: string) => /^[\x20-\x7e]*$/.test(query);
+const isPlain = (query = '') => /^[\x20-\x7e]*$/.test(query);
 
 /** A page that starts below the last UID of the page before it, so that new mail shifts nothing. */
 async function listPage(client: ImapClient, account: DirectAccount, request: Request): Promise<MessagePage> {
@@ -102,14 +102,13 @@ async function listPage(client: ImapClient, account: DirectAccount, request: Req
   const inboxUnread = request.inboxStatus ? countInboxUnread(client) : null;
   const folder = await openFolder(client, request);
   const uidValidity = mailboxEpoch(client);
-  const { position, offset, verifyMessages } = request;
+  const { position, verifyMessages } = request;
   const reset = position !== undefined && position.uidValidity !== uidValidity;
   const beforeUid = reset ? undefined : position?.beforeUid;
   const { rows, next } = await pageRows(client, account, request, beforeUid);
   const messages = await summaries(client, account, folder, rows, request);
-  const isFirst = position === undefined && offset === 0;
   const observed =
-    isFirst && verifyMessages
+    !position && verifyMessages
       ? await observeRetainedMessages(
           client,
           account,
@@ -128,15 +127,15 @@ async function pageRows(
   request: Request,
   beforeUid: number | undefined,
 ): Promise<Rows> {
-  const { limit, filters, exactSender } = request;
+  const { limit, search } = request;
   const total = client.mailbox?.exists ?? 0;
   if (total === 0 || beforeUid === 1) return { rows: [], next: null };
   const uidValidity = mailboxEpoch(client);
   const after = (uid: number | undefined) => (uid === undefined ? null : { beforeUid: uid, uidValidity });
-  const criteria = pageCriteria(request);
+  const criteria = pageCriteria(search);
 
-  if (filters?.attachmentsOnly || exactSender) {
-    const matches = (row: FetchedMessage) => passesFilters(row, request);
+  if (search.attachmentsOnly || search.exactSender) {
+    const matches = (row: FetchedMessage) => passesFilters(row, search);
     const { rows, boundary } = await findMatchingPage(
       client,
       criteria,
@@ -163,29 +162,6 @@ async function pageRows(
   return { rows, next: uids.length > limit ? after(wanted.at(-1)) : null };
 }
 
-/** A page counted from the newest message. */
-async function listByOffset(
-  client: ImapClient,
-  account: DirectAccount,
-  request: Request,
-): Promise<OffsetMessagePage> {
-  const { limit, offset, query } = request;
-  const folder = await openFolder(client, request);
-  let total = client.mailbox?.exists ?? 0;
-  let rows: FetchedMessage[] = [];
-  if (query) {
-    const uids = total > 0 ? await searchNewestFirst(client, queryCriteria(query)) : [];
-    const wanted = uids.slice(offset, offset + limit);
-    total = uids.length;
-    if (wanted.length > 0) rows = await client.fetch(wanted, SUMMARY_ITEMS);
-  } else if (total > offset) {
-    const last = total - offset;
-    rows = await client.fetchBySequence(`${Math.max(1, last - limit + 1)}:${last}`, SUMMARY_ITEMS);
-  }
-  const messages = await summaries(client, account, folder, rows, request);
-  return { messages, total, hasMore: offset + limit < total };
-}
-
 async function summaries(
   client: ImapClient,
   account: DirectAccount,
@@ -193,15 +169,15 @@ async function summaries(
   rows: readonly FetchedMessage[],
   request: Request,
 ): Promise<MessageSummary[]> {
-  const { query, exactSender, headersOnly, emailId, snippetBudget } = request;
-  const role = request.folderRole ?? requestedRole(request);
+  const { headersOnly, emailId, snippetBudget, folderRole = requestedRole(request) } = request;
+  const { query, exactSender } = request.search;
   const summarize = () =>
     newestFirst(rows).map((row): MessageSummary => {
       const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
       return {
         ...summary,
         ...(emailId && row.emailId && { emailId: row.emailId }),
-        ...(role && { folderRole: role }),
+        ...(folderRole && { folderRole }),
       };
     });
   const hasPreviews = !exactSender && (query || !headersOnly);
@@ -219,43 +195,29 @@ function requestedRole({ folder = '', exactFolder }: Request): string | undefine
   return !exactFolder && /^(junk|spam)$/i.test(folder) ? '\\Junk' : undefined;
 }
 
-function pageCriteria({ query, unreadOnly, starredOnly, filters, exactSender }: Request): SearchCriteria {
-  const from = filters?.from || exactSender;
+function pageCriteria(search: MailSearch): SearchCriteria {
+  const { query, unreadOnly, starredOnly, exactSender, from = exactSender, since, before } = search;
   return {
-    ...(query && queryCriteria(query)),
+    ...(query && { or: [{ subject: query }, { from: query }, { to: query }, { body: query }] }),
     ...(unreadOnly && { seen: false }),
     ...(starredOnly && { flagged: true }),
     ...(from && { from }),
-    ...(filters?.since && { since: filters.since }),
-    ...(filters?.before && { before: filters.before }),
+    ...(since && { since }),
+    ...(before && { before }),
   };
 }
 
-function queryCriteria(query: string): SearchCriteria {
-  return { or: [{ subject: query }, { from: query }, { to: query }, { body: query }] };
-}
-
-function passesFilters(row: FetchedMessage, { filters, exactSender }: Request): boolean {
+function passesFilters(row: FetchedMessage, { attachmentsOnly, exactSender }: MailSearch): boolean {
   if (exactSender && senderOf(readHeader(row.headers)).address.toLowerCase() !== exactSender) return false;
-  return !filters?.attachmentsOnly || hasAttachments(row.bodyStructure);
+  return !attachmentsOnly || hasAttachments(row.bodyStructure);
 }
 
 function checkedRequest({ listedLetters }: MailServiceContext, options: ListingOptions): Request {
-  const { limit = DEFAULT_LIMIT, offset = 0, query = '' } = options;
+  const { limit = DEFAULT_LIMIT, search = {} } = options;
   folderName(options.folder);
-  return {
-    ...options,
-    listedLetters,
-    limit: wholeNumber(limit, 1, 100),
-    offset: wholeNumber(offset, 0, 1_000_000),
-    query: cleanString(query, 'query', 300, false),
-  };
-}
-
-function wholeNumber(value: unknown, min: number, max: number): number {
-  const number = Number(value);
-  const fits = Number.isInteger(number) && number >= min && number <= max;
-  return fits ? number : fail('Некорректный диапазон писем');
+  if (!Number.isInteger(limit) || limit < 1 || limit > 100) fail('Некорректный диапазон писем');
+  const query = cleanString(search.query ?? '', 'query', 300, false);
+  return { ...options, listedLetters, limit, search: { ...search, query } };
 }
 
 function newestFirst(rows: readonly FetchedMessage[]): FetchedMessage[] {

@@ -10,7 +10,7 @@ import { headerMatches, matchSnippet, normalizeText } from './search-snippet.ts'
 const MAX_PREVIEW_LENGTH = 240;
 
 /** How many messages one listing may read further into, to show where the search matched. */
-type SnippetBudget = { remaining: number };
+export type SnippetBudget = { remaining: number };
 export const newSnippetBudget = (): SnippetBudget => ({ remaining: MAX_SEARCH_SNIPPET_EXPANSIONS });
 
 /** The part of a message that its preview is made of. */

@@ -13,7 +13,6 @@ import type {
   ObservedMessage,
   ThreadListing,
 } from '../../shared/mail/message.ts';
-import type { ListingFilters } from './listing-filters.ts';
 
 /** A message of the account that is handed in beside it. */
 export type AccountMessageRef = {
@@ -25,28 +24,49 @@ export type AccountMessageRef = {
   exactFolder?: boolean;
 };
 
-export type ListingOptions = {
-  folder?: string;
-  exactFolder?: boolean;
-  folderRole?: string;
-  limit?: number;
-  offset?: number;
+/** What a list looks for. One that shows every message looks for nothing. */
+export type MailSearch = {
   query?: string;
-  stable?: boolean;
-  position?: ListPosition;
   unreadOnly?: boolean;
   starredOnly?: boolean;
-  filters?: ListingFilters;
+  /** Exactly this address, in lower case. */
   exactSender?: string;
+  /** A piece of the sender's name or address. */
+  from?: string;
+  since?: Date;
+  before?: Date;
+  attachmentsOnly?: boolean;
+};
+/** What every list can be asked for. */
+export type ListedMessages = {
+  search?: MailSearch;
+  /** Without the beginnings of letters, unless a text is looked for. */
   headersOnly?: boolean;
+  /** Also counts the unread messages of the inbox. */
   inboxStatus?: boolean;
-  emailId?: boolean;
-  verifyMessages?: MessageRef[];
-  snippetBudget?: { remaining: number };
-  cacheOnly?: boolean;
-  preferLive?: boolean;
-  groupByFolder?: boolean;
+};
+type NextPage = { position: ListPosition; verifyMessages?: undefined; gmailHistoryId?: undefined };
+/** Of a list that was shown before it also tells what became of its messages. */
+type FirstPage = {
+  position?: undefined;
+  verifyMessages?: MessageRef[] | undefined;
+  /** Up to where a connected Gmail inbox is known; null when it is listed for the first time. */
   gmailHistoryId?: string | null;
+};
+/** Asks for a page of one folder. */
+export type ListingOptions = ListedMessages &
+  (FirstPage | NextPage) & {
+    folder?: string;
+    exactFolder?: boolean;
+    limit?: number;
+  };
+/** Asks for a page of every folder. */
+export type AcrossFoldersOptions = ListedMessages & {
+  /** Where the folders that were listed before go on. Null: the folder is finished. */
+  positions: ReadonlyMap<string, ListPosition | null>;
+  verifyMessages?: MessageRef[];
+  /** A message of a Gmail mailbox is listed in each folder that it is in. */
+  groupByFolder?: boolean;
 };
 
 /** One page of one folder, newest first. */
@@ -65,26 +85,13 @@ export type MessagePage = {
   gmailHistoryId?: string;
   gmailHistoryDelta?: boolean;
 };
-export type OffsetMessagePage = {
-  messages: MessageSummary[];
-  total: number;
-  hasMore: boolean;
-  next?: undefined;
-};
 
 /** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
 export type ListedPage = Partial<Omit<MessagePage, 'next'>> & {
   messages: MessageSummary[];
   next?: ListPosition | null | undefined;
-  /** Only told by a page that was asked for by offset. */
-  hasMore?: boolean;
 };
 
-export type AcrossFoldersOptions = ListingOptions & {
-  /** Undefined: start at the newest message. Null: the folder is finished. */
-  positionFor: (path: string) => ListPosition | null | undefined;
-  folderPositions?: Record<string, ListPosition | null>;
-};
 export type FolderPage = {
   path: string;
   position: ListPosition | null | undefined;
@@ -199,11 +206,7 @@ export type ArchiveMailboxWindow = {
 
 /** Takes the rename of a folder back when what had to follow it has failed. */
 export type FolderRestorer = {
-  restoreMailFolderPath(
-    account: MailAccount,
-    input: { path: string; target: string },
-    accessToken?: string,
-  ): Promise<void>;
+  restoreMailFolderPath(account: MailAccount, input: { path: string; target: string }): Promise<void>;
 };
 
 /**
@@ -221,19 +224,13 @@ export type MailProvider = {
   createMailFolder(
     account: MailAccount,
     input: { parentPath?: string; name: string },
-    accessToken?: string,
   ): Promise<{ path: string }>;
-  renameMailFolder(
-    account: MailAccount,
-    input: { path: string; name: string },
-    accessToken?: string,
-  ): Promise<FolderPathChange>;
+  renameMailFolder(account: MailAccount, input: { path: string; name: string }): Promise<FolderPathChange>;
   moveMailFolder(
     account: MailAccount,
     input: { path: string; parentPath?: string },
-    accessToken?: string,
   ): Promise<FolderPathChange>;
-  deleteMailFolder(account: MailAccount, input: { path: string }, accessToken?: string): Promise<void>;
+  deleteMailFolder(account: MailAccount, input: { path: string }): Promise<void>;
   listMessages(account: MailAccount, options: ListingOptions, signal?: AbortSignal): Promise<ListedPage>;
   listAcrossFolders(
     account: MailAccount,

@@ -27,14 +27,13 @@ export function createMailService(dependencies: Partial<MailServiceContext> = {}
 
     listFolders: (account, signal) =>
       withClient(context, account, listMailFolders, { signal, onlyReads: true }),
-    createMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => createFolder(client, input), { accessToken }),
-    renameMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => renameFolder(client, input), { accessToken }),
-    moveMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => moveFolder(client, input), { accessToken }),
-    deleteMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => deleteFolder(client, input), { accessToken }),
+    createMailFolder: (account, input) =>
+      withClient(context, account, (client) => createFolder(client, input)),
+    renameMailFolder: (account, input) =>
+      withClient(context, account, (client) => renameFolder(client, input)),
+    moveMailFolder: (account, input) => withClient(context, account, (client) => moveFolder(client, input)),
+    deleteMailFolder: (account, input) =>
+      withClient(context, account, (client) => deleteFolder(client, input)),
 
     listMessages: here(listMessages),
     listAcrossFolders: here(listAcrossFolders),

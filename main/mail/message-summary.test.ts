@@ -14,7 +14,7 @@ afterAll(() => server.close());
 const list = async (folder: string, source: string | Uint8Array, receivedAt = new Date()) => {
   const ordinary = { source: 'From: boris@velmora.test\r\nSubject: Как дела?\r\n\r\nТекст' };
   await server.addMessages(user.email, folder, [ordinary, { source, receivedAt }, ordinary]);
-  const { messages } = await mail.listMessages(testAccount(user, server), { folder, stable: true });
+  const { messages } = await mail.listMessages(testAccount(user, server), { folder });
   expect(messages.map(({ subject }) => subject)).toEqual(['Как дела?', expect.anything(), 'Как дела?']);
   const [, odd] = messages;
   if (!odd) throw new Error('The odd letter is missing.');

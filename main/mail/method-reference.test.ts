@@ -47,21 +47,21 @@ test('live results carry the current epoch; archived pages and other accounts ke
   const live = { messages: [{ accountId: 'a', methodEpoch: 2 }, { accountId: 'b' }] };
   const stamped = { messages: [{ accountId: 'a', methodEpoch: 3 }, { accountId: 'b' }] };
   const cached = { ...live, cached: true };
-  expect(await answering(live).listMessages(account(3), {})).toEqual(stamped);
-  expect(await answering(cached).listMessages(account(3), {})).toBe(cached);
+  expect(await answering(live).listMessages(account(3), { folder: 'INBOX' })).toEqual(stamped);
+  expect(await answering(cached).listMessages(account(3), { folder: 'INBOX' })).toBe(cached);
   const folders = {
     pages: [
       { path: 'A', page: live },
       { path: 'B', error: 'x' },
     ],
   };
-  expect(await answering(folders).listAcrossFolders(account(3), { positionFor: () => undefined })).toEqual({
+  expect(await answering(folders).listAcrossFolders(account(3), { positions: new Map() })).toEqual({
     pages: [
       { path: 'A', page: stamped },
       { path: 'B', error: 'x' },
     ],
   });
-  expect(await answering(live).listMessages(account(), {})).toBe(live);
+  expect(await answering(live).listMessages(account(), { folder: 'INBOX' })).toBe(live);
   // As in the archive, or the page would show the same letter twice.
-  expect(await answering(live).listMessages(account(0), {})).toEqual(live);
+  expect(await answering(live).listMessages(account(0), { folder: 'INBOX' })).toEqual(live);
 });

@@ -15,7 +15,7 @@ test('whoever is first to see a new letter in the inbox tells of it, once', asyn
   const mail = watchArrivals(server, (_accountId, finder) => found.push(finder));
   const look = async () => {
     await mail.getInboxUnreadCount(account);
-    await mail.listMessages(account, {});
+    await mail.listMessages(account, { folder: 'INBOX' });
     await mail.inboxNotificationPage(account);
   };
   await look();

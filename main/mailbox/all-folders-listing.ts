@@ -1,9 +1,9 @@
-import { isServedByGateway, type MailAccount } from '../../shared/accounts/account.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type CursorListing, folderScope, type ListPosition } from '../../shared/mail/listing.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type { AcrossFoldersOptions, FolderPage, FolderPages } from '../mail/mail-provider.ts';
+import type { FolderPage, FolderPages } from '../mail/mail-provider.ts';
 import { accountPosition } from './listing-query.ts';
 import {
   addFailure,
@@ -21,20 +21,14 @@ export async function listAllFolderPages(
   mail: ListingMail,
   accounts: readonly MailAccount[],
   { options, cursor, verify, signal }: ListingRequest,
+  groupByFolder: boolean,
 ): Promise<CursorListing> {
-  const positions = folderPositions(cursor);
+  const byAccount = folderPositions(cursor);
   const answers = await Promise.allSettled(
     accounts.map(async (account) => {
-      const folders = positions.get(account.id) ?? new Map();
+      const positions = byAccount.get(account.id) ?? new Map();
       const verifyMessages = verify.get(account.id);
-      const request: AcrossFoldersOptions = {
-        ...options,
-        emailId: true,
-        positionFor: (path) => folders.get(path),
-        // A function can't travel to the sync service, so it gets all positions.
-        ...(isServedByGateway(account) && { folderPositions: Object.fromEntries(folders) }),
-        ...(verifyMessages && { verifyMessages }),
-      };
+      const request = { ...options, positions, groupByFolder, ...(verifyMessages && { verifyMessages }) };
       return mail.listAcrossFolders(account, request, signal);
     }),
   );
@@ -45,7 +39,7 @@ export async function listAllFolderPages(
     if (!account) continue;
     if (answer.status === 'rejected') {
       addFailure(listing, account.id, answer.reason);
-      for (const [path, position] of positions.get(account.id) ?? []) {
+      for (const [path, position] of byAccount.get(account.id) ?? []) {
         listing.nextCursor[folderScope(account.id, path)] = position;
       }
     } else if (answer.value) {

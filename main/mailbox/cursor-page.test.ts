@@ -69,7 +69,7 @@ class SimulatedMail implements ListingMail {
   async listAcrossFolders({ id }: { id: string }, options: AcrossFoldersOptions) {
     if (this.failing && id === 'b') throw new Error('Сервер не ответил.');
     const pages = ['INBOX', 'Работа'].map((path) => {
-      const position = options.positionFor(path);
+      const position = options.positions.get(path);
       if (this.failing && path === 'Работа') return { path, position, error: new Error('Занято.') };
       return position === null
         ? { path, position }
@@ -178,14 +178,12 @@ test('a provider gets whole days as instants, and only its own messages to confi
   expect(asked).toHaveLength(1);
   expect(asked[0]).toMatchObject({
     folder: 'INBOX',
-    stable: true,
-    exactSender: 'anna@mail.example',
     verifyMessages: [ref],
-    filters: {
+    search: {
+      exactSender: 'anna@mail.example',
       from: 'Анна',
       since: new Date('2026-03-01T00:00:00Z'),
       before: new Date('2026-03-02T00:00:00Z'),
-      attachmentsOnly: false,
     },
   });
   expect(listing).toMatchObject({ hasMore: false, nextCursor: { a: null, b: null }, checkedScopes: ['a'] });
@@ -227,11 +225,11 @@ test('a mailbox listed by the sync service gets the positions of all its folders
     cloudConnection: { id: 'k', ownerId: 'o', status: 'connected', revision: 1 },
   };
   const position = { beforeUid: 5, uidValidity: '7' };
-  const asked: (AcrossFoldersOptions['folderPositions'] | undefined)[] = [];
+  const asked: unknown[] = [];
   const mail: ListingMail = {
     listMessages: async () => undefined,
     async listAcrossFolders({ id }, options) {
-      asked.push(options.folderPositions);
+      asked.push(Object.fromEntries(options.positions));
       if (id === 'a') throw new Error('Нет связи.');
       const archived = { ...page([message('m', 'Отчёты', 1)]), cached: true };
       const failed = { path: 'INBOX', position, error: new Error('Занято.') };
@@ -249,7 +247,7 @@ test('a mailbox listed by the sync service gets the positions of all its folders
     inboxStatus: true,
   });
 
-  expect(asked).toEqual([{ INBOX: position, Все: null }, undefined]);
+  expect(asked).toEqual([{ INBOX: position, Все: null }, { Работа: position }]);
   expect(listing).toMatchObject({
     hasMore: true,
     nextCursor: cursor,

@@ -3,13 +3,11 @@ import { type CursorListing, type MailListQuery, newestFirst } from '../../share
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { hasFilters } from '../mail/listing-filters.ts';
-import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
+import type { ListedPage } from '../mail/mail-provider.ts';
 import { listAllFolderPages } from './all-folders-listing.ts';
 import {
   accountPosition,
-  normalizeExactSender,
-  normalizeSearchFilters,
+  normalizeSearch,
   validateGmailHistory,
   verificationMessages,
 } from './listing-query.ts';
@@ -34,80 +32,53 @@ export async function listCursorPage(
   signal?: AbortSignal,
 ): Promise<CursorListing> {
   if (!isRecord(query.cursor)) throw new UserError('Некорректная позиция в списке.');
-  const options = listingOptions(query);
+  const search = normalizeSearch(query);
+  const isLive = query.preferLive === true && query.cacheOnly !== true;
   // Checked also when no account will be asked: a wrong reference is a fault of the caller in either case.
   const verify = verificationMessages(query.verifyMessages, canVerify);
   const request: ListingRequest = {
-    options,
+    options: {
+      source: isLive ? 'server' : query.cacheOnly === true ? 'stored' : 'any',
+      ...(search && { search }),
+      inboxStatus: query.inboxStatus === true,
+      headersOnly: isLive && query.headersOnly === true,
+    },
     cursor: query.cursor,
-    verify: options.preferLive ? verify : new Map(),
+    verify: isLive ? verify : new Map(),
     signal,
   };
   const listing =
     query.allFolders === true
-      ? await listAllFolderPages(mail, accounts, request)
-      : await listOneFolder(mail, accounts, request, gmailHistory(query, options));
+      ? await listAllFolderPages(mail, accounts, request, query.groupByFolder === true)
+      : await listOneFolder(mail, accounts, request, query);
   listing.messages = newestFirst(listing.messages);
   listing.hasMore =
     listing.errors.length > 0 || Object.values(listing.nextCursor).some((position) => position !== null);
   return listing;
 }
 
-function listingOptions(query: MailListQuery): ListingOptions {
-  const preferLive = query.preferLive === true && query.cacheOnly !== true;
-  const filters = normalizeSearchFilters(query.filters);
-  const exactSender = normalizeExactSender(query.exactSender);
-  return {
-    folder: query.folder || 'INBOX',
-    query: query.query || '',
-    limit: 60,
-    stable: true,
-    groupByFolder: query.allFolders === true && query.groupByFolder === true,
-    exactFolder: query.exactFolder === true,
-    starredOnly: query.starredOnly === true,
-    unreadOnly: query.unreadOnly === true,
-    inboxStatus: query.inboxStatus === true,
-    cacheOnly: query.cacheOnly === true,
-    preferLive,
-    headersOnly: preferLive && query.headersOnly === true,
-    ...(filters && { filters }),
-    ...(exactSender && { exactSender }),
-  };
-}
-
-/** The history ids of the page's last inbox listings. Undefined when this listing is not a plain live inbox. */
-function gmailHistory(query: MailListQuery, options: ListingOptions): Map<string, string> | undefined {
-  const plainInbox =
-    options.preferLive &&
-    options.folder === 'INBOX' &&
-    !options.query &&
-    !options.starredOnly &&
-    !options.unreadOnly &&
-    !options.exactSender &&
-    !hasFilters(options.filters);
-  return plainInbox ? validateGmailHistory(query.gmailHistory) : undefined;
-}
-
 async function listOneFolder(
   mail: ListingMail,
   accounts: readonly MailAccount[],
   { options, cursor, verify, signal }: ListingRequest,
-  history: Map<string, string> | undefined,
+  { folder = 'INBOX', exactFolder = false, gmailHistory }: MailListQuery,
 ): Promise<CursorListing> {
+  const isPlainInbox = options.source === 'server' && folder === 'INBOX' && !options.search;
+  /** Up to where the page knows the inboxes of connected Gmail mailboxes. */
+  const history = isPlainInbox ? validateGmailHistory(gmailHistory) : undefined;
   const positions = accounts.map((account) => accountPosition(cursor, account.id));
   const answers = await Promise.allSettled(
     accounts.map(async (account, index) => {
       const position = positions[index];
       if (position === null) return undefined;
       const verifyMessages = verify.get(account.id);
-      const asksHistory = history && !position && isManagedGmail(account);
-      const request = {
-        ...options,
-        ...(position && { position }),
-        ...(verifyMessages && { verifyMessages }),
-        ...(asksHistory && { gmailHistoryId: history.get(account.id) ?? null }),
-      };
-      return mail.listMessages(account, request, signal);
+      const start = position
+        ? { position }
+        : {
+            ...(verifyMessages && { verifyMessages }),
+            ...(history && isManagedGmail(account) && { gmailHistoryId: history.get(account.id) ?? null }),
+          };
+      return mail.listMessages(account, { ...options, folder, exactFolder, ...start }, signal);
     }),
   );
 

@@ -8,7 +8,7 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationJob, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
-import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
+import type { ListedPage } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { listCursorPage } from './cursor-page.ts';
@@ -28,8 +28,9 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
     async listMessages(account, options, signal): Promise<ListedPage | undefined> {
       const { folder = 'INBOX' } = options;
       const pathNow = async () => queue.listingFolder(await load(), account, folder);
+      const renamed = { ...options, exactFolder: true, verifyMessages: undefined };
       const list = (path: string) =>
-        mail.listMessages(account, path === folder ? options : renamed(options, path), signal);
+        mail.listMessages(account, path === folder ? options : { ...renamed, folder: path }, signal);
       const path = await pathNow();
       if (path === null) return { messages: [], next: null, cached: true };
       const [answer] = await Promise.allSettled([list(path)]);
@@ -44,7 +45,7 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
       if (page && !page.cached && !page.offline) queue.serverAnswered(account);
       return page;
     },
-    listAcrossFolders: (account, options, signal) => mail.listAcrossFolders(account, options, signal),
+    listAcrossFolders: (...input) => mail.listAcrossFolders(...input),
   };
 
   const underWay = new Map<string, AbortController>();
@@ -114,11 +115,4 @@ function selectedAccounts(profile: ProfileDocument, { accountId, groupId }: Mail
     return accountsInGroup(profile, groupId);
   }
   return accountId ? [findAccount(profile, accountId)] : profile.accounts;
-}
-
-function renamed(
-  { verifyMessages: _verifyMessages, ...options }: ListingOptions,
-  folder: string,
-): ListingOptions {
-  return { ...options, folder, exactFolder: true };
 }

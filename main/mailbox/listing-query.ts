@@ -1,10 +1,10 @@
-import type { ListPosition, SearchFilters } from '../../shared/mail/listing.ts';
+import type { ListPosition, MailListQuery, SearchFilters } from '../../shared/mail/listing.ts';
 import { isUid, isUidValidity, type MessageRef } from '../../shared/mail/message.ts';
 import { searchDay } from '../../shared/mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, isLine, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { ListingFilters } from '../mail/listing-filters.ts';
+import type { MailSearch } from '../mail/mail-provider.ts';
 import { validMessageRef } from './message-reference.ts';
 
 const DAY_MS = 86_400_000;
@@ -36,23 +36,38 @@ function isListPosition(value: unknown): value is ListPosition {
   );
 }
 
-export function normalizeSearchFilters(filters: SearchFilters | undefined): ListingFilters | undefined {
-  if (!filters) return undefined;
+/** Undefined when the list shows every message. */
+export function normalizeSearch(input: MailListQuery): MailSearch | undefined {
+  const { query, unreadOnly, starredOnly, filters } = input;
+  const exactSender = normalizeExactSender(input.exactSender);
+  const search: MailSearch = {
+    ...(query && { query }),
+    ...(unreadOnly === true && { unreadOnly }),
+    ...(starredOnly === true && { starredOnly }),
+    ...(exactSender && { exactSender }),
+    ...normalizeSearchFilters(filters),
+  };
+  return Object.keys(search).length > 0 ? search : undefined;
+}
+
+function normalizeSearchFilters(filters: SearchFilters | undefined): MailSearch {
+  if (!filters) return {};
   if (!isRecord(filters) || (filters.from !== undefined && !isLine(filters.from, 320))) {
     throw new UserError('Некорректные фильтры поиска.');
   }
   const since = searchDay(filters.since);
   const until = searchDay(filters.until);
   if (since && until && since > until) throw new UserError('Дата начала позже даты окончания.');
+  const from = filters.from?.trim();
   return {
-    from: filters.from?.trim() ?? '',
+    ...(from && { from }),
     ...(since && { since }),
     ...(until && { before: new Date(until.getTime() + DAY_MS) }),
-    attachmentsOnly: filters.attachmentsOnly === true,
+    ...(filters.attachmentsOnly === true && { attachmentsOnly: true }),
   };
 }
 
-export function normalizeExactSender(sender: unknown): string | undefined {
+function normalizeExactSender(sender: unknown): string | undefined {
   if (sender === undefined) return undefined;
   if (!isLine(sender, 320) || sender.trim() === '') throw new UserError('Некорректный адрес отправителя.');
   return sender.trim().toLowerCase();

@@ -91,7 +91,7 @@ test.each([
   const mailbox = account(row.provider, 'link' in row ? row.link : undefined);
   const epoch = 'link' in row ? { methodEpoch: 3 } : {};
   const message = { accountId: 'a', folder: row.served, uid: 1, ...epoch };
-  expect(await remoteMail.listMessages(mailbox, {})).toEqual({ messages: [message] });
+  expect(await remoteMail.listMessages(mailbox, { folder: 'INBOX' })).toEqual({ messages: [message] });
 
   const route = mailboxRoute(mailbox);
   expect(await route.getAccessToken(mailbox)).toBe(row.token);

@@ -2,25 +2,32 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { CursorListing, ListingError } from '../../shared/mail/listing.ts';
 import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
+import type { ListSource } from '../archive/view/archive-listing.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type { AcrossFoldersOptions, FolderPages, ListedPage, ListingOptions } from '../mail/mail-provider.ts';
+import type {
+  AcrossFoldersOptions,
+  FolderPages,
+  ListedMessages,
+  ListedPage,
+  ListingOptions,
+} from '../mail/mail-provider.ts';
 
 export type ListingMail = {
   listMessages(
     account: MailAccount,
-    options: ListingOptions,
+    options: ListingOptions & ListSource,
     signal?: AbortSignal,
   ): Promise<ListedPage | undefined>;
   listAcrossFolders(
     account: MailAccount,
-    options: AcrossFoldersOptions,
+    options: AcrossFoldersOptions & ListSource,
     signal?: AbortSignal,
   ): Promise<FolderPages | undefined>;
 };
 
 /** One request to every account: what all of them are asked, and what differs by account. */
 export type ListingRequest = {
-  options: ListingOptions;
+  options: ListedMessages & ListSource;
   cursor: JsonRecord;
   verify: Map<string, MessageRef[]>;
   signal?: AbortSignal | undefined;

@@ -78,7 +78,7 @@ test('a list that was given up for another one is answered at once, and its serv
   const { listMessages } = mailbox;
   mailbox.listMessages = async (...[account, options, signal]: Parameters<MailProvider['listMessages']>) => {
     given.push(signal);
-    return options.query ? new Promise(() => {}) : listMessages.call(mailbox, account, options);
+    return options.search?.query ? new Promise(() => {}) : listMessages.call(mailbox, account, options);
   };
   const ask = (query: MailListQuery) => page.listMessages({ cursor: {}, preferLive: true, ...query });
   const search = ask({ query: 'смета' }).catch(() => 'given up');

@@ -14,6 +14,7 @@ test('a rule leaves a new letter where the person has just put it, also while th
   const position = { uid: 0, uidValidity: '1' };
   const inboxNotificationPage = async (_: unknown, before?: InboxPosition) => ({
     position,
+    head: position,
     messages: before ? (await server.listMessages(account, {})).messages.toReversed() : [],
   });
   const rule = {

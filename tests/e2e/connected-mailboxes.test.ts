@@ -78,7 +78,7 @@ test('a mailbox of all devices that its password opens again has all its letters
   const login = { email: house.address, password: `parol-${house.address}` };
   await call('addAccount', { provider: 'custom', ...login, ...namedServers(imap, smtp) });
   const archived = async () => {
-    const folder = { folder: 'Архив', exactFolder: true, stable: true };
+    const folder = { folder: 'Архив', exactFolder: true };
     const { messages } = await createMailService().listMessages(testAccount(login, imap), folder);
     return messages.map(({ subject }) => subject);
   };

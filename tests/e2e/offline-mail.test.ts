@@ -50,7 +50,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   await imap.start();
   const otherDevice = createMailService();
   const account = testAccount(anna, imap);
-  const { messages } = await otherDevice.listMessages(account, { folder: 'INBOX', stable: true });
+  const { messages } = await otherDevice.listMessages(account, { folder: 'INBOX' });
   const [moved] = messages.filter(({ subject }) => subject === 'Встреча по смете');
   if (!moved) throw new Error('The letter to move is missing');
   await otherDevice.moveMessage(account, { ...moved, action: 'archive' });

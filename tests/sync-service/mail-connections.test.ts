@@ -53,7 +53,7 @@ test('a mailbox is taken over with its password, and its mail is read, changed a
     accepted: [anna.email],
     sentCopySaved: true,
   });
-  const { messages } = await operate('listMessages', { folder: 'INBOX', limit: 10 });
+  const { messages } = await operate('listMessages', { folder: 'INBOX', stable: true, limit: 10 });
   expect(messages).toMatchObject([{ accountId: 'local', subject: 'Себе', hasAttachments: true }]);
   const [{ uid, uidValidity }] = messages;
   const { size, base64 } = await operate('archiveDownload', 'INBOX', uidValidity, uid);

@@ -1,12 +1,13 @@
 import { buffer } from 'node:stream/consumers';
 import type {
-  AcrossFoldersOptions,
   ArchiveMailboxWindow,
-  ListingOptions,
   MailProvider,
+  MailSearch,
   OutgoingMessage,
 } from '../../main/mail/mail-provider.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import type { ListPosition } from '../../shared/mail/listing.ts';
+import { withoutAbsent } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isRevision, isText, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
@@ -53,11 +54,13 @@ const inWindow =
 const OPERATIONS: Record<string, Operation> = {
   listFolders: same('listFolders', 0),
   getInboxUnreadCount: same('getInboxUnreadCount', 0),
-  listMessages: (mail, account, options: ListingOptions) => mail.listMessages(account, withDates(options)),
-  listAcrossFolders(mail, account, options: AcrossFoldersOptions) {
-    const positionFor = (path: string) => options.folderPositions?.[path];
-    return mail.listAcrossFolders(account, { ...withDates(options), positionFor });
-  },
+  listMessages: (mail, account, list: TravellingList) =>
+    mail.listMessages(account, { folder: 'INBOX', ...listingOf(list) }),
+  listAcrossFolders: (mail, account, { folderPositions = {}, ...list }: TravellingList) =>
+    mail.listAcrossFolders(account, {
+      ...listingOf(list),
+      positions: new Map(Object.entries(folderPositions)),
+    }),
   readMessage: same('readMessage', 1),
   listThread: same('listThread', 1),
   readAttachment: same('readAttachment', 1),
@@ -122,13 +125,33 @@ function gatewayRefusal(error: unknown): Refusal {
   return PASSED_ON.has(code) ? new Refusal(409, code) : new Refusal(503, 'mail_provider_unavailable');
 }
 
-/** Days travel as texts. */
-function withDates(options: ListingOptions): ListingOptions {
-  const { filters } = options;
-  if (!filters) return options;
-  const { since, before } = filters;
-  const dates = { ...(since && { since: new Date(since) }), ...(before && { before: new Date(before) }) };
-  return { ...options, filters: { ...filters, ...dates } };
+type TravellingList = Pick<MailSearch, 'query' | 'unreadOnly' | 'starredOnly' | 'exactSender'> & {
+  stable?: boolean;
+  filters?: Pick<MailSearch, 'from' | 'attachmentsOnly'> & { since?: string; before?: string };
+  folderPositions?: Record<string, ListPosition | null>;
+};
+
+function listingOf({
+  stable,
+  filters,
+  query,
+  unreadOnly,
+  starredOnly,
+  exactSender,
+  ...list
+}: TravellingList) {
+  if (!stable) throw new MalformedRequest('a list by offset, which has no position to go on from');
+  const { since, before, ...texts } = filters ?? {};
+  const days = { ...(since && { since: new Date(since) }), ...(before && { before: new Date(before) }) };
+  const search = withoutAbsent({
+    query,
+    unreadOnly,
+    starredOnly,
+    exactSender,
+    ...texts,
+    ...days,
+  }) as MailSearch;
+  return { ...list, ...(Object.keys(search).length > 0 && { search }) };
 }
 
 type Travelling = Omit<OutgoingMessage, 'attachments'> & {

@@ -67,7 +67,7 @@ export async function archiveDownload(): Promise<Measurement[]> {
     onChange() {},
   });
   const list = (query = '') =>
-    view.listAcrossFolders(account, { stable: true, cacheOnly: true, positionFor: () => undefined, query });
+    view.listAcrossFolders(account, { source: 'stored', positions: new Map(), search: { query } });
   await list();
   const page = await duration(() => list());
   const search = await duration(() => list('нет такого'));

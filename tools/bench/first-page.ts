@@ -27,7 +27,7 @@ export async function firstPage(): Promise<Measurement> {
   );
   const account = testAccount(user, server);
   // One that has listed the folder before remembers most of it.
-  const list = () => createMailService().listMessages(account, { folder: 'Big', stable: true });
+  const list = () => createMailService().listMessages(account, { folder: 'Big' });
   const bare = () => bareCommands(server, user);
 
   // The server builds its index, and both sides are compiled.

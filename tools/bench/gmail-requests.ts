@@ -19,7 +19,7 @@ export async function gmailRequests(): Promise<Measurement[]> {
 
   let gmailHistoryId: string | null = null;
   const list = async () => {
-    const options = { folder: 'INBOX', stable: true, inboxStatus: true, gmailHistoryId };
+    const options = { folder: 'INBOX', inboxStatus: true, gmailHistoryId };
     const page = await mail.listMessages(account, options);
     gmailHistoryId = page.gmailHistoryId ?? null;
   };

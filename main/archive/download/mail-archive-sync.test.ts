@@ -106,7 +106,7 @@ describe('from a real server', () => {
       preview: 'Текст: inbox-130',
     });
 
-    const inbox = await mail.listMessages(account, { folder: 'INBOX', stable: true });
+    const inbox = await mail.listMessages(account, { folder: 'INBOX' });
     const [newest, next] = inbox.messages;
     if (!newest || !next) throw new Error('The inbox is empty');
     await mail.updateFlags(account, { ...next, read: true });

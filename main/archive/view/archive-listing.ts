@@ -4,13 +4,14 @@ import { authRejected } from '../../mail/imap/imap-values.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,
+  ListedMessages,
   ListedPage,
   ListingOptions,
   MailProvider,
 } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
-import { createArchivedPages, isSearch } from './archived-pages.ts';
+import { createArchivedPages } from './archived-pages.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { createLivePages } from './live-pages.ts';
 import { SilentServers } from './silent-servers.ts';
@@ -25,6 +26,9 @@ const TOLD_FAILURES = [
   'MAIL_CLOUD_RECONNECT',
   'GMAIL_API_RATE',
 ];
+
+/** Who answers: this computer; the server, and only while it is away this computer; or whoever knows enough. */
+export type ListSource = { source: 'stored' | 'server' | 'any' };
 
 type Dependencies = LocalMail & {
   remoteMail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders' | 'getInboxUnreadCount'>;
@@ -47,7 +51,6 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
     const revision = revisions.next();
     const page: ListedPage = await remoteMail.listMessages(account, options, signal);
     live.reflect(account, [{ page }], revision);
-    if (!options.stable) return page;
     return {
       ...page,
       messages: await countedMessages(local, page.messages, { account, options, onChange }),
@@ -92,14 +95,14 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
    */
   async function liveOrStored<Answer extends { offline?: boolean; error?: unknown }>(
     { id }: MailAccount,
-    options: ListingOptions,
+    { search }: ListedMessages,
     asked: Promise<Answer>,
     stored: () => Promise<Answer | null>,
     signal: AbortSignal | undefined,
   ): Promise<Answer> {
     const answer = silent.listen(id, asked, signal);
     try {
-      return await (isSearch(options) ? silent.orSoon(id, answer) : answer);
+      return await (search ? silent.orSoon(id, answer) : answer);
     } catch (error) {
       answer.catch(() => {});
       // Nobody waits for this list any more, and a search in stored mail can take long.
@@ -119,13 +122,13 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
 
     async listMessages(
       account: MailAccount,
-      options: ListingOptions,
+      { source, ...options }: ListingOptions & ListSource,
       signal?: AbortSignal,
     ): Promise<ListedPage | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
         archived.cachedMessagePage(account, options, { allowsPartial, isFallback }).catch(() => null);
-      if (options.cacheOnly) return (await stored(true)) ?? undefined;
-      if (!options.preferLive && !isManagedGmail(account)) {
+      if (source === 'stored') return (await stored(true)) ?? undefined;
+      if (source === 'any' && !isManagedGmail(account)) {
         return (await stored(false)) ?? livePage(account, options, signal);
       }
       const asked = livePage(account, options, signal);
@@ -134,18 +137,17 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
 
     async listAcrossFolders(
       account: MailAccount,
-      options: AcrossFoldersOptions,
+      { source, ...options }: AcrossFoldersOptions & ListSource,
       signal?: AbortSignal,
     ): Promise<FolderPages | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
         archived.cachedFolderPages(account, options, { allowsPartial, isFallback }).catch(() => null);
-      const { cacheOnly, preferLive, starredOnly } = options;
-      if (cacheOnly) return (await stored(true)) ?? undefined;
-      if (!preferLive && !starredOnly && !isManagedGmail(account)) {
+      if (source === 'stored') return (await stored(true)) ?? undefined;
+      if (source === 'any' && !options.search?.starredOnly && !isManagedGmail(account)) {
         return (await stored(false)) ?? liveFolderPages(account, options, signal);
       }
       const asked = liveFolderPages(account, options, signal);
-      const allowsPartial = preferLive === true || isManagedGmail(account);
+      const allowsPartial = source === 'server' || isManagedGmail(account);
       return liveOrStored(account, options, asked, () => stored(allowsPartial, true), signal);
     },
   };

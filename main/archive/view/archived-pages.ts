@@ -1,10 +1,10 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ListPosition } from '../../../shared/mail/listing.ts';
-import { hasFilters } from '../../mail/listing-filters.ts';
 import type {
   AcrossFoldersOptions,
   FolderPage,
   FolderPages,
+  ListedMessages,
   ListingOptions,
   MessagePage,
 } from '../../mail/mail-provider.ts';
@@ -41,7 +41,8 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
   async function page(
     account: MailAccount,
     { catalog, path, state }: LocalFolder,
-    options: ListingOptions,
+    { search = {}, inboxStatus }: ListedMessages,
+    limit: number | undefined,
     position: ListPosition | undefined,
   ): Promise<MessagePage> {
     const { uidValidity, backfillTo } = state;
@@ -49,9 +50,9 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
     const start = reset ? undefined : position;
     const stored = await searchFolder(
       (place) => archive.listPage(account.id, path, uidValidity, place),
-      { beforeUid: start?.beforeUid, beforeDate: start?.beforeDate, limit: options.limit },
-      options,
-      searchTexts(options.query),
+      { beforeUid: start?.beforeUid, beforeDate: start?.beforeDate, limit },
+      search,
+      searchTexts(search.query),
     );
     const listed = await withPreviews(stored.messages);
     const messages = listed.map((summary) => asListed(summary, catalog, state));
@@ -65,7 +66,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
           ? { beforeUid: last.uid, uidValidity, ...(isDated && { beforeDate: last.date }) }
           : null,
       reset,
-      inboxUnread: options.inboxStatus ? archivedInboxUnread(catalog) : null,
+      inboxUnread: inboxStatus ? archivedInboxUnread(catalog) : null,
       cached: true,
     };
   }
@@ -77,14 +78,13 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       options: ListingOptions,
       { allowsPartial, isFallback }: Completeness,
     ): Promise<MessagePage | null> {
-      if (!options.stable) return null;
       const folder = await localFolder(local, account, options, isFallback);
       if (!folder) return null;
       const { state, catalog } = folder;
-      const { position } = options;
+      const { position, limit, search } = options;
       if (isFallback && position && position.uidValidity !== state.uidValidity) return null;
-      if (isSearch(options) && !allowsPartial && !isCompleteFolder(state)) return null;
-      const listed = await page(account, folder, options, position);
+      if (search && !allowsPartial && !isCompleteFolder(state)) return null;
+      const listed = await page(account, folder, options, limit, position);
       if (state.backfillTo > 0 && listed.messages.length === 0 && !allowsPartial) return null;
       const listing = { account, options, archived: { catalog }, onChange };
       return { ...listed, messages: await countedMessages(local, listed.messages, listing) };
@@ -105,18 +105,17 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const pages: FolderPage[] = [];
       for (const [index, { path }] of selected.entries()) {
         const state = states[index];
-        const position = options.positionFor(path);
+        const position = options.positions.get(path);
         const isOfOtherVersion = position && position.uidValidity !== state?.uidValidity;
         if (!state?.ready || (isFallback && isOfOtherVersion)) continue;
         if (position === null) {
           pages.push({ path, position });
           continue;
         }
-        const ofFolder = { ...options, limit: FOLDER_PAGE };
         pages.push({
           path,
           position,
-          page: await page(account, { catalog, path, state }, ofFolder, position),
+          page: await page(account, { catalog, path, state }, options, FOLDER_PAGE, position),
         });
       }
       if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;
@@ -128,8 +127,4 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       };
     },
   };
-}
-
-export function isSearch({ query, starredOnly, unreadOnly, exactSender, filters }: ListingOptions): boolean {
-  return Boolean(query || starredOnly || unreadOnly || exactSender || hasFilters(filters));
 }

@@ -3,7 +3,6 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/archive/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
-import type { ListingOptions } from '../../mail/mail-provider.ts';
 import { searchFolder } from './local-search.ts';
 
 const WORDS =
@@ -31,12 +30,12 @@ function numbers(seed: number) {
 async function found(
   archive: TestArchive['archive'],
   query: string,
-  { looksAtAll = false, limit = 100, ...options }: ListingOptions & { looksAtAll?: boolean } = {},
+  { looksAtAll = false, limit = 100, unreadOnly = false } = {},
 ) {
   const { messages } = await searchFolder(
     (place) => archive.listPage(...folder, { ...place, ...(looksAtAll && { query: undefined }) }),
     { limit },
-    { ...options, query },
+    { unreadOnly, query },
     async (summaries) => (await archive.searchTexts(summaries, query)).map((snippet) => snippet ?? ''),
   );
   return messages.map(({ uid }) => uid);

@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { ListingOptions } from '../../mail/mail-provider.ts';
+import type { MailSearch } from '../../mail/mail-provider.ts';
 import { headerMatches, matchSnippet, searchMatcher } from '../../mail/search-snippet.ts';
 import type { ArchivePage, ArchivePageOptions } from '../store/mail-archive.ts';
 
@@ -14,11 +14,11 @@ export type FindInTexts = (summaries: readonly MessageSummary[]) => Promise<stri
 export async function searchFolder(
   listPage: (place: ArchivePageOptions) => Promise<ArchivePage>,
   start: ArchivePageOptions,
-  options: ListingOptions,
+  search: MailSearch,
   findInTexts: FindInTexts,
 ): Promise<ArchivePage> {
-  const filters = summaryFilters(options);
-  const matcher = searchMatcher(options.query);
+  const filters = summaryFilters(search);
+  const matcher = searchMatcher(search.query);
   if (filters.length === 0 && !matcher) return listPage(start);
   const { limit = DEFAULT_LIMIT } = start;
 
@@ -29,7 +29,7 @@ export async function searchFolder(
     const { messages, hasMore, dateOrdered } = await listPage({
       ...place,
       limit: Math.min(count, EXAMINED_AT_ONCE),
-      query: options.query,
+      query: search.query,
     });
     const accepted = messages.filter((summary) => filters.every((accepts) => accepts(summary)));
     found.push(...(matcher ? await withMatch(accepted, matcher, findInTexts) : accepted));
@@ -59,8 +59,8 @@ async function withMatch(
   });
 }
 
-function summaryFilters({ unreadOnly, starredOnly, filters, exactSender }: ListingOptions): Filter[] {
-  const { from = '', since, before, attachmentsOnly } = filters ?? {};
+function summaryFilters(search: MailSearch): Filter[] {
+  const { unreadOnly, starredOnly, exactSender, from = '', since, before, attachmentsOnly } = search;
   const name = from.toLowerCase();
   return [
     unreadOnly && ((summary: MessageSummary) => !summary.read),

@@ -9,7 +9,7 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { ImapFailure } from '../../mail/imap/imap-failure.ts';
-import type { BatchInput, ListingOptions, MailProvider, MessagePage } from '../../mail/mail-provider.ts';
+import type { BatchInput, MailProvider, MailSearch, MessagePage } from '../../mail/mail-provider.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createMailArchiveView, type MailArchiveView } from './mail-archive-view.ts';
@@ -19,7 +19,7 @@ const account: MailAccount = {
   id: 'a',
 };
 const signal = new AbortController().signal;
-const listing: ListingOptions = { folder: 'INBOX', stable: true, preferLive: true, limit: 60 };
+const listing = { folder: 'INBOX', source: 'server' } as const;
 const WITH_FILE = [
   'Subject: План',
   'Content-Type: multipart/mixed; boundary=b',
@@ -162,7 +162,7 @@ test('a search in a mailbox whose server has just been silent answers from what 
   await view.listMessages(account, listing);
   const answer = Promise.withResolvers<MessagePage>();
   server.listMessages = () => answer.promise;
-  const search = { ...listing, query: 'северного входа' };
+  const search = { ...listing, search: { query: 'северного входа' } };
   expect(await view.listMessages(account, search)).toMatchObject({ offline: true, messages: [{ uid: 2 }] });
   const found = { messages: [testMessage(9)], next: null, reset: false, inboxUnread: null };
   answer.resolve(found);
@@ -173,7 +173,7 @@ test('who tries one word after another finds what is stored, though the server n
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const search = (query: string, signal?: AbortSignal) =>
-    view.listMessages(account, { ...listing, query }, signal);
+    view.listMessages(account, { ...listing, search: { query } }, signal);
   server.listMessages = (_account, _options, signal) =>
     new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
   for (const query of ['вход', 'северный вход', 'север']) {
@@ -193,57 +193,48 @@ test('a search that was given up for another one is not made in stored mail eith
     search.abort(new UserError('Открыт другой список писем.'));
     return Promise.reject(search.signal.reason);
   };
-  const given = view.listMessages(account, { ...listing, query: 'письмо' }, search.signal);
+  const given = view.listMessages(account, { ...listing, search: { query: 'письмо' } }, search.signal);
   await expect(given).rejects.toThrow('Открыт другой список');
   expect(listPage).not.toHaveBeenCalled();
 });
 
-test.each([
-  { search: 'a word of the body', options: { query: 'северного входа' }, found: [2] },
-  { search: 'the subject', options: { query: 'письмо 3' }, found: [3] },
-  { search: 'unread messages', options: { unreadOnly: true }, found: [3, 2] },
-  { search: 'starred messages', options: { starredOnly: true }, found: [3] },
-  { search: 'attachments', options: { filters: { from: 'БОРИС', attachmentsOnly: true } }, found: [2] },
+test.each<{ what: string; search: MailSearch; found: number[] }>([
+  { what: 'a word of the body', search: { query: 'северного входа' }, found: [2] },
+  { what: 'the subject', search: { query: 'письмо 3' }, found: [3] },
+  { what: 'unread messages', search: { unreadOnly: true }, found: [3, 2] },
+  { what: 'starred messages', search: { starredOnly: true }, found: [3] },
+  { what: 'attachments', search: { from: 'БОРИС', attachmentsOnly: true }, found: [2] },
   {
-    search: 'days',
-    options: {
-      filters: {
-        from: '',
-        attachmentsOnly: false,
-        since: new Date(Date.UTC(2026, 0, 1, 0, 2)),
-        before: new Date(Date.UTC(2026, 0, 1, 0, 3)),
-      },
-    },
+    what: 'days',
+    search: { since: new Date(Date.UTC(2026, 0, 1, 0, 2)), before: new Date(Date.UTC(2026, 0, 1, 0, 3)) },
     found: [2],
   },
-  { search: 'another sender', options: { exactSender: 'vera@velmora.test' }, found: [] },
-])('a stored folder can be searched by $search', async ({ options, found }) => {
-  const page = await view.listMessages(account, { ...listing, ...options });
+  { what: 'another sender', search: { exactSender: 'vera@velmora.test' }, found: [] },
+])('a stored folder can be searched by $what', async ({ search, found }) => {
+  const page = await view.listMessages(account, { ...listing, search });
   expect(uids(page)).toEqual(found);
-  if (options.query === 'северного входа') expect(page?.messages[0]?.searchSnippet).toContain('северного');
+  if (search.query === 'северного входа') expect(page?.messages[0]?.searchSnippet).toContain('северного');
 });
 
 test('an unfinished copy answers plain listings and leaves searches to the server', async () => {
   await setState('INBOX', { backfillTo: 1 });
   server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread: null });
-  const options = { ...listing, preferLive: false };
-  expect(uids(await view.listMessages(account, options))).toEqual([3, 2, 1]);
-  expect(await view.listMessages(account, { ...options, query: 'письмо' })).not.toHaveProperty('cached');
-  expect(
-    uids(await view.listMessages(account, { ...options, query: 'письмо', cacheOnly: true })),
-  ).toHaveLength(3);
+  const search = { ...listing, search: { query: 'письмо' } };
+  expect(uids(await view.listMessages(account, { ...listing, source: 'any' }))).toEqual([3, 2, 1]);
+  expect(await view.listMessages(account, { ...search, source: 'any' })).not.toHaveProperty('cached');
+  expect(uids(await view.listMessages(account, { ...search, source: 'stored' }))).toHaveLength(3);
 });
 
 test('the copy of another mailbox or another folder version answers nothing', async () => {
   const other = { ...account, username: 'boris' };
   await expect(view.listMessages(other, listing)).rejects.toThrow('Сервер недоступен.');
-  expect(await view.listMessages(other, { ...listing, cacheOnly: true })).toBeUndefined();
+  expect(await view.listMessages(other, { ...listing, source: 'stored' })).toBeUndefined();
   await expect(view.readMessage(account, { ...ref(1), uidValidity: '6' })).rejects.toThrow(
     'Сервер недоступен.',
   );
   const position = { beforeUid: 3, uidValidity: '6' };
   await expect(view.listMessages(account, { ...listing, position })).rejects.toThrow('Сервер недоступен.');
-  expect(await view.listMessages(account, { ...listing, cacheOnly: true, position })).toMatchObject({
+  expect(await view.listMessages(account, { ...listing, source: 'stored', position })).toMatchObject({
     reset: true,
   });
 });
@@ -346,7 +337,7 @@ test('a message that was taken out of the spam folder is no longer shown as spam
   const mailboxId = mailboxIdentity(account);
   await stored.archive.replaceFolders('a', [{ path: 'INBOX', name: 'INBOX', specialUse: null, mailboxId }]);
   await putLetter(stored.archive, testMessage(8, { folderRole: '\\Junk' }));
-  const page = await view.listMessages(account, { ...listing, cacheOnly: true });
+  const page = await view.listMessages(account, { ...listing, source: 'stored' });
   expect(page?.messages[0]).toMatchObject({ uid: 8 });
   expect(page?.messages[0]).not.toHaveProperty('folderRole');
 });

@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { FolderPage, ListingOptions } from '../../mail/mail-provider.ts';
+import type { FolderPage, ListedMessages } from '../../mail/mail-provider.ts';
 import { threadFolders } from '../../mail/thread-folders.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
@@ -8,7 +8,7 @@ import { type LocalMail, localCatalog, localState } from './archive-trust.ts';
 
 type Listing = {
   account: MailAccount;
-  options: ListingOptions;
+  options: ListedMessages;
   /** The messages come from the archive, with this folder list; otherwise from the server. */
   archived?: { catalog: readonly ArchiveFolderEntry[] };
   /** Called when the counts can be given better than now. */
@@ -22,7 +22,7 @@ export async function countedMessages(
   listing: Listing,
 ): Promise<MessageSummary[]> {
   const { account, options, archived } = listing;
-  const isUncounted = options.exactSender || (isManagedGmail(account) && !archived);
+  const isUncounted = options.search?.exactSender || (isManagedGmail(account) && !archived);
   if (messages.length === 0 || isUncounted) return messages;
   return countThreads(local, messages, listing).catch(() => messages);
 }

@@ -14,7 +14,7 @@ const user = { email: 'anna@velmora.test', password: 'secret' };
 const letters = ['Первое', 'Второе'].map((subject) => ({
   source: `From: <boris@velmora.test>\r\nSubject: ${subject}\r\n\r\nТекст\r\n`,
 }));
-const page = { folder: 'INBOX', stable: true };
+const page = { folder: 'INBOX' };
 
 let server: Dovecot;
 beforeAll(async () => {
