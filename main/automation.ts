@@ -1,5 +1,6 @@
 import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts';
 import type { LocalArchive } from './archive/local-archive.ts';
+import { joinTables } from './kit/join-tables.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import type { MailProvider } from './mail/mail-provider.ts';
@@ -139,28 +140,28 @@ export function createAutomation(dependencies: Dependencies) {
     stop() {
       for (const loop of loops) loop.stop();
     },
-    operations: {
-      ...ruleView.operations,
-      ...createMailRuleSaving({
+    operations: joinTables(
+      ruleView.operations,
+      createMailRuleSaving({
         load,
         queue,
         withLocalRuleOutcomes: ruleView.withLocalRuleOutcomes,
         saveRules: sharedRules.save,
         notificationsChanged: notifier.wake,
       }),
-      ...createNotificationPreferenceOperations({
+      createNotificationPreferenceOperations({
         load,
         mutate,
         notificationsChanged: notifier.wake,
         wakeAnnouncements: announcementNotifier.wake,
       }),
-      ...reminders.operations,
-      ...createDesktopMailTranslation({
+      reminders.operations,
+      createDesktopMailTranslation({
         load,
         fetchImpl,
         origin,
         capabilities: (session) => capabilities(session).mailTranslation,
       }),
-    },
+    ),
   };
 }

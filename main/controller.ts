@@ -38,6 +38,7 @@ import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
+import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { forgetConnections } from './mail/forget-connections.ts';
 import { KeptConnections } from './mail/imap/kept-connections.ts';
@@ -227,7 +228,7 @@ export function createController(options: ControllerOptions): Controller {
     },
     renamedFolder: createRenamedFolders({
       load,
-      askSettings: () => accountSync.operations.syncRunAuto(),
+      askSettings: () => syncRunAuto(),
     }),
   });
   const sharedSettings = createDesktopWorkspace({
@@ -270,6 +271,7 @@ export function createController(options: ControllerOptions): Controller {
     testConnection: remoteMail.testConnection,
   });
   const { syncMailboxChanges } = accountSync;
+  const { syncLogout, syncRunAuto, ...syncOperations } = accountSync.operations;
   const writing = createWriting({
     load,
     mutate,
@@ -320,8 +322,8 @@ export function createController(options: ControllerOptions): Controller {
   }
 
   return {
-    operations: {
-      ...createStateSnapshot({
+    operations: joinTables(
+      createStateSnapshot({
         load,
         version,
         syncOrigin,
@@ -335,7 +337,7 @@ export function createController(options: ControllerOptions): Controller {
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
       }),
-      ...createAccountOperations({
+      createAccountOperations({
         load,
         mutate,
         mail: remoteMail,
@@ -345,8 +347,8 @@ export function createController(options: ControllerOptions): Controller {
         letIn,
         syncMailboxChanges,
       }),
-      ...accountRemoval.operations,
-      ...createBrowserSignIn({
+      accountRemoval.operations,
+      createBrowserSignIn({
         load,
         mutate,
         mail: remoteMail,
@@ -355,66 +357,68 @@ export function createController(options: ControllerOptions): Controller {
         carryMailbox,
         letIn,
       }),
-      ...createAccountGroups({
+      createAccountGroups({
         async mutate(change) {
           const result = await mutate(change);
           void syncMailboxChanges();
           return result;
         },
       }),
-      ...createRailFavorites({ mutate }),
-      ...createAppearanceOperations({ mutate }),
-      ...createSavedSearches({ mutate }),
-      ...googleCalendar.operations,
-      ...automation.operations,
-      ...accountSync.operations,
-      ...createSyncConnectivity({ fetch: service.fetch, syncOrigin }),
-      ...createConnectedOperations({
+      createRailFavorites({ mutate }),
+      createAppearanceOperations({ mutate }),
+      createSavedSearches({ mutate }),
+      googleCalendar.operations,
+      automation.operations,
+      syncOperations,
+      {
+        async syncLogout() {
+          cloudMail.cancel();
+          return sharedDrafts.keepLetters({}, syncLogout);
+        },
+        async startAutomaticSync() {
+          void mayAskWeb.then(() => {
+            accountSync.startAutomaticSync();
+            cloudMail.start();
+            settingsLoop.start();
+            mailbox.queue.wake();
+          });
+        },
+        async syncRunAuto() {
+          await syncRunAuto();
+          await cloudMail.refresh().catch(() => {});
+          await sharedSettings.refresh(true);
+          mailbox.queue.wake();
+        },
+      },
+      createSyncConnectivity({ fetch: service.fetch, syncOrigin }),
+      createConnectedOperations({
         load,
         cloudMail,
-        syncRunAuto: accountSync.operations.syncRunAuto,
+        syncRunAuto,
         keepLetters: sharedDrafts.keepLetters,
       }),
-      async syncLogout() {
-        cloudMail.cancel();
-        return sharedDrafts.keepLetters({}, accountSync.operations.syncLogout);
-      },
-      async startAutomaticSync() {
-        void mayAskWeb.then(() => {
-          accountSync.startAutomaticSync();
-          cloudMail.start();
-          settingsLoop.start();
-          mailbox.queue.wake();
-        });
-      },
-      ...createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
-      ...createDesktopContactProviderImport({
+      createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
+      createDesktopContactProviderImport({
         load,
         origin: syncOrigin,
         fetchImpl,
         openExternal: openAddress,
       }),
-      async syncRunAuto() {
-        await accountSync.operations.syncRunAuto();
-        await cloudMail.refresh().catch(() => {});
-        await sharedSettings.refresh(true);
-        mailbox.queue.wake();
-      },
-      ...sharedSettings.operations,
-      ...mailbox.operations,
-      ...calendar.api,
-      ...createArchivePreferenceOperations({
+      sharedSettings.operations,
+      mailbox.operations,
+      calendar.api,
+      createArchivePreferenceOperations({
         load,
         mutate,
         offlineMail,
         archiveSync,
         clearRemovedArchives: accountRemoval.clearRemovedArchives,
       }),
-      ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
-      ...writing.operations,
-      ...createWebLinks({ openAddress }),
-      ...options.updates,
-    },
+      createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
+      writing.operations,
+      createWebLinks({ openAddress }),
+      options.updates,
+    ),
     async warmUp() {
       const profile = await load();
       await Promise.all([mailbox.operations.listMessages({ cacheOnly: true }), sharedDrafts.state(profile)]);
