@@ -1,22 +1,16 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import { roleNamed, STANDARD_FOLDERS } from '../../shared/mail/folder-roles.ts';
 import { mailboxKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
 /** What a connected Gmail mailbox always has. */
-const GMAIL_FOLDERS = [
-  ['INBOX', null],
-  ['Sent', '\\Sent'],
-  ['Archive', '\\Archive'],
-  ['Trash', '\\Trash'],
-  ['Junk', '\\Junk'],
-  ['Drafts', '\\Drafts'],
-].map(
-  ([path, specialUse]): MailFolder => ({
-    path: String(path),
-    name: String(path),
-    specialUse: specialUse ?? null,
+const GMAIL_FOLDERS = ['INBOX', ...STANDARD_FOLDERS].map(
+  (path): MailFolder => ({
+    path,
+    name: path,
+    specialUse: roleNamed(path) ?? null,
     delimiter: '/',
     selectable: true,
     protected: true,

@@ -1,9 +1,9 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
+import { folderRoleOf } from '../../shared/mail/folder-roles.ts';
 import type { MessagePlace, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
-import { folderRoleOf } from './folder-roles.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { placeKey } from './message-places.ts';
 import { isPending } from './queued-jobs.ts';

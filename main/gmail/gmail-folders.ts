@@ -1,4 +1,5 @@
 import { type MailFolder, validPath } from '../../shared/mail/folder.ts';
+import { roleNamed } from '../../shared/mail/folder-roles.ts';
 import { isFolderPath } from '../../shared/mail/message.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { isGmailId } from './gmail-values.ts';
@@ -8,29 +9,19 @@ export type GmailFolder = {
   path: string;
   /** Absent for all mail; Gmail itself has none either for its archive. */
   label?: string;
-  specialUse?: string;
   /** The whole name of a label of the user's own. */
   name?: string;
 };
 
 export const allMail: GmailFolder = { path: '@gmail/all' };
 export const INBOX = { path: 'INBOX', label: 'INBOX' } as const satisfies GmailFolder;
-export const ARCHIVE = {
-  path: 'Archive',
-  label: 'ARCHIVE',
-  specialUse: '\\Archive',
-} as const satisfies GmailFolder;
+export const ARCHIVE = { path: 'Archive', label: 'ARCHIVE' } as const satisfies GmailFolder;
 const OTHERS = [
-  { path: 'Trash', label: 'TRASH', specialUse: '\\Trash' },
-  { path: 'Junk', label: 'SPAM', specialUse: '\\Junk' },
-  { path: 'Drafts', label: 'DRAFT', specialUse: '\\Drafts' },
+  { path: 'Trash', label: 'TRASH' },
+  { path: 'Junk', label: 'SPAM' },
+  { path: 'Drafts', label: 'DRAFT' },
 ] as const satisfies GmailFolder[];
-const SYSTEM_FOLDERS: readonly GmailFolder[] = [
-  INBOX,
-  { path: 'Sent', label: 'SENT', specialUse: '\\Sent' },
-  ARCHIVE,
-  ...OTHERS,
-];
+const SYSTEM_FOLDERS: readonly GmailFolder[] = [INBOX, { path: 'Sent', label: 'SENT' }, ARCHIVE, ...OTHERS];
 
 /** Finds the messages of the archive, which have no label to ask for. */
 const archiveQuery = '-in:inbox -in:spam -in:trash -in:drafts';
@@ -97,16 +88,13 @@ function isPath(name: string): boolean {
 }
 
 /** How the folder is shown among the others. */
-export function folderSummary(
-  { path, name, specialUse }: GmailFolder,
-  paths: ReadonlySet<string>,
-): MailFolder {
+export function folderSummary({ path, name }: GmailFolder, paths: ReadonlySet<string>): MailFolder {
   const parentPath = path.slice(0, Math.max(0, path.lastIndexOf('/')));
   const isOwn = name !== undefined;
   return {
     path,
     name: (name ?? path).split('/').at(-1) ?? path,
-    specialUse: specialUse ?? null,
+    specialUse: roleNamed(path) ?? null,
     delimiter: '/',
     selectable: true,
     ...(paths.has(parentPath) && { parentPath }),

@@ -1,3 +1,4 @@
+import { roleNamed } from '../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
@@ -68,13 +69,14 @@ export function messageSummary(
   const { id, snippet, sizeEstimate } = message;
   if (uid === undefined) throw new Error('A listed message has no number.');
   const summary = headerSummary(header, MAX_RECIPIENTS_LENGTH);
+  const folderRole = roleNamed(folder.path);
   return {
     id: listedMessageId(account.id, folder.path, uid),
     uid,
     uidValidity: numbers.epoch,
     accountId: account.id,
     folder: folder.path,
-    ...(folder.specialUse && { folderRole: folder.specialUse }),
+    ...(folderRole && { folderRole }),
     emailId: id,
     ...summary,
     to: summary.to.slice(0, MAX_RECIPIENTS),

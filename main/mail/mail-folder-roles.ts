@@ -1,3 +1,5 @@
+import { isInbox } from '../../shared/mail/folder.ts';
+import { findStandardFolder, type StandardFolderName, standardName } from '../../shared/mail/folder-roles.ts';
 import { fail, folderName } from '../kit/mail-input.ts';
 import type { ImapClient, ImapFolder } from './imap/imap-client.ts';
 import { assertMailboxEpoch, isSelectableFolder } from './imap/imap-values.ts';
@@ -7,15 +9,6 @@ import type { AccountMessageRef } from './mail-provider.ts';
 export type RoleFolder = { path: string; specialUse?: string | null } & Partial<
   Pick<ImapFolder, 'specialUseSource' | 'flags'>
 >;
-type Role = 'sent' | 'archive' | 'trash' | 'drafts';
-
-/** In the order of preference. Gmail has no archive but one folder with all mail. */
-const SPECIAL_USES: Record<Role, readonly string[]> = {
-  sent: ['\\Sent'],
-  archive: ['\\Archive', '\\All'],
-  trash: ['\\Trash'],
-  drafts: ['\\Drafts'],
-};
 
 /** Where an action puts a message. */
 export const moveTargets: Partial<Record<string, string>> = {
@@ -30,16 +23,13 @@ export async function resolveFolder(
   requested: unknown,
 ): Promise<string> {
   const name = folderName(requested);
-  const word = name.toLowerCase();
-  if (word === 'inbox') return 'INBOX';
-  if (word === 'junk' || word === 'spam') {
-    const spam = findSpamFolder(await client.listFolders());
-    return spam?.path ?? fail('Папка спама отсутствует на почтовом сервере.', 'FOLDER_MISSING');
-  }
-  if (!isRole(word)) return name;
-  const folders = await client.listFolders();
-  const folder = withRole(folders, word) ?? folders.find(({ path }) => path.toLowerCase() === word);
-  return folder?.path ?? fail(`Папка «${name}» отсутствует на почтовом сервере`, 'FOLDER_MISSING');
+  if (isInbox(name)) return 'INBOX';
+  const standard = standardName(name);
+  if (!standard) return name;
+  const folder = findNamed(await client.listFolders(), standard);
+  if (folder) return folder.path;
+  if (standard === 'Junk') return fail('Папка спама отсутствует на почтовом сервере.', 'FOLDER_MISSING');
+  return fail(`Папка «${name}» отсутствует на почтовом сервере`, 'FOLDER_MISSING');
 }
 
 /** Where a reference points: with a UIDVALIDITY to exactly its path, otherwise its folder may be a role. */
@@ -69,19 +59,12 @@ export function findSpamFolder<Folder extends RoleFolder>(folders: readonly Fold
 /** Where a queued move will put a message, judged by a stored catalogue. Unlike the server it never refuses. */
 export function folderPathFor(folders: readonly RoleFolder[], name: string, exact = false): string {
   if (exact) return name;
-  const word = name.toLowerCase();
-  if (word === 'inbox') return 'INBOX';
-  const spam = word === 'junk' || word === 'spam';
-  if (!spam && !isRole(word)) return name;
-  const folder = spam ? findSpamFolder(folders) : withRole(folders, word);
-  return (folder ?? folders.find(({ path }) => path.toLowerCase() === word))?.path ?? name;
+  if (isInbox(name)) return 'INBOX';
+  const standard = standardName(name);
+  return (standard && findNamed(folders, standard)?.path) ?? name;
 }
 
-function isRole(word: string): word is Role {
-  return Object.hasOwn(SPECIAL_USES, word);
-}
-
-function withRole<Folder extends RoleFolder>(folders: readonly Folder[], role: Role): Folder | undefined {
-  const candidates = SPECIAL_USES[role].map((use) => folders.find(({ specialUse }) => specialUse === use));
-  return candidates.find((folder) => folder !== undefined);
+function findNamed(folders: readonly RoleFolder[], name: StandardFolderName): RoleFolder | undefined {
+  if (name === 'Junk') return findSpamFolder(folders);
+  return findStandardFolder(folders, name) ?? folders.find(({ path }) => standardName(path) === name);
 }

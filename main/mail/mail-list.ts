@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { standardName } from '../../shared/mail/folder-roles.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { cleanString, fail, folderName } from '../kit/mail-input.ts';
@@ -192,7 +193,7 @@ async function openFolder(client: ImapClient, { folder, exactFolder }: Request):
 }
 
 function requestedRole({ folder = '', exactFolder }: Request): string | undefined {
-  return !exactFolder && /^(junk|spam)$/i.test(folder) ? '\\Junk' : undefined;
+  return !exactFolder && standardName(folder) === 'Junk' ? '\\Junk' : undefined;
 }
 
 function pageCriteria(search: MailSearch): SearchCriteria {

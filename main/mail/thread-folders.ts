@@ -1,6 +1,7 @@
+import { isApart } from '../../shared/mail/folder-roles.ts';
 import type { ImapFolder } from './imap/imap-client.ts';
+import { isSelectableFolder } from './imap/imap-values.ts';
 
-const THREAD_EXCLUDED = ['\\Noselect', '\\NonExistent', '\\Drafts', '\\Junk', '\\Trash'];
 const PRIORITIES = ['\\Inbox', '\\Sent', '\\Archive', '\\All'];
 
 type ThreadFolder = Pick<ImapFolder, 'path'> & { specialUse?: string | null } & Partial<
@@ -10,7 +11,7 @@ type ThreadFolder = Pick<ImapFolder, 'path'> & { specialUse?: string | null } & 
 /** Where a conversation is looked for: first the message's own folder, then where letters usually are. */
 export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: string): string[] {
   const isSearched = ({ path, specialUse, flags }: ThreadFolder) =>
-    path !== '' && !THREAD_EXCLUDED.some((role) => role === specialUse || flags?.has(role));
+    path !== '' && isSelectableFolder({ flags }) && ![specialUse, ...(flags ?? [])].some(isApart);
   const priority = ({ specialUse }: ThreadFolder) => {
     const place = PRIORITIES.indexOf(specialUse ?? '');
     return place < 0 ? PRIORITIES.length : place;

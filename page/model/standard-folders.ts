@@ -1,5 +1,6 @@
 import { isManagedGmail, type PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
+import { findStandardFolder } from '../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
 export type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
@@ -16,28 +17,17 @@ export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
   { id: 'Junk', label: 'Спам' },
 ];
 
-/** The mark by which a server names its standard folders; the inbox is known by its path. */
-const STANDARD_FOLDER_SPECIAL_USE = {
-  INBOX: undefined,
-  Sent: '\\Sent',
-  Archive: '\\Archive',
-  Trash: '\\Trash',
-  Junk: '\\Junk',
-} as const satisfies Partial<Record<StandardFolderId, string | undefined>>;
-
-export type RealStandardFolderId = keyof typeof STANDARD_FOLDER_SPECIAL_USE;
-const REAL_STANDARD_IDS = Object.keys(STANDARD_FOLDER_SPECIAL_USE) as RealStandardFolderId[];
+const REAL_STANDARD_IDS = ['INBOX', 'Sent', 'Archive', 'Trash', 'Junk'] as const satisfies StandardFolderId[];
+export type RealStandardFolderId = (typeof REAL_STANDARD_IDS)[number];
 
 /** An account's real folder for each standard one it has. */
 export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealStandardFolderId, MailFolder> {
   const usable = folders.filter((folder) => folder.selectable !== false);
   const resolved = new Map<RealStandardFolderId, MailFolder>();
   for (const id of REAL_STANDARD_IDS) {
-    const specialUse = STANDARD_FOLDER_SPECIAL_USE[id];
     const folder =
-      (specialUse && usable.find((candidate) => candidate.specialUse === specialUse)) ||
-      (id === 'Archive' && usable.find((candidate) => candidate.specialUse === '\\All')) ||
-      usable.find((candidate) => candidate.path.toLowerCase() === id.toLowerCase());
+      (id !== 'INBOX' && findStandardFolder(usable, id)) ||
+      usable.find(({ path }) => path.toLowerCase() === id.toLowerCase());
     if (folder) resolved.set(id, folder);
   }
   return resolved;

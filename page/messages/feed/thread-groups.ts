@@ -1,12 +1,11 @@
+import { isApart, roleNamed, standardName } from '../../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 
 const IDENTIFIER = /<[^\s<>]{1,998}>/g;
-const OWN_CLASS_ROLES = new Set(['\\Junk', '\\Trash', '\\Drafts']);
-const OWN_CLASS_NAMES = new Set(['junk', 'spam', 'trash', 'drafts']);
 
 /** Spam, bin and drafts never count into the conversations of an account's other folders. */
 function threadFolderClass({ accountId, folder, folderRole }: MessageSummary): string {
-  const own = folderRole ? OWN_CLASS_ROLES.has(folderRole) : OWN_CLASS_NAMES.has(folder.toLowerCase());
+  const own = isApart(folderRole || roleNamed(standardName(folder) ?? ''));
   return JSON.stringify([accountId, own ? folder : null]);
 }
 
