@@ -124,7 +124,7 @@ const summaries = (value: unknown, accountId: string) =>
 function page(value: unknown, accountId: string): JsonRecord {
   const { messages, next, observed, inboxUnread } = recordOf(value);
   return {
-    ...members(value, { reset: flag, hasMore: flag, total: wholeNumber }),
+    ...members(value, { reset: flag }),
     messages: summaries(messages, accountId),
     inboxUnread: wholeNumber(inboxUnread) ?? null,
     ...(next !== undefined && { next: position(next) }),

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import { isPassingTrouble } from '../kit/repeated-reads.ts';
-import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
+import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, rateLimited } from './gmail-errors.ts';
 import { INBOX } from './gmail-folders.ts';
@@ -19,7 +19,7 @@ const maxInboxSnapshots = 64;
 const MAX_PAUSES = 500;
 
 type Pause = { delay: number; until: number; length: number };
-type Snapshot = { accountId: string; at: number; page: ListedPage };
+type Snapshot = { accountId: string; at: number; page: MessagePage };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
 /** The list that the page asks for again and again: the inbox without a search or a filter. */
@@ -33,10 +33,10 @@ export function ordinaryInbox({ folder = 'INBOX', search }: ListingOptions): boo
  */
 export function createGmailInbox({ begin, folders }: Dependencies) {
   const pauses = new Map<string, Pause>();
-  const pending = new Map<string, Promise<ListedPage>>();
+  const pending = new Map<string, Promise<MessagePage>>();
   const snapshots = new Map<string, Snapshot>();
 
-  async function loadInbox(operation: GmailOperation, options: ListingOptions): Promise<ListedPage> {
+  async function loadInbox(operation: GmailOperation, options: ListingOptions): Promise<MessagePage> {
     const { gmailHistoryId: start, position } = options;
     const inboxOptions = { ...options, atOnce: inboxMetadataConcurrency };
     if (position || start === undefined) return listPage({ folders }, operation, INBOX, inboxOptions);
@@ -79,7 +79,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       account: MailAccount,
       options: ListingOptions,
       signal?: AbortSignal,
-    ): Promise<ListedPage> {
+    ): Promise<MessagePage> {
       const { gmailHistoryId, position, inboxStatus, verifyMessages } = options;
       if (typeof gmailHistoryId === 'string' && !isHistoryId(gmailHistoryId)) throw invalidResponse();
       const limit = Math.min(inboxPageSize, options.limit ?? inboxPageSize);
@@ -136,7 +136,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
 const isRunning = ({ until, length }: Pause, now: number) => !isPauseOver(until, length, now);
 const isYounger = ({ at }: Snapshot, age: number) => !isPauseOver(at + age, age);
 
-const offlineInbox = (page: ListedPage, error: unknown = rateLimited()): ListedPage => ({
+const offlineInbox = (page: MessagePage, error: unknown = rateLimited()): MessagePage => ({
   ...page,
   cached: true,
   offline: true,

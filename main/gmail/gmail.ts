@@ -83,7 +83,7 @@ export function createGmail(dependencies: OperationDependencies) {
         return { pages: [{ path, position }], inboxUnread };
       }
       const page = await listPage(shared, operation, allMail, { ...options, position });
-      return { pages: [{ path, position, page }], inboxUnread: page.inboxUnread };
+      return { pages: [{ path, position, page }], inboxUnread: page.inboxUnread ?? null };
     },
   };
 

@@ -1,6 +1,6 @@
 import type { MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
-import type { ListedPage } from '../mail/mail-provider.ts';
+import type { MessagePage } from '../mail/mail-provider.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { INBOX, inArchiveFolder } from './gmail-folders.ts';
 import { historyPage } from './gmail-history.ts';
@@ -20,7 +20,7 @@ export async function refreshInbox(
   operation: GmailOperation,
   start: string,
   { inboxStatus = false } = {},
-): Promise<ListedPage | undefined> {
+): Promise<MessagePage | undefined> {
   const changes = await readChanges(operation, start);
   if (!changes) return undefined;
   const { account, ask, numbers } = operation;

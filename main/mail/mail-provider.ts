@@ -73,25 +73,20 @@ export type AcrossFoldersOptions = ListedMessages & {
 export type MessagePage = {
   messages: MessageSummary[];
   /** The page after this one; null when the folder has no older message. */
-  next: ListPosition | null;
+  next?: ListPosition | null | undefined;
   /** The position belonged to another UIDVALIDITY: the listing began again at the newest message. */
-  reset: boolean;
-  inboxUnread: number | null;
+  reset?: boolean;
+  inboxUnread?: number | null;
+  /** What became of messages that were listed before. */
   observed?: ObservedMessage[];
   cached?: boolean;
   offline?: boolean;
   /** Why the server could not be asked, where the user has to know. */
   error?: unknown;
   gmailHistoryId?: string;
+  /** Only what has changed in the inbox since the history that was named. */
   gmailHistoryDelta?: boolean;
 };
-
-/** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
-export type ListedPage = Partial<Omit<MessagePage, 'next'>> & {
-  messages: MessageSummary[];
-  next?: ListPosition | null | undefined;
-};
-
 export type FolderPage = {
   path: string;
   position: ListPosition | null | undefined;
@@ -231,7 +226,7 @@ export type MailProvider = {
     input: { path: string; parentPath?: string },
   ): Promise<FolderPathChange>;
   deleteMailFolder(account: MailAccount, input: { path: string }): Promise<void>;
-  listMessages(account: MailAccount, options: ListingOptions, signal?: AbortSignal): Promise<ListedPage>;
+  listMessages(account: MailAccount, options: ListingOptions, signal?: AbortSignal): Promise<MessagePage>;
   listAcrossFolders(
     account: MailAccount,
     options: AcrossFoldersOptions,

@@ -3,7 +3,7 @@ import { type CursorListing, type MailListQuery, newestFirst } from '../../share
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { ListedPage } from '../mail/mail-provider.ts';
+import type { MessagePage } from '../mail/mail-provider.ts';
 import { listAllFolderPages } from './all-folders-listing.ts';
 import {
   accountPosition,
@@ -100,7 +100,7 @@ async function listOneFolder(
   return listing;
 }
 
-function addAccountPage(listing: CursorListing, accountId: string, page: ListedPage): void {
+function addAccountPage(listing: CursorListing, accountId: string, page: MessagePage): void {
   const live = !page.cached && !page.offline;
   if (live && !page.error && page.gmailHistoryId) {
     listing.gmailHistory = { ...listing.gmailHistory, [accountId]: page.gmailHistoryId };

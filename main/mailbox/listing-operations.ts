@@ -8,7 +8,7 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationJob, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
-import type { ListedPage } from '../mail/mail-provider.ts';
+import type { MessagePage } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { listCursorPage } from './cursor-page.ts';
@@ -25,7 +25,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createListingOperations({ load, mail, queue, carriedOutAt }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
-    async listMessages(account, options, signal): Promise<ListedPage | undefined> {
+    async listMessages(account, options, signal): Promise<MessagePage | undefined> {
       const { folder = 'INBOX' } = options;
       const pathNow = async () => queue.listingFolder(await load(), account, folder);
       const renamed = { ...options, exactFolder: true, verifyMessages: undefined };

@@ -4,6 +4,7 @@ import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type { MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
+import type { MailService } from '../mail/mail-service.ts';
 import type { MailServiceContext } from '../mail/mail-service-context.ts';
 import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
@@ -11,7 +12,7 @@ import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
 /** Whatever serves a mailbox: its mail operations, its queued changes and the tokens for its servers. */
-export type MailboxRoute = {
+type MailboxRoute = {
   ask: AskMail;
   execute(
     account: MailAccount,
@@ -63,7 +64,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Speaks IMAP and SMTP. */
   directMail: (
     context: Pick<MailServiceContext, 'getAccessToken' | 'rejectAccessToken' | 'sendGmail'>,
-  ) => () => Promise<MailProvider>;
+  ) => () => Promise<MailService>;
   /** Signs in Gmail and Yandex mailboxes of this computer. */
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;

@@ -8,8 +8,8 @@ import type {
   AcrossFoldersOptions,
   FolderPages,
   ListedMessages,
-  ListedPage,
   ListingOptions,
+  MessagePage,
 } from '../mail/mail-provider.ts';
 
 export type ListingMail = {
@@ -17,7 +17,7 @@ export type ListingMail = {
     account: MailAccount,
     options: ListingOptions & ListSource,
     signal?: AbortSignal,
-  ): Promise<ListedPage | undefined>;
+  ): Promise<MessagePage | undefined>;
   listAcrossFolders(
     account: MailAccount,
     options: AcrossFoldersOptions & ListSource,
@@ -34,7 +34,7 @@ export type ListingRequest = {
 };
 
 /** Adds what a page of any listing brings, except its place in the cursor. */
-export function addPage(listing: CursorListing, scope: string, page: ListedPage): void {
+export function addPage(listing: CursorListing, scope: string, page: MessagePage): void {
   (page.cached ? listing.cachedScopes : listing.checkedScopes).push(scope);
   for (const message of page.messages) listing.messages.push(message);
   if (page.cached) return;

@@ -103,8 +103,6 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   };
 }
 
-export type TravellingSettings = ReturnType<typeof travellingSettings>;
-
 /** What all devices last agreed on for the mailboxes that are, or were, connected for all of them. */
 function settingsOfDocument({ accounts, sync, workspaceSync }: ProfileDocument): SyncSettings {
   if (!workspaceSync || workspaceSync.ownerId !== sync?.userId) return {};

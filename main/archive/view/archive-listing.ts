@@ -5,9 +5,9 @@ import type {
   AcrossFoldersOptions,
   FolderPages,
   ListedMessages,
-  ListedPage,
   ListingOptions,
   MailProvider,
+  MessagePage,
 } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
@@ -27,7 +27,10 @@ const TOLD_FAILURES = [
   'GMAIL_API_RATE',
 ];
 
-/** Who answers: this computer; the server, and only while it is away this computer; or whoever knows enough. */
+/**
+ * Who answers: only this computer; the server, and this computer while it is away; or this computer as far as it knows
+ * enough, and else the server.
+ */
 export type ListSource = { source: 'stored' | 'server' | 'any' };
 
 type Dependencies = LocalMail & {
@@ -47,9 +50,9 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
     account: MailAccount,
     options: ListingOptions,
     signal?: AbortSignal,
-  ): Promise<ListedPage> {
+  ): Promise<MessagePage> {
     const revision = revisions.next();
-    const page: ListedPage = await remoteMail.listMessages(account, options, signal);
+    const page = await remoteMail.listMessages(account, options, signal);
     live.reflect(account, [{ page }], revision);
     return {
       ...page,
@@ -124,7 +127,7 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       account: MailAccount,
       { source, ...options }: ListingOptions & ListSource,
       signal?: AbortSignal,
-    ): Promise<ListedPage | undefined> {
+    ): Promise<MessagePage | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
         archived.cachedMessagePage(account, options, { allowsPartial, isFallback }).catch(() => null);
       if (source === 'stored') return (await stored(true)) ?? undefined;

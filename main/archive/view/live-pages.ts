@@ -1,13 +1,13 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { isInbox } from '../../../shared/mail/folder.ts';
 import { isUid, isUidValidity } from '../../../shared/mail/message.ts';
-import type { FolderPage, ListedPage } from '../../mail/mail-provider.ts';
+import type { FolderPage, MessagePage } from '../../mail/mail-provider.ts';
 import { type LocalMail, type LocalScope, localCatalog, localMessageScope } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 
 type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
-type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: ListedPage };
+type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: MessagePage };
 
 /** Brings what the server has just answered into the archive, after the answer is on its way. */
 export function createLivePages(local: LocalMail, revisions: FolderRevisions, onChange: () => void) {
@@ -74,7 +74,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
 
 /** What the page says about messages of exactly this folder version. What it lists is newer than what it observed. */
 function seenMessages(
-  { messages, observed = [] }: ListedPage,
+  { messages, observed = [] }: MessagePage,
   { accountId, folder, uidValidity }: LocalScope,
 ): Map<number, Seen> {
   const seen = new Map<number, Seen>();

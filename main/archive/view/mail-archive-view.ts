@@ -21,7 +21,7 @@ export function createMailArchiveView({ archive, sync, remoteMail, loadPaused, o
   const shared = { archive, sync, remoteMail, loadPaused, revisions: new FolderRevisions(), onChange };
   const changes = createArchiveChanges(shared);
   return {
-    inboxNotificationPage: remoteMail.inboxNotificationPage,
+    ...remoteMail,
     ...createFolderListing(shared),
     ...createArchiveListing(shared),
     ...createArchiveReading({ ...shared, updateFlags: changes.updateFlags }),

@@ -19,7 +19,7 @@ const MAX_BUSY_MS = 20;
  * of it.
  */
 export type EventSource = { uid: string; version: string };
-export type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
+type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
 export type ParsedCalendar = {
   events: ImportedEvent[];
   skipped: number;

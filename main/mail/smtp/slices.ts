@@ -6,7 +6,7 @@ const SLICE = 256 * 1024;
 type Sliceable<Slice> = { readonly length: number; slice(start: number, end: number): Slice };
 
 /** The pieces of something large, between which other work of the process gets its turn. */
-export async function* inSlices<Slice>(content: Sliceable<Slice>): AsyncGenerator<Slice> {
+async function* inSlices<Slice>(content: Sliceable<Slice>): AsyncGenerator<Slice> {
   for (let start = 0; start < content.length; start += SLICE) {
     yield content.slice(start, start + SLICE);
     await setImmediate();
