@@ -1,11 +1,13 @@
+import { type MailFolder, rebasePath, samePath, validPath } from '../../shared/mail/folder.ts';
 import {
-  isBelow,
-  isInbox,
-  type MailFolder,
-  rebasePath,
-  samePath,
-  validPath,
-} from '../../shared/mail/folder.ts';
+  FOLDER_REFUSALS,
+  folderLeaf,
+  foldersBelow,
+  isPathTaken,
+  isProtectedFolder,
+  isWithin,
+  pathsAfterMove,
+} from '../../shared/mail/folder-changes.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { FolderChangePlan, FolderInputs, FolderOperation } from './mail-mutation.ts';
 
@@ -17,25 +19,23 @@ export function planFolderChange<Operation extends FolderOperation>(
 ): FolderChangePlan {
   const { path, parentPath, name } = input as { path?: string; parentPath?: string; name?: string };
   const current = operation === 'createMailFolder' ? undefined : findFolder(folders, path);
-  if (current && isService(current)) refuse('Служебную папку нельзя изменить.');
+  if (current && isProtectedFolder(current)) refuse('Служебную папку нельзя изменить.');
 
   const delimiter = current?.delimiter ?? folders.find((folder) => 'delimiter' in folder)?.delimiter ?? '/';
-  const subfolders = current ? folders.filter(({ path }) => isBelow(path, current.path, delimiter)) : [];
+  const subfolders = current ? foldersBelow(folders, current.path, delimiter) : [];
   if (current && operation === 'deleteMailFolder') {
-    if (subfolders.length > 0) refuse('Сначала удалите или переместите вложенные папки.');
+    if (subfolders.length > 0) refuse(FOLDER_REFUSALS.notEmpty);
     return { previousPath: current.path, delimiter, renamedPaths: [[current.path, null]] };
   }
-  if (subfolders.some(isService)) refuse('В этой папке находятся служебные папки.');
+  if (subfolders.some(isProtectedFolder)) refuse('В этой папке находятся служебные папки.');
 
   const parent = parentPath === undefined ? undefined : findFolder(folders, parentPath);
   if (parent) requireRoomBelow(parent, current, delimiter);
-  const leaf = current && operation === 'moveMailFolder' ? current.name : folderName(name, delimiter);
+  const leaf = current && operation === 'moveMailFolder' ? current.name : folderLeaf(name, delimiter);
   const renamed = operation === 'renameMailFolder' ? current : undefined;
   const newPath = validPath(pathPrefix(folders, renamed, parent, delimiter) + leaf);
   const moved = current?.path !== newPath;
-  if (moved && folders.some(({ path }) => samePath(path, newPath) || isBelow(path, newPath, delimiter))) {
-    refuse('Папка с таким названием уже существует.');
-  }
+  if (moved && isPathTaken(folders, newPath, delimiter)) refuse(FOLDER_REFUSALS.taken);
 
   const entry: MailFolder = {
     ...(current ?? { specialUse: null, canCreateChild: delimiter !== '' }),
@@ -46,34 +46,20 @@ export function planFolderChange<Operation extends FolderOperation>(
     parentPath: (renamed ? renamed.parentPath : parent?.path) ?? '',
   };
   if (!current) return { path: newPath, entry, delimiter, renamedPaths: [] };
-  const renamedPaths = [current, ...subfolders].map(({ path }): [string, string] => [
-    path,
-    validPath(newPath + path.slice(current.path.length)),
-  ]);
   return {
     previousPath: current.path,
     path: newPath,
     entry,
     delimiter,
-    renamedPaths: moved ? renamedPaths : [],
+    renamedPaths: moved ? pathsAfterMove([current, ...subfolders], newPath) : [],
   };
 }
 
 function requireRoomBelow(parent: MailFolder, moving: MailFolder | undefined, delimiter: string): void {
   if (!parent.delimiter || parent.canCreateChild === false || parent.delimiter !== delimiter) {
-    refuse('В этой папке нельзя создавать вложенные папки.');
+    refuse(FOLDER_REFUSALS.noSubfolders);
   }
-  if (moving && (parent === moving || isBelow(parent.path, moving.path, delimiter))) {
-    refuse('Нельзя переместить папку в неё саму или в её вложенную папку.');
-  }
-}
-
-function folderName(typed: unknown, delimiter: string): string {
-  const name = validPath(typed).trim();
-  if (delimiter !== '' && name.includes(delimiter)) {
-    refuse(`Название папки не должно содержать разделитель «${delimiter}».`);
-  }
-  return name;
+  if (moving && isWithin(parent, moving, delimiter)) refuse(FOLDER_REFUSALS.intoItself);
 }
 
 /** What stands before the name in the new path. A renamed folder stays where it is. */
@@ -120,10 +106,6 @@ function findFolder(folders: readonly MailFolder[], path: unknown): MailFolder {
   const wanted = validPath(path);
   const folder = folders.find((candidate) => samePath(candidate.path, wanted));
   return folder ?? refuse('Папка отсутствует. Обновите список папок.');
-}
-
-function isService(folder: MailFolder): boolean {
-  return folder.protected === true || Boolean(folder.specialUse) || isInbox(folder.path);
 }
 
 /** What every top-level path of this server begins with, such as "INBOX.". */

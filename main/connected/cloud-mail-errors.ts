@@ -1,3 +1,4 @@
+import { FOLDER_REFUSALS } from '../../shared/mail/folder-changes.ts';
 import { UserError } from '../../shared/user-error.ts';
 
 /** A failure of the client for connected mailboxes. */
@@ -43,7 +44,7 @@ const MUTATION_ERRORS: Readonly<Record<string, string>> = {
   mail_folder_used_by_rule: 'Эта папка используется в правилах. Измените правила перед удалением.',
   mail_rule_folder_update_failed: 'Проверьте список папок и правила после изменения папки.',
   mail_provider_rejected: 'Почтовый сервер отклонил изменение.',
-  FOLDER_CONFLICT: 'Папка с таким названием уже существует.',
+  FOLDER_CONFLICT: FOLDER_REFUSALS.taken,
   FOLDER_NOT_EMPTY: 'Папка содержит вложенные папки.',
   GMAIL_API_INVALID: 'Gmail отклонил изменение. Обновите список писем или папок.',
   GMAIL_API_FORBIDDEN: 'Gmail запретил изменение.',

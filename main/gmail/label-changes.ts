@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type FolderPathChange, isBelow, validPath } from '../../shared/mail/folder.ts';
+import { FOLDER_REFUSALS } from '../../shared/mail/folder-changes.ts';
 import type { FolderRestorer, MailProvider } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
@@ -60,7 +61,7 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
         const label = editableLabel(list, path);
         const parent = parentPath === undefined ? undefined : editableLabel(list, parentPath);
         if (parent && (parent === label || isBelow(parent.name, label.name, DELIMITER))) {
-          throw gmailError('Нельзя переместить папку в неё саму или в её вложенную папку.');
+          throw gmailError(FOLDER_REFUSALS.intoItself);
         }
         const leaf = label.name.slice(label.name.lastIndexOf(DELIMITER) + 1);
         return changeLabelPath(operation, list, label, childName(parent, leaf));
@@ -75,7 +76,7 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
       change(account, async ({ ask }, list) => {
         const label = editableLabel(list, path);
         if (list.some((other) => isBelow(nameOf(other), label.name, DELIMITER))) {
-          throw gmailError('Сначала удалите или переместите вложенные папки.');
+          throw gmailError(FOLDER_REFUSALS.notEmpty);
         }
         await ask(`/labels/${label.label}`, { method: 'DELETE' });
       }),

@@ -1,12 +1,19 @@
 import {
   type FolderPathChange,
-  isBelow,
   isInbox,
   MAX_SHOWN_FOLDERS,
   type MailFolder,
   samePath,
   validPath,
 } from '../../shared/mail/folder.ts';
+import {
+  FOLDER_REFUSALS,
+  folderLeaf,
+  foldersBelow,
+  isPathTaken,
+  isWithin,
+  pathsAfterMove,
+} from '../../shared/mail/folder-changes.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail } from '../kit/mail-input.ts';
 import type { ImapClient, ImapFolder, Namespace } from './imap/imap-client.ts';
@@ -19,7 +26,6 @@ type Tree = { folders: readonly ImapFolder[]; namespace: Namespace };
 type Verb = 'создать' | 'переименовать' | 'переместить' | 'удалить';
 
 const specialFlags = /^\\(all|archive|drafts|flagged|important|inbox|junk|sent|spam|starred|trash)$/i;
-const NO_SUBFOLDERS = 'В этой папке нельзя создавать вложенные папки.';
 
 /** The folders that can hold mail, with their counts, as the page shows them. */
 export async function listMailFolders(client: ImapClient): Promise<ListedFolder[]> {
@@ -94,9 +100,7 @@ export async function moveFolder(
   const folder = findMutableFolder(tree, path, 'переместить');
   const delimiter = delimiterFor(tree, folder);
   const parent = parentPath === undefined ? undefined : findFolder(tree, parentPath);
-  if (parent && (parent === folder || isBelow(parent.path, folder.path, delimiter))) {
-    fail('Нельзя переместить папку в неё саму или в её вложенную папку.');
-  }
+  if (parent && isWithin(parent, folder, delimiter)) fail(FOLDER_REFUSALS.intoItself);
   const newDelimiter = parent ? openDelimiter(tree, parent) : (tree.namespace.delimiter ?? delimiter);
   if (newDelimiter !== delimiter) fail('Почтовый сервер использует разные разделители для этих папок.');
   const leaf = folder.path.slice(folderPathPrefix(tree, folder.path, delimiter).length);
@@ -109,7 +113,7 @@ export async function deleteFolder(client: ImapClient, { path }: { path: string 
   const tree = await readTree(client);
   const folder = findMutableFolder(tree, path, 'удалить');
   if (hasAttribute(folder, '\\haschildren') || descendants(tree, folder).length > 0) {
-    fail('Сначала удалите или переместите вложенные папки.', 'FOLDER_NOT_EMPTY');
+    fail(FOLDER_REFUSALS.notEmpty, 'FOLDER_NOT_EMPTY');
   }
   await folderCommand('удалить', client.deleteFolder(folder.path));
 }
@@ -128,11 +132,8 @@ async function renameFolderPath(
   const delimiter = delimiterFor(tree, folder);
   const below = descendants(tree, folder);
   if (below.some(isProtected)) fail(`Нельзя ${verb} папку, в которой находятся служебные папки.`);
-  if (tree.folders.some(({ path }) => path === target || isBelow(path, target, delimiter))) conflict();
-  const renamedPaths = [folder, ...below].map(({ path }): [string, string] => [
-    path,
-    validPath(target + path.slice(previousPath.length)),
-  ]);
+  if (isPathTaken(tree.folders, target, delimiter)) conflict();
+  const renamedPaths = pathsAfterMove([folder, ...below], target);
   await folderCommand(verb, client.renameFolder(previousPath, target));
   return { path: target, previousPath, renamedPaths, delimiter };
 }
@@ -174,9 +175,7 @@ function assertSafeTarget({ namespace }: Tree, path: string): void {
 
 function validName(name: unknown, delimiter: string): string {
   if (typeof name !== 'string' || name.trim() === '') return fail('Введите название почтовой папки.');
-  const leaf = validPath(name).trim();
-  const isSplit = delimiter !== '' && leaf.includes(delimiter);
-  return isSplit ? fail(`Название папки не должно содержать разделитель «${delimiter}».`) : leaf;
+  return folderLeaf(name, delimiter);
 }
 
 function delimiterFor({ namespace }: Tree, folder: ImapFolder): string {
@@ -186,7 +185,9 @@ function delimiterFor({ namespace }: Tree, folder: ImapFolder): string {
 /** The delimiter of a folder that can take subfolders. */
 function openDelimiter(tree: Tree, parent: ImapFolder): string {
   const delimiter = delimiterFor(tree, parent);
-  return delimiter === '' || hasAttribute(parent, '\\noinferiors') ? fail(NO_SUBFOLDERS) : delimiter;
+  return delimiter === '' || hasAttribute(parent, '\\noinferiors')
+    ? fail(FOLDER_REFUSALS.noSubfolders)
+    : delimiter;
 }
 
 /** Everything before the last component, and at least the namespace's prefix. */
@@ -196,8 +197,7 @@ function folderPathPrefix({ namespace }: Tree, path: string, delimiter: string):
 }
 
 function descendants(tree: Tree, folder: ImapFolder): ImapFolder[] {
-  const delimiter = delimiterFor(tree, folder);
-  return tree.folders.filter(({ path }) => isBelow(path, folder.path, delimiter));
+  return foldersBelow(tree.folders, folder.path, delimiterFor(tree, folder));
 }
 
 /** The answer of a changing command, with what the user should know when it fails. */
@@ -223,5 +223,5 @@ function missing(): never {
 }
 
 function conflict(): never {
-  return fail('Папка с таким названием уже существует.', 'FOLDER_CONFLICT');
+  return fail(FOLDER_REFUSALS.taken, 'FOLDER_CONFLICT');
 }

@@ -1,5 +1,6 @@
 import type { Badge } from '../../shared/accounts/badge.ts';
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import { isProtectedFolder } from '../../shared/mail/folder-changes.ts';
 import type { MoveDestination } from '../workspace/dialog-requests.ts';
 
 /** A place in the folder tree. Without a `folder` the server names only folders below it. */
@@ -67,11 +68,6 @@ export function folderAncestors(node: FolderNode | undefined): FolderNode[] {
 
 export function isOpenableFolder({ folder }: FolderNode): boolean {
   return folder !== undefined && folder.selectable !== false;
-}
-
-/** The folders that the program and the server rely on: they keep their name and their place. */
-export function isProtectedFolder({ protected: marked, specialUse, path }: MailFolder): boolean {
-  return marked ?? (Boolean(specialUse) || isInbox(path));
 }
 
 export function isMovableFolder({ folder }: FolderNode): boolean {
