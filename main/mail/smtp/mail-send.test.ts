@@ -299,10 +299,10 @@ test('one refused recipient does not keep the letter from the others', async () 
   expect(result).toMatchObject({ accepted: [letter.to], rejected: ['gone@velmora.test'] });
 });
 
-test.each<[Partial<OutgoingMessage>, string]>([
+test.each<[Partial<OutgoingMessage>, string | RegExp]>([
   [{ to: '' }, 'Добавьте получателя'],
-  [{ to: 'boris@velmora.test, ' }, 'Укажите корректный email после «boris@velmora.test»'],
-  [{ to: 'boris@velmora.test, Анна <anna>' }, 'Укажите корректный email вместо «Анна <anna>»'],
+  [{ to: 'boris@velmora.test, ' }, 'Некорректное поле: email'],
+  [{ to: 'boris@velmora.test, Анна <anna>' }, /^Укажите корректный email$/],
   [{ subject: 'a\r\nBcc: all@velmora.test' }, 'Некорректное поле: subject'],
   [{ inReplyTo: '<1@x>\r\nBcc: a@b.ru' }, 'Некорректное поле: inReplyTo'],
   [{ attachments: Array(21).fill({ filename: 'a', content: Buffer.alloc(0) }) }, 'Не более 20 вложений'],
