@@ -44,7 +44,7 @@ export function createPerson(time: QuickTime) {
       note(`  ${said}, so it saves a copy`);
       ({ end, said } = await press(actions.saveCopy));
       // From now on it is a letter of its own.
-      if (end === 'done') version.before = undefined;
+      if (end !== 'failed') version.before = undefined;
       // Only the other computer had these files, and the letter there is gone.
       const [, missing = ''] = said.split('Прикрепите заново: ');
       version.files = version.files.filter((name) => !missing.includes(name));
