@@ -18,8 +18,8 @@ export async function fewestSteps(
       else if (await fails(nearer)) steps = nearer;
     }
   }
-  for (const [index, { killedAfter, line, server, ...calm }] of steps.entries()) {
-    const isCalm = killedAfter === undefined && !line && !server;
+  for (const [index, { killedAfter, line, server, isMeanwhile, ...calm }] of steps.entries()) {
+    const isCalm = killedAfter === undefined && !line && !server && !isMeanwhile;
     const calmer = steps.with(index, calm);
     if (!isCalm && (await fails(calmer))) steps = calmer;
   }

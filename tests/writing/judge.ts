@@ -2,6 +2,9 @@ import type { Computer } from './computer.ts';
 import type { Person } from './person.ts';
 import { isSameLetter, type Version, withEarlier } from './version.ts';
 
+/** What the list calls a letter whose text the service has forgotten. */
+const UNNAMED = 'Общий черновик';
+
 /**
  * What is wrong once every computer has reached everything again, and time has passed. When the service hides the letters of
  * disconnected mailboxes, only the computer that has disconnected one is sure to have them.
@@ -22,7 +25,8 @@ export async function judgeLetters(
     };
   });
   const screensNow = await Promise.all(shown);
-  const isInTrouble = ({ text }: Version) => screensNow.some(({ inTrouble }) => inTrouble.includes(text));
+  const isInTrouble = ({ text }: Version) =>
+    screensNow.some(({ inTrouble }) => inTrouble.includes(text) || inTrouble.includes(UNNAMED));
   /** Where it was typed, the person looks for it. */
   const isThere = ({ text, computer }: Version) =>
     screensNow.some(

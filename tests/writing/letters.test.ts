@@ -42,6 +42,7 @@ const CASES: Record<string, [number, string]> = {
   'sent, restored and sent again': [1, 'A writes in O; A sends; A goes back 1; A sends'],
   'sent, restored, and it shall leave again': [2, 'A writes in O; A sends; A goes back 1; A insists'],
   'sent on two computers': [1, 'A writes; B looks; A sends; B sends'],
+  'sent on two computers at the same time': [1, 'A writes; B looks; A sends (meanwhile); B sends'],
   'saved without an answer and written on': [
     0,
     'A writes (line: done in silence, done in silence); A writes; A waits',

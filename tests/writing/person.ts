@@ -67,8 +67,8 @@ export function createPerson(time: QuickTime) {
       if (!version) return void faults.push(`an unknown letter left: ${text}`);
       version.left += 1;
       // From another mailbox, or without a copy among the sent letters, nobody recognises what a restored folder sends again.
-      const isUnknown = version.isRestored && (version.from !== from || version.isUnfiled);
-      if (isUnknown) version.consents += 1;
+      const restored = withEarlier(version).find(({ isRestored }) => isRestored);
+      if (restored && (restored.from !== from || restored.isUnfiled)) version.consents += 1;
       version.from = from;
       if (version.wishes.size === 0) faults.push(`"${text}" left without a wish`);
       if (sum(version, 'left') > 1 + sum(version, 'consents')) faults.push(`"${text}" left once more`);
@@ -224,7 +224,8 @@ export function createPerson(time: QuickTime) {
       version.isScheduled = false;
       version.wishes.delete(computer.name);
       if (!row.shared) return;
-      version.wishes.clear();
+      // What another computer has kept for itself isn't in this list.
+      version.wishes = new Set([...version.wishes].filter((name) => screens.keepsSchedule(name, version)));
       if (version.left > 0 && row.status === 'pending') {
         faults.push(`"${version.text}" was called taken back`);
       }

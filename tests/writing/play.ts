@@ -142,13 +142,20 @@ export async function playLetters(steps: readonly Step[]) {
     }
   }
 
+  const underway = new Map<Computer, Promise<void>>();
   for (const step of steps) {
     const computer = await computerOf(step.who);
+    await underway.get(computer);
     note(sayStep(step));
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);
     computer.line.next = [...(step.line ?? [])];
     servers.mood = step.server ?? 'takes it';
-    await onItsClock(computer, () => take(step, computer));
+    underway.set(
+      computer,
+      onItsClock(computer, () => take(step, computer)),
+    );
+    if (step.isMeanwhile) continue;
+    await Promise.all(underway.values());
     await time.settle();
     computer.program().killAfter(Number.POSITIVE_INFINITY);
     await screens.look(computer);
@@ -156,6 +163,8 @@ export async function playLetters(steps: readonly Step[]) {
       backups.set(one, [...(backups.get(one) ?? []), await one.backUp()]);
     }
   }
+
+  await Promise.all(underway.values());
 
   note('In the end everything is reached again, and what waits must leave');
   servers.mood = 'takes it';

@@ -39,12 +39,19 @@ export function startQuickTime(start: string) {
     }
   }
 
-  /** Lets time pass until something has happened. */
+  let jump: Promise<void> | undefined;
+  async function jumpOnce(isDone: () => boolean): Promise<void> {
+    await vi.advanceTimersToNextTimerAsync();
+    await goOn(isDone);
+    jump = undefined;
+  }
+
+  /** Lets time pass until something has happened. Whoever waits at the same time goes the same way. */
   async function passUntil(isDone: () => boolean): Promise<void> {
     await goOn(isDone);
     while (!isDone()) {
-      await vi.advanceTimersToNextTimerAsync();
-      await goOn(isDone);
+      jump ??= jumpOnce(isDone);
+      await jump;
     }
   }
 

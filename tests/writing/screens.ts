@@ -102,5 +102,18 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     return screen.composer;
   }
 
-  return { of, forget: (computer: Computer) => void screens.delete(computer), restart, use, look, open };
+  return {
+    of,
+    restart,
+    use,
+    look,
+    open,
+    forget: (computer: Computer) => void screens.delete(computer),
+    /** Whether the computer has the letter sent by itself. */
+    keepsSchedule: (name: string, { text }: Version) =>
+      [...screens].some(
+        ([computer, { schedule }]) =>
+          computer.name === name && schedule.some(({ shared, subject }) => !shared && subject === text),
+      ),
+  };
 }

@@ -50,7 +50,13 @@ const IN_A_MAILBOX: readonly Act[] = [
 ];
 
 /** What goes wrong meanwhile. */
-type Trouble = { killedAfter?: number; line?: readonly Line[]; server?: Mood };
+type Trouble = {
+  killedAfter?: number;
+  line?: readonly Line[];
+  server?: Mood;
+  /** The next step begins at the same time. */
+  isMeanwhile?: boolean;
+};
 export type Step = Trouble & {
   who: string;
   act: Act;
@@ -75,14 +81,17 @@ export function readStep(text: string): Step {
     ...(kind === 'killed after' && { killedAfter: Number(value) }),
     ...(kind === 'line' && { line: value.split(', ') as Line[] }),
     ...(kind === 'server' && { server: value as Mood }),
+    ...(kind === 'meanwhile' && { isMeanwhile: true }),
   };
 }
 
-export function sayStep({ who, act, number = 1, mailbox, killedAfter, line, server }: Step): string {
+export function sayStep({ who, act, number = 1, mailbox, ...step }: Step): string {
+  const { killedAfter, line, server, isMeanwhile } = step;
   const trouble =
     (killedAfter !== undefined && ` (killed after: ${killedAfter})`) ||
     (line && ` (line: ${line.join(', ')})`) ||
-    (server && ` (server: ${server})`);
+    (server && ` (server: ${server})`) ||
+    (isMeanwhile && ' (meanwhile)');
   return `${who} ${act}${number > 1 ? ` ${number}` : ''}${mailbox ? ` in ${mailbox}` : ''}${trouble || ''}`;
 }
 
@@ -94,6 +103,7 @@ const trouble: fc.Arbitrary<Trouble> = fc.oneof(
     arbitrary: fc.record({ line: fc.array(fc.constantFrom(...LINES), { minLength: 1, maxLength: 6 }) }),
   },
   { weight: 1, arbitrary: fc.record({ server: fc.constantFrom(...MOODS) }) },
+  { weight: 2, arbitrary: fc.constant({ isMeanwhile: true }) },
 );
 const actWithout = (left: readonly Act[]) =>
   fc.oneof(
