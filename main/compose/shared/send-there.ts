@@ -3,7 +3,12 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import { type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../drafts/stored-draft.ts';
+import {
+  hasBeenThere,
+  type StoredDraft,
+  UNCONFIRMED_CODE,
+  unconfirmedSending,
+} from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { LetterBringer } from './bring-letter.ts';
 import { type DraftSession, type DraftSessions, expectChanges, tellSent } from './draft-session.ts';
@@ -43,6 +48,9 @@ export function createSendThere({ load, mutate, sessions, letters, turns, shared
     const { record } = brought;
     if (brought.isOther) {
       const isParted = await letters.part(draft, brought);
+      // The user sees both letters from now on, and decides which one leaves.
+      const isWrittenOn = record?.state === 'draft' && draft.there && hasBeenThere(draft.there);
+      if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict', 409);
       const own = (await load()).drafts?.find(({ id }) => id === turns.whereIs(draft.id).id);
       if (scheduled || !isParted || !own || own.sendingSince !== undefined) throw unconfirmedSending();
       return send(session, own, connectionId, scheduled);
@@ -62,7 +70,7 @@ export function createSendThere({ load, mutate, sessions, letters, turns, shared
       return await shared.withTrueCause(draft.accountId, sending);
     } catch (error) {
       const code = errorCode(error);
-      const isOpen = code === 'draft_delivery_unknown' || code === 'draft_sending';
+      const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code ?? '');
       throw isOpen
         ? new UserError((error as Error).message, { code: UNCONFIRMED_CODE, cause: error })
         : error;
@@ -100,7 +108,6 @@ export function createSendThere({ load, mutate, sessions, letters, turns, shared
       if (connectionId === undefined) return undefined;
       return await send(session, draft, connectionId, scheduled);
     } catch (error) {
-      if (errorCode(error) === 'draft_conflict') throw unconfirmedSending();
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;
       if (!isOutOfReach(error) || isSignedOut) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
