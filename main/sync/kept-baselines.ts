@@ -1,3 +1,4 @@
+import { withoutAbsent } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AutoSyncState, fingerprints } from './planner/account-auto-sync.ts';
 import { hashesOf } from './settings/single-things.ts';
@@ -21,8 +22,7 @@ export function keepBaselines(profile: ProfileDocument, session: SyncSession): v
   profile.syncBaselines = {
     ...baselinesOf(auto),
     ownerId: userId,
-    ...(dataGeneration !== undefined && { dataGeneration }),
-    ...(revision !== undefined && { revision }),
+    ...withoutAbsent({ dataGeneration, revision }),
   };
 }
 
@@ -39,22 +39,12 @@ export function firstBaselines(
   // An older service doesn't tell the generation, nor does a registration; then only the number shows that data began anew.
   const isReset = dataGeneration !== undefined && (known === undefined ? isLower : known !== dataGeneration);
   if (isReset) return resetBaselines(profile);
-  if (isLower) return lostBaselines(profile, kept);
   return kept ? baselinesOf(kept) : {};
-}
-
-/**
- * The service has lost its newest copies. Where they differ, nobody knows what is newer: the user decides. Only a mailbox
- * that was removed here doesn't come back with an old copy.
- */
-export function lostBaselines({ accounts }: ProfileDocument, { base }: Baselines): Baselines {
-  const here = fingerprints(accounts);
-  const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
-  return { base: { local: {}, remote: Object.fromEntries(removed) } };
 }
 
 /** The data on the service began anew: its version wins, and what is only here waits for its next change. */
 function resetBaselines(profile: ProfileDocument): Baselines {
+  delete profile.syncCopiesSeen;
   return {
     base: { local: fingerprints(profile.accounts), remote: {} },
     settingsBase: { local: hashesOf(captureSyncSettings(profile)), remote: {} },
@@ -62,10 +52,5 @@ function resetBaselines(profile: ProfileDocument): Baselines {
   };
 }
 
-export function baselinesOf({ base, settingsBase, published }: Baselines): Baselines {
-  return {
-    ...(base && { base }),
-    ...(settingsBase && { settingsBase }),
-    ...(published && { published }),
-  };
-}
+export const baselinesOf = ({ base, settingsBase, published }: Baselines): Baselines =>
+  withoutAbsent({ base, settingsBase, published });

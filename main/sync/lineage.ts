@@ -16,7 +16,8 @@ export function isSetBack(
 ): boolean {
   const last = seen.at(-1);
   if (last === undefined || stored.includes(last)) return false;
-  return (hasAllMarks && stored.length < MAX_LINEAGE) || seen.some((mark) => stored.includes(mark));
+  const isShort = hasAllMarks ? stored.length < MAX_LINEAGE : stored.length === 0;
+  return isShort || seen.some((mark) => stored.includes(mark));
 }
 
 export function readLineage(value: unknown): string[] {

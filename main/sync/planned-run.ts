@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type Baselines, lostBaselines } from './kept-baselines.ts';
+import type { Baselines } from './kept-baselines.ts';
 import { isSetBack } from './lineage.ts';
 import type { MailboxPlan } from './mailbox-choice.ts';
 import {
@@ -75,16 +75,23 @@ export function planRun(
   };
 }
 
-/** Where nobody has gone on from an older copy that this computer knows, all that differs here is newer. */
+/**
+ * The service has lost its newest copies. All that differs here is newer, unless others have gone on from a copy that this
+ * computer doesn't know. Then only a mailbox that was removed here doesn't come back with it.
+ */
 function baselinesOfOlder(
-  profile: ProfileDocument,
-  auto: AutoSyncState,
+  { accounts: ours, syncCopiesSeen = [] }: ProfileDocument,
+  { base }: AutoSyncState,
   { payload }: ServerCopy,
   { accounts, settings = {} }: OpenedCopy,
 ): Baselines {
-  if (!profile.syncCopiesSeen?.includes(sealOf(payload) ?? '')) return lostBaselines(profile, auto);
   const [known, things] = [fingerprints(accounts), hashesOf(settings)];
-  return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
+  if (payload === null || syncCopiesSeen.includes(sealOf(payload) ?? '')) {
+    return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
+  }
+  const here = fingerprints(ours);
+  const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
+  return { base: { local: {}, remote: Object.fromEntries(removed) } };
 }
 
 /** The mailboxes that this computer and the copy both have after the run, as they are in the copy. */

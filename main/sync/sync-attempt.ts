@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util';
-import { withoutAbsent } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -49,8 +48,6 @@ type NextCopy = {
   revision: number;
   seal: string | undefined;
   settings: SyncSettings | undefined;
-  /** Given when this run has written the copy. */
-  written?: WrittenCopy;
 };
 
 type Dependencies = {
@@ -127,11 +124,6 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const run = planRun(profile, started, read, remote);
     const both = { ours: profile.accounts, theirs: remote.accounts };
     run.accounts = await settleMailboxes(run.accounts, both, run.settings, chooseSignIn);
-    // The password is of use only once this computer knows that the service has let the mailbox go.
-    const isOpened = run.accounts.pull.some(
-      ([address, { password }]) => password && isHeld(profile, address),
-    );
-    if (isOpened) await refreshConnectedMail();
     await commit(run, await writeServerCopy(run));
   }
 
@@ -181,23 +173,19 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     });
     const body = { baseRevision: read.revision, payload };
     const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-    return { revision, seal: payload.tag, settings, written };
+    return { revision, seal: payload.tag, settings };
   }
 
+  /** What changed here meanwhile waits for the next run, which knows our own copy again. */
   async function commit(run: PlannedRun, next: NextCopy): Promise<void> {
-    const isComplete = await mutate((profile) => {
-      requireUnchanged(profile, run.started);
-      const isSame = isSameLocal(profile, run);
-      if (isSame) takeOver(profile, run, next);
-      else if (next.written) keepForNextRun(profile, run, next.written);
-      else throw syncFailure('AUTO_SYNC_INTERRUPTED');
+    await mutateUnchanged(run, (profile) => {
+      takeOver(profile, run, next);
       Object.assign(profile.sync ?? {}, { revision: next.revision });
       noteSeenCopy(profile, next.seal);
       delete profile.syncCopiesWritten;
-      return isSame;
     });
     const sections = Object.keys(run.settings.pull);
-    if (isComplete && sections.length + run.accounts.pull.length > 0) settingsChanged(sections);
+    if (sections.length + run.accounts.pull.length > 0) settingsChanged(sections);
   }
 
   function takeOver(profile: ProfileDocument, run: PlannedRun, next: NextCopy): void {
@@ -245,21 +233,6 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   return attempt;
 }
 
-/** What changed here meanwhile waits for the next run. Another computer may go on from our copy before that. */
-function keepForNextRun(
-  profile: ProfileDocument,
-  run: PlannedRun,
-  { base, settingsBase }: WrittenCopy,
-): void {
-  const { lastSynced } = run.started.auto;
-  setAuto(profile, {
-    ...withoutAbsent({ base, settingsBase, lastSynced }),
-    status: 'ready',
-    published: true,
-    ...questions(run),
-  });
-}
-
 /** What the user is to choose between. Everything else travels meanwhile. */
 function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   const { conflicts } = accounts;
@@ -268,14 +241,6 @@ function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   );
   if (conflicts.length + settingsConflicts.length === 0) return {};
   return { status: 'conflict', conflicts, settingsConflicts };
-}
-
-/** Whether the sync service signs in to the mailbox, as far as this computer knows. */
-function isHeld({ accounts }: ProfileDocument, address: string): boolean {
-  return accounts.some(
-    ({ email, cloudConnection }) =>
-      email.toLowerCase() === address && cloudConnection && cloudConnection.status !== 'disconnected',
-  );
 }
 
 export function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {

@@ -53,42 +53,29 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   }
 
   return {
-    accounts,
-    own,
-
     plan(
       copied: SyncSettings = {},
       base: Baseline | undefined,
       terms: { isFirst?: boolean; keepsUnchanged?: boolean; takesCopy?: boolean },
     ): SettingsPlan {
       const copy = ofBoth(copied, accounts);
-      const [here, there] = [own.accountGroups ?? [], copy.accountGroups ?? []];
       // A mailbox may come into a group that travels another way, and isn't known on both sides yet.
       const isApart = !travels('accountGroups', undefined);
-      const [ours, theirs] = isApart
-        ? [
-            { ...own, accountGroups: withGroupsOf(here, there) },
-            { ...copy, accountGroups: withGroupsOf(there, here) },
-          ]
-        : [own, copy];
-      const plan = planSettings(ours, theirs, inSingleThings(base, captured, copied), {
+      const withAll = (settings: Compared, { accountGroups: others = [] }: Compared) =>
+        isApart ? { ...settings, accountGroups: withGroupsOf(settings.accountGroups, others) } : settings;
+      const withUsed = (changed: Compared, { accountGroups: before = [] }: Compared, local?: string[]) => {
+        const { accountGroups } = changed;
+        if (!isApart || !accountGroups) return changed;
+        return { ...changed, accountGroups: withoutUnusedGroups(accountGroups, before, local) };
+      };
+      const agreed = inSingleThings(base, captured, copied);
+      const { pull, push, conflicts } = planSettings(withAll(own, copy), withAll(copy, own), agreed, {
         ...terms,
         travels,
         agreedElsewhere: settingsOfDocument(profile),
-        mailboxes: isOfBoth,
       });
-      if (!isApart) return plan;
-      const localIds = profile.workspaceSync?.localGroupIds;
-      const used = (changed: Compared, before: typeof here, isLocal?: readonly string[]) =>
-        changed.accountGroups && {
-          ...changed,
-          accountGroups: withoutUnusedGroups(changed.accountGroups, before, isLocal),
-        };
-      return {
-        ...plan,
-        pull: used(plan.pull, here, localIds) ?? plan.pull,
-        push: used(plan.push, there) ?? plan.push,
-      };
+      const localGroupIds = profile.workspaceSync?.localGroupIds;
+      return { pull: withUsed(pull, own, localGroupIds), push: withUsed(push, copy), conflicts };
     },
 
     /** What both sides agree on once the copy has these settings, and this computer still its own or the planned ones. */

@@ -9,7 +9,7 @@ import {
   translateIds,
   withOtherEntries,
 } from './synced-setting.ts';
-import { fieldsOf, listOf, members, unlessNew } from './three-way.ts';
+import { fieldsOf, listOf, members } from './three-way.ts';
 
 const MAX_GROUPS = 100;
 
@@ -29,8 +29,7 @@ export const accountGroups: CopiedAndShared<AccountGroup[]> = {
   merge(versions, terms) {
     const merged = mergeGroups(versions, terms);
     // A group whose parent one side deleted can't be kept anywhere, and choosing a side doesn't bring the parent back.
-    const accounts = [...terms.mailboxes].map((id) => ({ id }));
-    const usable = publicAccountGroups({ accounts, accountGroups: merged });
+    const usable = publicAccountGroups({ accounts: [], accountGroups: merged });
     if (usable.length < merged.length || usable.length > MAX_GROUPS) throw new SharedSettingsConflict(false);
     return merged;
   },
@@ -59,7 +58,7 @@ export const accountGroups: CopiedAndShared<AccountGroup[]> = {
   },
 };
 
-const mergeGroups = listOf(unlessNew(fieldsOf<AccountGroup>({ accountIds: members })), idOf);
+const mergeGroups = listOf(fieldsOf<AccountGroup>({ accountIds: members }), idOf);
 
 /** A group of this computer alone is shared from when it holds a shared mailbox, and so are the groups around it. */
 export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }: Participants): Set<string> {
@@ -70,7 +69,7 @@ export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }
 }
 
 /** With the groups that only the other side has, and without the mailboxes in those. */
-export function withGroupsOf(groups: AccountGroup[], others: readonly AccountGroup[]): AccountGroup[] {
+export function withGroupsOf(groups: AccountGroup[] = [], others: readonly AccountGroup[]): AccountGroup[] {
   const ids = new Set(groups.map(idOf));
   const missing = others.filter(({ id }) => !ids.has(id));
   return [...groups, ...missing.map((group) => ({ ...group, accountIds: [] }))];

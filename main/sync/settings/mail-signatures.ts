@@ -7,7 +7,7 @@ import {
 } from '../../../shared/compose/signature.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type CopiedAndShared, idOf, type Place, translateRecord, withOthers } from './synced-setting.ts';
-import { fieldsOf, listOf, recordOf, unlessNew, unlessTooMuch, whole } from './three-way.ts';
+import { fieldsOf, listOf, recordOf, unlessTooMuch, whole } from './three-way.ts';
 
 export const mailSignatures: CopiedAndShared<SignatureSettings> = {
   label: 'Подписи писем',
@@ -35,7 +35,7 @@ export const mailSignatures: CopiedAndShared<SignatureSettings> = {
 };
 
 const mergeParts = fieldsOf<SignatureSettings>({
-  templates: listOf<SignatureTemplate>(unlessNew(fieldsOf()), idOf),
+  templates: listOf<SignatureTemplate>(fieldsOf(), idOf),
   accounts: recordOf(fieldsOf()),
   groups: recordOf(whole),
 });

@@ -3,7 +3,7 @@ import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, planSyncSettings, settingsBaseline } from '../planner/account-auto-sync.ts';
 import type { CopiedSetting } from './synced-setting.ts';
 import { copiedSettings, type SyncSettings } from './synced-settings.ts';
-import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions, versionsOf } from './three-way.ts';
+import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from './three-way.ts';
 
 /** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
 export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
@@ -36,7 +36,6 @@ type Terms = {
   travels: Travels;
   /** What all devices last agreed on in another place. */
   agreedElsewhere: SyncSettings;
-  mailboxes: ReadonlySet<string>;
 };
 
 /** Compares every single thing with what was last agreed on, so that no change takes another one along. */
@@ -44,7 +43,7 @@ export function planSettings(
   own: Compared,
   copy: Compared,
   base: Baseline = NOTHING,
-  { isFirst = false, keepsUnchanged, takesCopy, travels, agreedElsewhere, mailboxes }: Terms,
+  { isFirst = false, keepsUnchanged, takesCopy, travels, agreedElsewhere }: Terms,
 ): SettingsPlan {
   const [ours, theirs] = differences(own, copy, base, travels);
   const plan = planSyncSettings(ours, theirs, base, keepsUnchanged);
@@ -66,7 +65,7 @@ export function planSettings(
 
   function merge(isHere: boolean): Compared {
     const before = isHere ? own : copy;
-    const terms = { choose: chooseFor(isHere), mailboxes, isFirst };
+    const terms = { choose: chooseFor(isHere), isFirst };
     const changed = SECTIONS.flatMap((entry) => {
       const [section, { empty }] = entry;
       if (!own[section] && !copy[section]) return [];
@@ -197,7 +196,7 @@ function visitThings(
   copy: Compared,
   visit: (name: string, versions: Versions<unknown>) => void,
 ): void {
-  const terms = { choose: (({ own: value }) => value) as Choose, mailboxes: new Set<string>(), visit };
+  const terms = { choose: (({ own: value }) => value) as Choose, visit };
   for (const entry of SECTIONS) {
     if (own[entry[0]] || copy[entry[0]]) mergeSection(entry, [{}, own, copy], terms);
   }
@@ -206,13 +205,16 @@ function visitThings(
 function mergeSection(
   [section, { empty, merge }]: (typeof SECTIONS)[number],
   settings: [base: Compared, own: Compared, copy: Compared],
-  terms: Pick<MergeTerms, 'choose' | 'mailboxes' | 'isFirst' | 'visit'>,
+  terms: Pick<MergeTerms, 'choose' | 'isFirst' | 'visit'>,
 ): object {
   const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
-  return merge(versionsOf(base, own, copy), {
-    ...terms,
-    name: section,
-    preferred: undefined,
-    numbersNames: true,
-  });
+  return merge(
+    { base, own, web: copy },
+    {
+      ...terms,
+      name: section,
+      preferred: undefined,
+      numbersNames: true,
+    },
+  );
 }

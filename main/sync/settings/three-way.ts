@@ -2,14 +2,7 @@ import { sameJson } from '../../kit/json-document.ts';
 import { SharedSettingsConflict, type Side } from './settings-conflict.ts';
 
 /** One value as both sides last agreed on it, as it is here and as the service has it. Absent is a value, too. */
-export type Versions<Value> = {
-  base: Value;
-  own: Value;
-  web: Value;
-  unanswered: readonly Written<Value>[];
-};
-/** A write whose answer was lost: what we had then, and what we wrote. */
-export type Written<Value> = { own: Value; written: Value };
+export type Versions<Value> = { base: Value; own: Value; web: Value };
 /** Takes one of the versions of a thing. It is called by its way through the settings, a line for each step. */
 export type Choose = <Value>(versions: Versions<Value>, name: string) => Value;
 
@@ -18,11 +11,8 @@ export type MergeTerms = {
   name: string;
   /** Learns of every single thing that is compared. */
   visit?(name: string, versions: Versions<unknown>): void;
-  /** Between two versions of an entry that were never agreed on, and that must have the same origin. */
-  chooseNew?: Choose | undefined;
   /** Wins where both sides changed the same. */
   preferred: Side | undefined;
-  mailboxes: ReadonlySet<string>;
   /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
   isFirst?: boolean;
   /** Two searches of one name are told apart by a number instead of being a question. */
@@ -32,20 +22,12 @@ export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Val
 
 /** Takes the side that changed a value. Where both did, the preferred one wins, or it is a conflict. */
 export function createChoice(preferred?: Side): Choose {
-  return (versions) => {
-    const { own, web } = versions;
-    const base = agreedValue(versions);
+  return ({ base, own, web }) => {
     if (sameJson(own, web) || sameJson(web, base)) return own;
     if (sameJson(own, base)) return web;
     if (!preferred) throw new SharedSettingsConflict(true);
     return preferred === 'windows' ? own : web;
   };
-}
-
-/** Where the service has what we wrote, that write has arrived, and only what changed here since then is new. */
-function agreedValue<Value>({ base, web, unanswered }: Versions<Value>): Value {
-  const arrived = unanswered.findLast(({ written }) => sameJson(web, written));
-  return arrived ? arrived.own : base;
 }
 
 /** Both sides together may have more than can be kept. Then the user decides whose version it is to be. */
@@ -62,20 +44,11 @@ export function unlessTooMuch<Value>(
   }
 }
 
-export function versionsOf<Value>(base: Value, own: Value, web: Value): Versions<Value> {
-  return { base, own, web, unanswered: [] };
-}
-
 export function eachVersion<Value, Result>(
-  { base, own, web, unanswered }: Versions<Value>,
+  { base, own, web }: Versions<Value>,
   read: (value: Value) => Result,
 ): Versions<Result> {
-  return {
-    base: read(base),
-    own: read(own),
-    web: read(web),
-    unanswered: unanswered.map((write) => ({ own: read(write.own), written: read(write.written) })),
-  };
+  return { base: read(base), own: read(own), web: read(web) };
 }
 
 /** All of a value comes from one side. */
@@ -124,17 +97,6 @@ export function fieldsOf<Entry extends object>(
     const mergeField: Merge<unknown> = (field, within) =>
       (merges[within.name.slice(terms.name.length + 1)] ?? whole)(field, within);
     return { ...defaults, ...Object.fromEntries(mergeMaps(fields, terms, mergeField)) } as Entry;
-  };
-}
-
-/**
- * For entries whose ids are never given twice. Both have one that they never agreed on: it came here another way, perhaps
- * long ago, and the service knows it better.
- */
-export function unlessNew<Entry>(merge: Merge<Entry | undefined>): Merge<Entry | undefined> {
-  return (versions, terms) => {
-    const isNew = !versions.base && versions.own && versions.web;
-    return merge(versions, { ...terms, choose: (isNew && terms.chooseNew) || terms.choose });
   };
 }
 

@@ -1,4 +1,4 @@
-import { hash, randomUUID } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
@@ -11,7 +11,7 @@ import { hashesOf } from '../settings/single-things.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
 import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
-import { type Choose, type Versions, versionsOf, type Written } from '../settings/three-way.ts';
+import { createChoice, type Versions } from '../settings/three-way.ts';
 import { knowingTheCopy } from './agreed-in-copy.ts';
 import {
   applyNative,
@@ -25,7 +25,7 @@ import {
   withoutSupersededLegacySettings,
 } from './projections.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
-import type { SharedSettingsRecord } from './shared-settings-record.ts';
+import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
 
 /** Of writes that never arrive, the last few tell enough. */
 const MAX_UNANSWERED = 4;
@@ -45,9 +45,8 @@ type Participants = {
 
 type MergePlan = Participants & {
   /** This computer's settings that the merge was made from, and after it. */
-  own: WorkspaceProjection;
+  native: WorkspaceProjection;
   merged: WorkspaceProjection;
-  written: Written<WorkspaceProjection>;
   /** What the user is to choose. */
   conflict: SharedSettingsConflict | undefined;
   next: WorkspaceDocument;
@@ -59,8 +58,8 @@ type MergePlan = Participants & {
   isSettled: boolean;
   /** Of the document once the plan is carried out. */
   revision: number;
-  /** Earlier writes that may still turn out to have arrived. */
-  unanswered: readonly Written<WorkspaceProjection>[];
+  /** To be noted before it is written. */
+  write: UnansweredWrites['writes'][number];
 };
 
 export function planMerge(
@@ -82,19 +81,21 @@ export function planMerge(
   // Unless others haven't gone on from there: what we have is newer then, and what is missing here was deleted since.
   const last = lineage.at(-1);
   const isRestored = isOlder && (last === undefined ? revision === 0 : record?.lineage?.includes(last));
-  const remembered = isReset || isOlder ? undefined : record?.applied;
+  const { ownerId, writes = [] } = profile.sharedSettingsUnanswered ?? {};
+  const arrived = writes.findLast(({ mark }) => ownerId === profile.sync?.userId && lineage.includes(mark));
+  const remembered = isReset || isOlder ? undefined : (arrived?.own ?? record?.applied);
   const base = isRestored ? web : agreedSettings(remembered, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
-  const unanswered = isOlder ? [] : unansweredWrites(profile, mailboxes, web);
-  const versions = { ...versionsOf(base, own, web), unanswered };
+  const versions = { base, own, web };
 
   function merge(preferred?: Side): Merged {
     if (isReset) return { merged: web, open: [] };
     // Whoever joins the others takes their version where only one can stand.
     const isFirst = !record && !preferred;
-    const terms = isFirst ? { preferred: 'browser' as const, isFirst } : { preferred };
-    const informed = (choose: Choose) => knowingTheCopy(profile, refs, choose);
-    return mergeShared(versions, mailboxes, { ...terms, isSetBack: isOlder && !isRestored, informed });
+    const side = isFirst ? 'browser' : preferred;
+    const choice = createChoice(side);
+    const choose = isOlder ? choice : knowingTheCopy(profile, refs, choice);
+    return mergeShared(versions, { preferred: side, isFirst, choose });
   }
   const { merged, open, conflict } = settleConflict(merge, versions, resolution);
   // Once anything had been agreed on, the next run would take the rest of an older document for news.
@@ -119,7 +120,8 @@ export function planMerge(
   const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
-  if (changesDocument) next.lineage = withNext(lineage, randomUUID().slice(0, 8));
+  const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
+  if (changesDocument) next.lineage = withNext(lineage, mark);
   const isSettled =
     !isReset &&
     !isOlder &&
@@ -131,9 +133,8 @@ export function planMerge(
     isMigrated(profile, mailboxes);
   return {
     ...participants,
-    own,
+    native,
     merged: here,
-    written: { own: withOpen(own, base), written: there },
     conflict,
     next,
     applied,
@@ -141,7 +142,7 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled,
-    unanswered,
+    write: { mark, own: withOpen(own, base) },
     revision: changesDocument ? revision + 1 : revision,
   };
 }
@@ -181,33 +182,22 @@ function settleConflict(
   return { ...settled, conflict };
 }
 
-/**
- * Stores what a plan has brought about. Settings that the user changed meanwhile stay changed and go out next time.
- * False when the plan no longer fits the profile.
- */
+/** Stores what a plan has brought about. False when it no longer fits the profile: the next one knows our write again. */
 export function commitMerge(
   profile: ProfileDocument,
   plan: MergePlan,
   before: SharedSettingsRecord | undefined,
 ): boolean {
   const { sync } = profile;
+  const { native, merged, ...planned } = plan;
   const participants = participantsOf(profile, plan.revision);
-  const { refs, localGroupIds, isReset, mailboxes } = participants;
+  const { refs, localGroupIds, isReset } = participants;
   const isSame =
     sameJson(before, profile.workspaceSync) &&
-    isReset === plan.isReset &&
-    sameJson([...refs], [...plan.refs]) &&
-    sameJson([...localGroupIds], [...plan.localGroupIds]);
+    isReset === planned.isReset &&
+    sameJson([...refs], [...planned.refs]) &&
+    sameJson(native, projectNative(profile, participants));
   if (!isSame || !sync?.userId) return false;
-
-  let { merged } = plan;
-  if (!isReset) {
-    const versions = versionsOf(plan.own, projectNative(profile, participants), plan.merged);
-    const own = withoutSupersededLegacySettings(profile, refs, versions);
-    const again = mergeShared({ ...versions, own }, mailboxes);
-    if (again.open.length > 0) return false;
-    merged = again.merged;
-  }
   changeUnasked(profile, () => applyNative(profile, merged, participants));
   if (isReset && sync.auto?.settingsBase) {
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local: hashesOf(captureSyncSettings(profile)) };
@@ -230,31 +220,13 @@ export function commitMerge(
   return true;
 }
 
-/**
- * For a later run, which has to tell our own settings on the service from a change that someone else made. False when
- * it is known already.
- */
-export function noteWrite(profile: ProfileDocument, { written, unanswered }: MergePlan): boolean {
-  const writes = [...unanswered, written].slice(-MAX_UNANSWERED);
-  if (sameJson(unanswered.at(-1), writes.at(-1))) return false;
-  profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes };
+/** For a later run, which has to tell what we wrote from a change of somebody else. False when it is known already. */
+export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boolean {
+  const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
+  if (writes.some(({ mark }) => mark === write.mark)) return false;
+  const next = [...writes, write].slice(-MAX_UNANSWERED);
+  profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes: next };
   return true;
-}
-
-/** Once one is seen to have arrived, the others don't matter. */
-function unansweredWrites(
-  profile: ProfileDocument,
-  mailboxes: ReadonlySet<string>,
-  web: WorkspaceProjection,
-) {
-  const { sync, sharedSettingsUnanswered: stored } = profile;
-  if (!stored || stored.ownerId !== sync?.userId) return [];
-  const writes = stored.writes.map(({ own, written }) => ({
-    own: projectRemote(own, mailboxes),
-    written: projectRemote(written, mailboxes),
-  }));
-  const arrived = writes.findLast(({ written }) => sameJson(written, web));
-  return arrived ? [arrived] : writes;
 }
 
 function participantsOf(profile: ProfileDocument, revision: number): Participants {

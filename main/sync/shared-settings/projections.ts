@@ -62,28 +62,13 @@ export type Merged = { merged: WorkspaceProjection; open: string[] };
 
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
-  mailboxes: Mailboxes,
   {
     preferred,
     isFirst = false,
-    isSetBack = false,
-    informed = (choose) => choose,
-  }: {
-    preferred?: Side | undefined;
-    isFirst?: boolean;
-    isSetBack?: boolean;
-    /** Gives a choice that knows more of what was agreed on. */
-    informed?: ((choose: Choose) => Choose) | undefined;
-  } = {},
+    choose = createChoice(preferred),
+  }: { preferred?: Side | undefined; isFirst?: boolean; choose?: Choose } = {},
 ): Merged {
-  const terms = {
-    choose: informed(createChoice(preferred)),
-    chooseNew: isFirst || isSetBack ? undefined : informed(createChoice('browser')),
-    preferred,
-    mailboxes,
-    isFirst,
-    numbersNames: isFirst,
-  };
+  const terms = { choose, preferred, isFirst, numbersNames: isFirst };
   const open: string[] = [];
   const merged = project((name, setting) => {
     try {

@@ -1,5 +1,4 @@
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
-import type { Written } from '../settings/three-way.ts';
 
 /** What this computer and the service last agreed on. */
 export type SharedSettingsRecord = {
@@ -16,5 +15,8 @@ export type SharedSettingsRecord = {
   localGroupIds?: string[];
 };
 
-/** Writes to the service that may have arrived without an answer, the newest last. */
-export type UnansweredWrites = { ownerId: string; writes: readonly Written<WorkspaceProjection>[] };
+/**
+ * Writes to the service that may have arrived without an answer, the newest last. Once one has, what this computer had then
+ * is what both sides agreed on: all else in it was a change of somebody else.
+ */
+export type UnansweredWrites = { ownerId: string; writes: { mark: string; own: WorkspaceProjection }[] };

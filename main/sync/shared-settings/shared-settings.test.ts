@@ -86,27 +86,6 @@ test('a choice counts only for the versions that the user was asked about', asyn
   expect(await query(there)).toBe('договор');
 });
 
-test('a choice takes nothing back that nobody was asked about', async () => {
-  const group = (name: string) => (profile: ProfileDocument) => {
-    const accountIds = profile.accounts.slice(0, 1).map(({ id }) => id);
-    profile.accountGroups = [{ id: GROUP, name, parentId: null, accountIds }];
-  };
-  await disagree();
-  await there.mutate(group('Новое имя'));
-  await there.settings.refresh(true);
-  // It has come here another way, before it was renamed.
-  await here.mutate(group('Прежнее имя'));
-  await here.settings.refresh(true);
-  await here.settings.operations.resolveWorkspaceConflict('windows');
-  await there.settings.refresh(true);
-  for (const { load } of [here, there]) {
-    expect(await load()).toMatchObject({
-      savedSearches: [{ criteria: { query: 'договор' } }],
-      accountGroups: [{ name: 'Новое имя' }],
-    });
-  }
-});
-
 test('a conflict that no choice can settle offers none', async () => {
   // Together they have more than a person can keep.
   const searches = (half: number) => (profile: ProfileDocument) => {
