@@ -114,7 +114,7 @@ export function randomSettings(
         fc.record({
           mode: oneOf('block' as const, 'trusted' as const, 'allow' as const),
           senders: fc.subarray(['boris@mail.ru']),
-          domains: fc.constant([]),
+          domains: fc.constant<string[]>([]),
         }),
       ),
       folderAppearances: record(

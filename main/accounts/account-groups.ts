@@ -11,6 +11,12 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    accountGroups?: AccountGroup[];
+  }
+}
+
 type Dependencies = { mutate: ProfileStore['mutate'] };
 
 export function createAccountGroups({ mutate }: Dependencies) {

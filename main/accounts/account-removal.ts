@@ -5,6 +5,13 @@ import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isReleased } from './released-mailbox.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Removed accounts whose copies on this computer are still to be deleted, oldest first. */
+    archivePendingRemovals?: string[];
+  }
+}
+
 type Dependencies = ProfileStore & {
   /** The sign-in services, which hold access tokens in memory. */
   signIns: { forget(accountId: string): void }[];
@@ -74,9 +81,10 @@ export function createAccountRemoval(dependencies: Dependencies) {
 function forgetAccount(profile: ProfileDocument, accountId: string): void {
   const belongs = isOf(accountId);
   profile.accounts = profile.accounts.filter(({ id }) => id !== accountId);
-  for (const key of ['mailMutations', 'drafts', 'scheduledMail', 'unfiledCopies', 'leftCopies']) {
-    const entries = profile[key];
-    if (Array.isArray(entries)) profile[key] = entries.filter((entry) => !belongs(entry));
+  const lists = ['mailMutations', 'drafts', 'scheduledMail', 'unfiledCopies', 'leftCopies'] as const;
+  for (const key of lists) {
+    const entries: unknown = profile[key];
+    if (Array.isArray(entries)) Object.assign(profile, { [key]: entries.filter((entry) => !belongs(entry)) });
   }
   if (belongs(profile.mailMutationFailure)) delete profile.mailMutationFailure;
   delete profile.mailFolderCatalogs?.[accountId];

@@ -3,6 +3,12 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    railFavoriteAccounts?: string[];
+  }
+}
+
 const MAX_INITIAL_FAVORITES = 100;
 
 export function createRailFavorites({ mutate }: { mutate: ProfileStore['mutate'] }) {

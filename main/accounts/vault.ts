@@ -16,7 +16,7 @@ export type Vault = {
    * Puts the document in the place of the last one. Nobody may change it from now on: an entry of a list that the
    * next document shares with it is not written as text again.
    */
-  write(document: VaultData): Promise<{ ok: true }>;
+  write<Document extends Pick<VaultData, 'accounts'>>(document: Document): Promise<{ ok: true }>;
   clear(): Promise<void>;
   /** Removes the damaged file that was put aside, if there is one. It may still hold the passwords of removed accounts. */
   removeDamaged(): Promise<void>;
@@ -86,7 +86,7 @@ export function createVault({
     throw found.damage;
   }
 
-  async function write(document: VaultData): Promise<{ ok: true }> {
+  async function write(document: Pick<VaultData, 'accounts'>): Promise<{ ok: true }> {
     const content = await vaultBytes(document, maxBytes, known);
     await file.write(content, keepsFormer ? former.replaceBy : undefined);
     return { ok: true };

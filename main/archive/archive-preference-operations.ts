@@ -4,6 +4,13 @@ import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { MailArchiveWorker } from './store/mail-archive-worker.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    mailArchivePaused?: boolean;
+    offlineReading?: boolean;
+  }
+}
+
 type Dependencies = ProfileStore & {
   /** Copies of opened messages, encrypted on this computer. */
   offlineMail: {

@@ -5,6 +5,13 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import { type CopyMark, copyMark } from './store/copy-mark.ts';
 import type { MailArchive } from './store/mail-archive.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** By account id. */
+    carriedCopies?: Record<string, CarriedCopy>;
+  }
+}
+
 /** A mailbox whose copy was begun when somebody else signed in to it: the sync service, or this computer. */
 export type CarriedCopy = {
   /** What new copies of the mailbox are marked with. */

@@ -7,6 +7,17 @@ import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Queued changes, oldest first. */
+    mailMutations?: MailMutationJob[];
+    mailMutationFailure?: MailMutationFailure;
+    /** The last provisional UID that was handed out. */
+    mailMutationUid?: number;
+    mailFolderCatalogs?: Record<string, MailFolderCatalog>;
+  }
+}
+
 export type FlagInput = MessagePlace & FlagChanges;
 export type FolderInputs = {
   createMailFolder: { parentPath?: string; name: string };

@@ -2,6 +2,13 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { withLookOf } from '../accounts/mail-account.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** By account id, for as long as the connection can be undone. */
+    formerSignIns?: Record<string, FormerSignIn>;
+  }
+}
+
 /** How this computer signed in to a mailbox until the sync service took that over, which nobody here had asked for. */
 export type FormerSignIn = { account: MailAccount; isTold?: true };
 

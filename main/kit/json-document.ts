@@ -14,12 +14,10 @@ export function copyJson<Value>(value: Value): Value {
 }
 
 /** The changed document with the entries of the earlier one in its lists, wherever they are the same. */
-export function withoutCopies<Document extends Record<string, unknown>>(
-  before: Document,
-  after: Document,
-): Document {
+export function withoutCopies<Document extends object>(before: Document, after: Document): Document {
+  const former = new Map<string, unknown>(Object.entries(before));
   const parts = Object.entries(after).map(([key, part]) => {
-    const known = before[key];
+    const known = former.get(key);
     if (!Array.isArray(part) || !Array.isArray(known)) return [key, part];
     // Entries leave lists and come to them at either end.
     const shift = known.length - part.length;
@@ -28,7 +26,7 @@ export function withoutCopies<Document extends Record<string, unknown>>(
     );
     return [key, entries];
   });
-  return Object.fromEntries(parts);
+  return Object.fromEntries(parts) as Document;
 }
 
 /** Whether two values have the same JSON text but for the order of members: an undefined member is none. */

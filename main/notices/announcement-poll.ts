@@ -7,6 +7,13 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import { isExpired, sameSession } from '../sync/session-keeper.ts';
 import type { SyncRequest } from '../sync/sync-transport.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The last announcement that was shown, by the hash of the sync account's address. */
+    announcementCursors?: Record<string, number>;
+  }
+}
+
 const MAX_PAGE = 50;
 
 export type ProductAnnouncement = {

@@ -1,9 +1,16 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import {
   checkNotificationPreferences,
   notificationPreferences,
 } from '../../shared/notices/notification-preferences.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    notificationPreferences?: NotificationPreferences;
+  }
+}
 
 type Dependencies = ProfileStore & {
   /** Wakes what announces new mail. */

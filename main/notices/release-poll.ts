@@ -7,6 +7,13 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import { askService } from '../sync/ask-service.ts';
 import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The last version of the program that was told of. */
+    notifiedReleaseVersion?: string;
+  }
+}
+
 const { releaseNotes = 'https://velmora-mail.invalid/releases/' } = buildSettings;
 const DEADLINE_MS = 10_000;
 const MAX_BYTES = 2_048;

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { createVault, type Vault } from '../accounts/vault.ts';
-import type { ProfileDocument } from './profile-document.ts';
+import { membersOf, type ProfileDocument } from './profile-document.ts';
 import { createProfileStore, type ProfileFollower } from './profile-store.ts';
 
 /** A vault whose document a test can look at. */
@@ -29,39 +29,39 @@ function vaultWith(document: Partial<ProfileDocument> = {}) {
     clear: async () => {},
     removeDamaged: async () => {},
   };
-  return vault satisfies Vault;
+  return vault as typeof vault & Vault;
 }
 const storeOn = (vault: Vault, ...followers: ProfileFollower[]) => createProfileStore({ vault, followers });
 
 test('changes run one after another, each on what the one before stored', async () => {
-  const vault = vaultWith({ count: 0 });
+  const vault = vaultWith({ mailMutationUid: 0 });
   const store = storeOn(vault);
   const add = async (profile: ProfileDocument) => {
-    const count = Number(profile.count);
+    const count = Number(profile.mailMutationUid);
     await new Promise(setImmediate);
-    profile.count = count + 1;
+    profile.mailMutationUid = count + 1;
     return count;
   };
   expect(await Promise.all([store.mutate(add), store.mutate(add), store.mutate(add)])).toEqual([0, 1, 2]);
-  expect(vault).toMatchObject({ reads: 1, stored: { count: 3 } });
+  expect(vault).toMatchObject({ reads: 1, stored: { mailMutationUid: 3 } });
 });
 
 test('a failed change leaves everything as it was and the next one runs', async () => {
-  const vault = vaultWith({ names: ['a'] });
+  const vault = vaultWith({ railFavoriteAccounts: ['a'] });
   const store = storeOn(vault);
   const before = await store.load();
-  const edit = (profile: ProfileDocument) => void (profile.names as string[]).push('b');
+  const edit = (profile: ProfileDocument) => void profile.railFavoriteAccounts?.push('b');
 
   vault.failure = new Error('disk full');
   await expect(store.mutate(edit)).rejects.toThrow('disk full');
   const moreExact = () => Promise.reject(new Error('Место на диске закончилось.'));
   await expect(store.mutate(edit, moreExact)).rejects.toThrow('Место на диске закончилось.');
   expect(await store.load()).toBe(before);
-  expect(before.names).toEqual(['a']);
+  expect(before.railFavoriteAccounts).toEqual(['a']);
 
   vault.failure = undefined;
   await store.mutate(edit);
-  expect(vault.stored.names).toEqual(['a', 'b']);
+  expect(vault.stored.railFavoriteAccounts).toEqual(['a', 'b']);
 });
 
 test('a profile that cannot be read is read again at the next call', async () => {
@@ -78,7 +78,8 @@ test('a change inside a change fails at once; one that follows from it is queued
   let later: Promise<void> | undefined;
   const broken = () => Promise.reject(new Error('broken'));
   const store = storeOn(vault, broken, (_before, after) => {
-    if (!after.later) later = store.mutate((profile) => void Object.assign(profile, { later: true }));
+    if (!membersOf(after).later)
+      later = store.mutate((profile) => void Object.assign(profile, { later: true }));
   });
   await expect(store.mutate(() => store.mutate(() => {}))).rejects.toThrow('must not start another one');
   await store.mutate((profile) => void Object.assign(profile, { first: true }));
@@ -104,9 +105,9 @@ test('what is stored is the changed document, whatever happened to the entries o
   await store.mutate((profile) => void Object.assign(profile, { letters: [] }));
   for (const step of steps) {
     step(expected);
-    await store.mutate((profile) => void step(profile.letters as Letter[]));
+    await store.mutate((profile) => void step(membersOf(profile).letters as Letter[]));
     expect((await vault.read()).letters).toEqual(expected);
-    expect((await store.load()).letters).toEqual(expected);
+    expect(membersOf(await store.load()).letters).toEqual(expected);
   }
   await rm(directory, { recursive: true });
 });

@@ -6,6 +6,13 @@ import { jobsOf } from '../changes/queued-jobs.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from './stored-reminder.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The letters of the sync service's reminders, by the reminder's id. */
+    followedReminders?: Record<string, FollowedReminder>;
+  }
+}
+
 type ImapLocator = MailReminderLocator & { kind: 'imap' };
 
 /**

@@ -30,6 +30,13 @@ import { findMovedTo, followReminders, hasMovedLetters } from './followed-remind
 import type { ReminderPoll } from './reminder-poll.ts';
 import { createReminderRenewal } from './reminder-renewal.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The sync service's reminders that this computer has announced, by the hash of the user id. */
+    notifiedCloudMailReminders?: Record<string, string[]>;
+  }
+}
+
 const PATH = '/v1/mail-reminders';
 const DEADLINE_MS = 22_000;
 const MIB = 1_048_576;

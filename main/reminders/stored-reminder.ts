@@ -9,6 +9,12 @@ import { remindersOf } from '../changes/reminder-places.ts';
 import { withMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    localMailReminders?: StoredReminder[];
+  }
+}
+
 type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
 type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
 /** A reminder as the profile keeps it. */

@@ -2,6 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    mailRules?: MailRule[];
+    /** Account id to a mark that changes with the account's rules. */
+    mailRuleRevisions?: Record<string, string>;
+  }
+}
+
 /** Replaces the checked rules of a profile. An account whose rules differ gets a new revision. */
 export function storeMailRules(profile: ProfileDocument, next: MailRule[]): void {
   const previous = mailRules(profile.mailRules, profile.accounts);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { accountsInGroup } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { hasOnly, isRecord } from '../../shared/records.ts';
+import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import {
   MAX_SEARCHES,
   publicSavedSearches,
@@ -12,6 +13,12 @@ import {
 import { isLowerCaseUuid } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    savedSearches?: SavedSearch[];
+  }
+}
 
 type Dependencies = { mutate: ProfileStore['mutate'] };
 

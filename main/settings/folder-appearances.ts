@@ -1,8 +1,17 @@
 import { type Badge, normalizeBadge } from '../../shared/accounts/badge.ts';
+import type { FolderAppearances } from '../../shared/mail/folder.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { SharedEntries } from './mailbox-scope.ts';
 import { folderAppearanceScope, readSharedEntries, withSharedEntry } from './mailbox-scope.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    folderAppearances?: FolderAppearances;
+    sharedFolderAppearances?: SharedEntries<Record<string, Badge>>;
+  }
+}
 
 /** Folder path to its mark. An empty mark tells other devices that the folder has none any more. */
 type Appearances = Record<string, Badge>;

@@ -6,7 +6,15 @@ import {
 } from '../../shared/mail/external-images.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { SharedEntries } from './mailbox-scope.ts';
 import { folderAppearanceScope, readSharedEntries, withSharedEntry } from './mailbox-scope.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    externalImagePreferences?: Record<string, ExternalImagePreferences>;
+    sharedExternalImagePreferences?: SharedEntries<ExternalImagePreferences>;
+  }
+}
 
 /** The policy of an account as it is stored; undefined blocks every picture. */
 export function accountImagePolicy(

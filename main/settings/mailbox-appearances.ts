@@ -3,7 +3,14 @@ import {
   normalizeMailboxAppearance,
 } from '../../shared/accounts/mailbox-appearance.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { SharedEntries } from './mailbox-scope.ts';
 import { accountRefs, readSharedEntries } from './mailbox-scope.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    sharedMailboxAppearance?: SharedEntries<MailboxAppearance>;
+  }
+}
 
 /** The shared look of a connected mailbox as it is stored for the signed-in user. */
 export function storedMailboxAppearance(profile: ProfileDocument, connectionId: string): MailboxAppearance {

@@ -9,6 +9,14 @@ import { isRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { settingsOwner } from './mailbox-scope.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    appearance?: AppearancePreferences;
+    /** What the devices of one sync user share; each belongs to the user it names. */
+    sharedPortableAppearance?: PortableAppearance;
+  }
+}
+
 /** The part of the appearance that one sync user's devices share. */
 export type PortableAppearance = {
   ownerId: string;

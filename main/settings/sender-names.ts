@@ -1,6 +1,13 @@
 import { normalizeSenderDisplayName } from '../../shared/compose/sender-display-name.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { SharedEntries } from './mailbox-scope.ts';
 import { accountRefs, readSharedEntries } from './mailbox-scope.ts';
+
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    sharedSenderDisplayNames?: SharedEntries<string>;
+  }
+}
 
 /** The name that a shared mailbox sends under; undefined when it has none, empty when it was cleared. */
 export function accountSenderDisplayName(profile: ProfileDocument, accountId: string): string | undefined {

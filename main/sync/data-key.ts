@@ -6,6 +6,13 @@ import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
 import { DATA_KEY_PATH, type SyncRequest } from './sync-transport.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The data key of the last user, as somebody may have left it. */
+    syncRecoveryKey?: unknown;
+  }
+}
+
 /** What a new session holds before the service has said how its data key stands. */
 export type UnsettledSession = SyncSession & { email: string };
 type Dependencies = Pick<ProfileStore, 'load'> & { request: SyncRequest };

@@ -13,12 +13,11 @@ const c = testDraft('c');
 const old = testDraft('old');
 
 test('each sync user of this computer gets back exactly what they left', () => {
-  const profile: ProfileDocument = {
-    accounts: [],
-    drafts: [a],
-    unknown: 1,
-    sync: { email: 'A@b.ru', userId: 'u1' },
-  };
+  const session = { email: 'A@b.ru', userId: 'u1' };
+  const profile: ProfileDocument = Object.assign(
+    { accounts: [], drafts: [a], sync: session },
+    { unknown: 1 },
+  );
   const signIn = (email: string, userId: string) => {
     activateSyncProfile(profile, { email, userId });
     profile.sync = { email, userId };

@@ -1,4 +1,4 @@
-import type { ProfileDocument } from '../profile/profile-document.ts';
+import { membersOf, type ProfileDocument } from '../profile/profile-document.ts';
 import { restoreSyncState } from './sync-session.ts';
 
 /** These stay when the profile is handed to another user; every other key moves with its owner. */
@@ -32,7 +32,7 @@ export function activateSyncProfile(
   const restored = parked.get(key);
   parked.delete(key);
 
-  for (const [name] of moving) delete profile[name];
+  for (const [name] of moving) delete membersOf(profile)[name];
   Object.assign(profile, restored ?? { accounts: [], drafts: [] });
   profile.savedSyncProfiles = Object.fromEntries(parked);
   if (next.userId) profile.syncProfileOwner = next.userId;

@@ -4,7 +4,7 @@ import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
 import { orCancelled } from '../../main/kit/or-cancelled.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { createMailboxRoutes } from '../../main/mailbox/mailbox-route.ts';
-import type { ProfileDocument } from '../../main/profile/profile-document.ts';
+import { membersOf, type ProfileDocument } from '../../main/profile/profile-document.ts';
 import { createWriting } from '../../main/writing.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
 import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
@@ -163,7 +163,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
     async restore(backup: Backup) {
       program.kill();
       await profile.mutate((now) => {
-        for (const key of Object.keys(now)) delete now[key];
+        for (const key of Object.keys(now)) delete membersOf(now)[key];
         Object.assign(now, structuredClone(backup.document));
       });
       files.clear();

@@ -5,6 +5,14 @@ import { mailOAuthConfiguration } from '../sign-in-servers.ts';
 import { isClientSecret, isGoogleClientId } from './google-client.ts';
 import type { MailOAuthEnvironment } from './sign-in-environment.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Left by earlier versions, and read with care. */
+    googleOAuthClient?: unknown;
+    mailOAuthClients?: unknown;
+  }
+}
+
 /** A client registered with Google or Yandex. Only Yandex accepts one without a secret. */
 export type MailOAuthClient = { clientId: string; clientSecret?: string };
 

@@ -3,7 +3,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from './account-groups.ts';
 import {
   type CopiedSetting,
@@ -59,7 +59,8 @@ export function applySyncSettings(
   const place = placeFor(profile, incoming, new Set(ids.values()));
   for (const [name, setting] of SETTINGS) {
     const value = (incoming as Record<string, object>)[name];
-    if (value) profile[name] = setting.write(storedIn(profile, name, setting), value, place);
+    if (value)
+      membersOf(profile)[name] = setting.write(storedIn(membersOf(profile), name, setting), value, place);
   }
 }
 

@@ -1,7 +1,7 @@
 import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from '../settings/account-groups.ts';
 import { SharedSettingsConflict, type Side, unreadableSettings } from '../settings/settings-conflict.ts';
 import {
@@ -26,7 +26,9 @@ export function projectNative(profile: ProfileDocument, participants: Participan
   const { refs } = participants;
   const configured = new Set(profile.configuredComposeAccounts);
   return project((_, setting) => {
-    const stored = setting.own ? setting.own(profile, participants) : profile[setting.keys[0] ?? ''];
+    const stored = setting.own
+      ? setting.own(profile, participants)
+      : membersOf(profile)[setting.keys[0] ?? ''];
     if (!isOfForm(stored, setting)) return undefined;
     return setting.read(stored, { ids: refs, isShared: true, configured });
   });
@@ -122,7 +124,8 @@ export function applyNative(
     if (setting.keep) setting.keep(profile, value, new Set(ids.keys()));
     else {
       const incoming = setting.read(value, { ids, isShared: true }) ?? setting.empty;
-      put(profile, key, setting, setting.write(storedIn(profile, key, setting), incoming, place));
+      const members = membersOf(profile);
+      put(members, key, setting, setting.write(storedIn(members, key, setting), incoming, place));
     }
   }
 }

@@ -14,7 +14,7 @@ import { canShareSettings, createSettingsRun } from './settings-run.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 /** A change of any of these is one for the other devices. */
-const SHARED_KEYS = ['accounts', ...Object.values(sharedSettings).flatMap(({ keys }) => keys)];
+const SHARED_KEYS = ['accounts' as const, ...Object.values(sharedSettings).flatMap(({ keys }) => keys)];
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
