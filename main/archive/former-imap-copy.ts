@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
-import { isKnownTo } from '../changes/message-places.ts';
+import { isPresentNumber } from '../changes/numbering.ts';
 import { remindersOf } from '../changes/reminder-places.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -90,7 +90,7 @@ function remindedPlaces(profile: ProfileDocument, account: MailAccount): Archive
         status === 'pending' &&
         locator.connectionId === account.id &&
         mailboxIdentity === mailbox &&
-        !isKnownTo(account, locator),
+        !isPresentNumber(account, locator),
     )
     .map(({ locator: { folder, uid, uidValidity } }) => ({
       accountId: account.id,

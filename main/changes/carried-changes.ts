@@ -3,7 +3,7 @@ import type { MessagePlace } from '../../shared/mail/message.ts';
 import { BINDING_FIELDS, mailboxBinding, mailboxKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
-import { formerValidity } from './message-places.ts';
+import { leaveServer } from './numbering.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import { tellFailure } from './told-failure.ts';
 
@@ -33,7 +33,7 @@ export function carryToOtherServer(document: ProfileDocument, before: MailAccoun
     mayHitOthers(job) ? 'lost' : 'kept',
   );
   bind(kept, after);
-  for (const place of kept.flatMap(placesOf)) place.uidValidity = formerValidity(place.uidValidity);
+  for (const place of kept.flatMap(placesOf)) leaveServer(place);
 
   const asked = lost.filter((job) => isPending(job) && !job.unasked);
   if (asked.length === 0) return;

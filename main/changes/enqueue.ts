@@ -12,7 +12,8 @@ import type {
   MessageOperation,
   QueuedMessage,
 } from './mail-mutation.ts';
-import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, unknownPlace } from './message-places.ts';
+import { isProvisional } from './numbering.ts';
 import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
 
@@ -32,9 +33,9 @@ export function enqueueMessages<Operation extends MessageOperation>(
   const jobs = jobsOf(document, account);
   const input = withLatestPaths(jobs, request);
   const sources = sourcesOf(input);
-  if (input.uidValidity === PROVISIONAL) {
+  if (isProvisional(input)) {
     const findPlace = createPlaceFinder(jobs);
-    if (!sources.map(findPlace).every(isKnown)) throw unknownPlace();
+    if (sources.map(findPlace).some(isProvisional)) throw unknownPlace();
   }
   const destination = target === undefined ? undefined : latestPath(jobs, target);
   const messages = sources.map((source): QueuedMessage => {

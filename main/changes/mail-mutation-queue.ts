@@ -11,7 +11,8 @@ import { folderPlans, listingPath, projectedPath } from './folder-paths.ts';
 import { createJobProcessor, type JobDependencies } from './job-processor.ts';
 import { createJobRunner } from './job-runner.ts';
 import type { MailMutationQueue, QueuedMessage } from './mail-mutation.ts';
-import { createPlaceFinder, isKnown, placeKey, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
+import { isProvisional } from './numbering.ts';
 import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
 /**
@@ -98,7 +99,7 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
 
     resolveReference(document, account, ref) {
       const place = createPlaceFinder(jobsOf(document, account))(messagePlace(ref));
-      if (!isKnown(place)) throw unknownPlace();
+      if (isProvisional(place)) throw unknownPlace();
       return { accountId: account.id, ...place };
     },
 

@@ -1,8 +1,8 @@
-import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
+import { isProvisional } from './numbering.ts';
 import { isPending } from './queued-jobs.ts';
 
 /**
@@ -14,29 +14,6 @@ export function placeKey({ folder, uidValidity, uid, methodEpoch }: MessagePlace
   return `${uidValidity}:${uid}:${methodEpoch ?? 0}:${folder}`;
 }
 
-/** Whether the place names the message on the server, not only in listings. */
-export function isKnown({ uidValidity }: Pick<MessagePlace, 'uidValidity'>): boolean {
-  return uidValidity !== PROVISIONAL;
-}
-
-/** Every UIDVALIDITY that only the queue knows begins with it, also the provisional one, and none of a mail server. */
-const FORMER = '0';
-/** The longest that a mail server gives out. Those over the Gmail interface are longer. */
-const UID_VALIDITY_DIGITS = 10;
-
-/** The same for an account that may have been read in another way when the change was queued. */
-export function isKnownTo(account: MailAccount, place: MessagePlace): boolean {
-  const { uidValidity = '' } = place;
-  if (uidValidity.startsWith(FORMER)) return false;
-  if (uidValidity === '') return true;
-  return isManagedGmail(account) === uidValidity.length > UID_VALIDITY_DIGITS;
-}
-
-/** For a place that is out of date: the queue still knows its message, and the server is asked for the Message-ID. */
-export function formerValidity(uidValidity = ''): string {
-  return uidValidity.startsWith(FORMER) ? uidValidity : FORMER + (uidValidity || '0');
-}
-
 export function unknownPlace(): UserError {
   return new UserError('Почтовый сервер не подтвердил новый адрес письма. Обновите папку.', {
     code: 'MAIL_MUTATION_REFERENCE',
@@ -46,7 +23,7 @@ export function unknownPlace(): UserError {
 /**
  * Answers where a message that the page shows, or showed before it was moved, is on the server now: a queued move
  * has not happened yet, an applied one has left the new place. Where the server never told the new UID, the place
- * names only the folder (see `isKnown`).
+ * names only the folder (see `isProvisional`).
  */
 export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);
@@ -67,7 +44,7 @@ export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: Messa
 
   /** A later move may name the message as the server does, and the page still as it was called before the server knew. */
   function moveFromReal(place: MessagePlace, after: number): Move | undefined {
-    const brought = isKnown(place) ? undefined : byTarget.get(placeKey(place))?.at(-1);
+    const brought = isProvisional(place) ? byTarget.get(placeKey(place))?.at(-1) : undefined;
     const real = brought?.message.real;
     return brought && real && moveFrom(withLatestPath(real), Math.max(after, brought.position));
   }

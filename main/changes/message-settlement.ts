@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { type MessagePlace, messagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
+import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
 import type { MailMutationJob, MessageJob, MutationResult, QueuedMessage } from './mail-mutation.ts';
+import { isProvisional } from './numbering.ts';
 import { isNeeded, neededPlaces } from './queued-jobs.ts';
 import { inputUids, moveInput, type ReadyJob } from './ready-job.ts';
 
@@ -53,7 +54,7 @@ function appliedMessages(
 
 /** Where UIDs last in every folder, the new place is certain without the server naming it. */
 function knownPlace({ target }: QueuedMessage, { destination }: MutationResult): MessagePlace | undefined {
-  if (!target || target.uidValidity === PROVISIONAL) return undefined;
+  if (!target || isProvisional(target)) return undefined;
   return { ...target, folder: destination ?? target.folder };
 }
 

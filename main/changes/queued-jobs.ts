@@ -1,9 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { PROVISIONAL } from '../../shared/mail/message.ts';
 import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
+import { isProvisional } from './numbering.ts';
 
 /** An applied job still shows in listings this long: a page may have been read just before, or from a cache. */
 const PROJECTION_TTL = 120_000;
@@ -68,7 +68,7 @@ export function neededPlaces(jobs: readonly MailMutationJob[]): Set<number> {
   for (const job of jobs) {
     if (!isPending(job)) continue;
     for (const { source } of job.messages ?? []) {
-      if (source.uidValidity === PROVISIONAL) needed.add(source.uid);
+      if (isProvisional(source)) needed.add(source.uid);
     }
   }
   return needed;
@@ -77,7 +77,7 @@ export function neededPlaces(jobs: readonly MailMutationJob[]): Set<number> {
 export function isNeeded(job: MailMutationJob, needed: ReadonlySet<number>): boolean {
   if (needed.size === 0) return false;
   const targets = (job.messages ?? []).map(({ target }) => target);
-  return targets.some((target) => target?.uidValidity === PROVISIONAL && needed.has(target.uid));
+  return targets.some((target) => target && isProvisional(target) && needed.has(target.uid));
 }
 
 function accountFinder({ accounts }: ProfileDocument) {

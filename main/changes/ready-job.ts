@@ -2,7 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
-import { createPlaceFinder, isKnown, isKnownTo, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, unknownPlace } from './message-places.ts';
+import { isPresentNumber, isProvisional } from './numbering.ts';
 import { jobsOf } from './queued-jobs.ts';
 import { findMessages, findSameMessages, type ServerCheck } from './server-check.ts';
 
@@ -35,13 +36,14 @@ export async function readyJob(
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
   const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
-  const isHere = (place: MessagePlace) => isKnownTo(account, place);
+  const isHere = (place: MessagePlace) => isPresentNumber(account, place);
   await findLost(server, account, job.messages, places);
 
   const first = places.find(isHere);
   const uids = places.map((place, index) => {
     // A place of a mailbox that was read in another way may have been out of date.
-    if (!isHere(place)) return isKnown(place) || !job.messages[index]?.summary?.messageId ? 'lost' : 'gone';
+    if (!isHere(place))
+      return isProvisional(place) && job.messages[index]?.summary?.messageId ? 'gone' : 'lost';
     return place.folder === first?.folder && place.uidValidity === first.uidValidity
       ? place.uid
       : 'elsewhere';
@@ -63,10 +65,10 @@ async function findLost(
 ): Promise<void> {
   const lost = places.flatMap((place, index) => {
     const { messageId, ...summary } = messages[index]?.summary ?? {};
-    return isKnownTo(account, place) || !messageId ? [] : [{ ...summary, messageId, place, index }];
+    return isPresentNumber(account, place) || !messageId ? [] : [{ ...summary, messageId, place, index }];
   });
   for (const [folder, group] of Map.groupBy(lost, ({ place }) => place.folder)) {
-    const find = group.some(({ place }) => isKnown(place)) ? findSameMessages : findMessages;
+    const find = group.every(({ place }) => isProvisional(place)) ? findMessages : findSameMessages;
     const found = await find(server, account, folder, group);
     for (const { index, messageId } of group) {
       const place = found.get(messageId);

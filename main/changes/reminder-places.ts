@@ -5,6 +5,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import { isOwnLogin } from './carried-changes.ts';
 import type { MessageJob, MutationResult } from './mail-mutation.ts';
+import { isUniqueNumber } from './numbering.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import type { ReadyJob } from './ready-job.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';
@@ -37,10 +38,6 @@ export function carryReminders(
   }
 }
 
-/** In seconds, as most servers number a folder by the time at which it was made. */
-const FIRST_TIME = 1_000_000_000;
-const LAST_TIME = 4_294_967_295;
-
 /**
  * The same when the account leads to a server of another name or port. That may be the old one, or have its letters with
  * their numbers. Of any other server the folder's number differs, and the reminder finds nothing there.
@@ -53,10 +50,7 @@ export function carryRemindersToOtherServer(
   const isSameAddress = before.email.toLowerCase() === after.email.toLowerCase();
   const isSameLogin = before.username === after.username || (isOwnLogin(before) && isOwnLogin(after));
   if (!isSameAddress || !isSameLogin) return;
-  carryReminders(profile, before, after, ({ uidValidity }) => {
-    const number = Number(uidValidity);
-    return number >= FIRST_TIME && number <= LAST_TIME;
-  });
+  carryReminders(profile, before, after, isUniqueNumber);
 }
 
 /** Whether messages or folders of the account are about to move, or have moved without the profile knowing yet. */

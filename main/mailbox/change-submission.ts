@@ -6,10 +6,10 @@ import {
   type MessageSummary,
   type MutationSummary,
   messagePlace,
-  PROVISIONAL,
 } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { MailMutationQueue, MessageJobOptions } from '../changes/mail-mutation.ts';
+import { isProvisional } from '../changes/numbering.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
@@ -42,7 +42,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
     batch: BatchInput,
     given: ReadonlyMap<number, MutationSummary>,
   ): Promise<ReadonlyMap<number, MutationSummary>> {
-    if (batch.uidValidity === PROVISIONAL) return given;
+    if (isProvisional(batch)) return given;
     const summaries = new Map(given);
     for (const uid of batch.uids) {
       if (summaries.has(uid)) continue;

@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
-import { createPlaceFinder, isKnown } from '../changes/message-places.ts';
+import { createPlaceFinder } from '../changes/message-places.ts';
+import { isProvisional } from '../changes/numbering.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from './stored-reminder.ts';
@@ -61,7 +62,7 @@ function presentPlace(profile: ProfileDocument, account: MailAccount, told: Imap
   const { folder, uid, uidValidity, methodEpoch } = told;
   const ref = { folder, uid, uidValidity, ...(methodEpoch !== undefined && { methodEpoch }) };
   const place = createPlaceFinder(jobsOf(profile, account))(ref);
-  return isKnown(place) ? { ...told, ...place } : told;
+  return isProvisional(place) ? told : { ...told, ...place };
 }
 
 /** Where the letter is now, if this computer has moved it since. */

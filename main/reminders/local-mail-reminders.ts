@@ -12,7 +12,7 @@ import {
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
-import { isKnownTo } from '../changes/message-places.ts';
+import { isPresentNumber } from '../changes/numbering.ts';
 import { isMoving, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
@@ -158,7 +158,7 @@ export function createLocalMailReminders({
     for (const entry of remindersOf(profile)) {
       const { id, locator } = entry;
       const account = findValidAccount(profile, entry);
-      if (!isCurrent() || !account || isKnownTo(account, locator) || isPaused(entry)) continue;
+      if (!isCurrent() || !account || isPresentNumber(account, locator) || isPaused(entry)) continue;
       if (unreachable.has(account.id)) continue;
       try {
         const signal = AbortSignal.timeout(SERVER_MS);
