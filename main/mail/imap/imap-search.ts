@@ -26,7 +26,7 @@ export async function search(
   await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], {
     SEARCH: async ({ numbers, attributes = [] }) =>
       take(numbers ?? attributes.map((uid) => Number(textOf(uid)))),
-    ESEARCH: async (response) => take(numbersOfRanges(response)),
+    ESEARCH: async (response) => take(numbersOfRanges(response, MOST_FOUND - found.length)),
   });
   if (!isReadable) return incompleteAnswer();
   found.sort((a, b) => a - b);
@@ -34,9 +34,9 @@ export async function search(
 }
 
 /** The newer revision of the protocol writes ranges. */
-function numbersOfRanges({ attributes = [] }: ImapResponse): number[] | undefined {
+function numbersOfRanges({ attributes = [] }: ImapResponse, most: number): number[] | undefined {
   const name = attributes.findIndex((item) => textOf(item)?.toUpperCase() === 'ALL');
-  return name === -1 ? [] : numbersOf(textOf(attributes[name + 1]), MOST_FOUND);
+  return name === -1 ? [] : numbersOf(textOf(attributes[name + 1]), most);
 }
 
 /**

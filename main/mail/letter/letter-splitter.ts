@@ -12,6 +12,11 @@ type Inner = {
 const PartSplitter = Splitter as unknown as new (options: SplitterOptions) => Splitter & Inner;
 
 const IN_HEADER = 1;
+/**
+ * More than a thousand recipients. The time that the library takes for a field grows with the square of its length, and
+ * nothing else happens meanwhile.
+ */
+const MAX_FIELD_BYTES = 128 * 1024;
 const NOTHING = Buffer.alloc(0);
 const LINE_END = Buffer.from('\r\n');
 /** A field, or more of the last one. */
@@ -20,6 +25,8 @@ const HEADER_LINE = /^(?:[!-9;-~]+[ \t]*:|[ \t]|\r?\n)/;
 /** Divides letters as people mean them, also where their programs have left something out or put too much in. */
 export class LetterSplitter extends PartSplitter {
   #isAfterBlanks = false;
+  /** What may still come of the field whose lines are read. */
+  #fieldRoom = 0;
 
   /** Knows that the parts of a digest are letters where they don't say what they are. */
   override newNode(parent?: MimeNode | false): void {
@@ -46,7 +53,7 @@ export class LetterSplitter extends PartSplitter {
     const isText = this.#isAfterBlanks && start !== '' && !HEADER_LINE.test(start);
     this.#isAfterBlanks = /^[ \t]+\r?\n$/.test(start);
     if (!isText) {
-      super.processLine(line, isLast, onLine);
+      super.processLine(this.#withinField(line, /^[ \t]/.test(start)), isLast, onLine);
       return;
     }
     super.processLine(LINE_END, false, (error, part) => {
@@ -54,5 +61,12 @@ export class LetterSplitter extends PartSplitter {
       this.push(part);
       super.processLine(line, isLast, (error, chunk) => onLine(error, chunk, true));
     });
+  }
+
+  #withinField(line: Buffer, isMore: boolean): Buffer {
+    if (!isMore) this.#fieldRoom = MAX_FIELD_BYTES;
+    const kept = line.subarray(0, this.#fieldRoom);
+    this.#fieldRoom -= kept.length;
+    return kept.length === line.length || kept.length === 0 ? kept : Buffer.concat([kept, LINE_END]);
   }
 }

@@ -274,6 +274,20 @@ test('an attachment that nobody reads to its end does not stop the letter', asyn
   expect(seen).toEqual([0, 1]);
 });
 
+test('a file name of 4 MB in its header holds up nothing, and what follows is read', async () => {
+  const name = '=?utf-8?B?0KHRh9GR0YIu?= '.repeat(160_000);
+  const head = `Content-Disposition: attachment;\r\n filename="${name}"\r\nSubject: x\r\nFrom: anna@velmora.test`;
+  const names: (string | undefined)[] = [];
+  const longest = await longestPause(async () => {
+    const source = Readable.from([Buffer.from(`${head}\r\n\r\nТекст`)]);
+    const { from } = await parseMail(source, async ({ filename }) => void names.push(filename));
+    expect(from.address).toBe('anna@velmora.test');
+  });
+  expect(names).toEqual([expect.stringMatching(/^Счёт\.Счёт\./)]);
+  // Measured: about 150 ms. Read whole it takes more than two seconds.
+  expect(longest).toBeLessThan(1_000);
+});
+
 test('a text of 30 MB is cut without holding up the process', async () => {
   const line = Buffer.from('Строка журнала, каких много.\r\n'.repeat(1_000));
   const lines = Array<Buffer>(600).fill(line);
