@@ -6,13 +6,13 @@ import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import type { StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
-import type { DraftSession, DraftSessions } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, NOT_LISTED } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 /** Nobody who signs out or disconnects a mailbox waits longer for the files of the drafts. */
 const FILES_WAIT_MS = 30_000;
-const TURNS_WAIT_MS = 15_000;
+const WAIT_MS = 10_000;
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   sessions: DraftSessions;
@@ -68,12 +68,13 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
 
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
     // What is on its way there at this moment would be missing in the list.
-    await Promise.race([turns.allEnded(), wait(TURNS_WAIT_MS, undefined, { ref: false })]);
+    await Promise.race([turns.allEnded(), wait(WAIT_MS, undefined, { ref: false })]);
     const before = session.drafts;
     const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
-    const isAnswered = await sessions.refreshNow(session);
+    const listing = sessions.refreshNow(session);
+    const isAnswered = await Promise.race([listing, wait(WAIT_MS, false, { ref: false })]);
     // Only the service knows what the letters are like, and it may never tell again.
-    if (connectionIds && !isAnswered) throw new UnreachedServer(session.error ?? '');
+    if (connectionIds && !isAnswered) throw new UnreachedServer(NOT_LISTED);
     for (const job of session.schedules) {
       if (job.state !== 'cancelled' || !jobs.has(job.draftId)) jobs.set(job.draftId, job);
     }

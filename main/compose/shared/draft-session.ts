@@ -12,6 +12,7 @@ import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
 const DEFAULT_PROVIDERS = ['yandex'];
+export const NOT_LISTED = 'Не удалось обновить общие черновики. Повторите попытку.';
 
 /** What is known of the drafts on the service while one person is signed in. */
 export type DraftSession = {
@@ -144,7 +145,7 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       if (isMissing(error)) {
         const off = { enabled: false, schedulingEnabled: false, managedImapScheduling: false };
         Object.assign(session, off, { error: undefined, drafts: [], schedules: [] });
-      } else session.error = 'Не удалось обновить общие черновики. Повторите попытку.';
+      } else session.error = NOT_LISTED;
       return !isOutOfReach(error);
     }
   }
