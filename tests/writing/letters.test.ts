@@ -59,6 +59,10 @@ const CASES: Record<string, [number, string]> = {
     0,
     'A writes; B looks; A goes offline; A writes; B writes; A comes online; A waits',
   ],
+  'written on elsewhere, and scheduled as it was after a sign-out': [
+    0,
+    'B writes in T; A writes; B signs out; B schedules; B waits an hour',
+  ],
   'open on two computers': [0, 'A writes; B looks; B writes; A writes'],
   'scheduled without an answer, and the program is killed': [
     1,

@@ -10,7 +10,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
-import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { hasMoved, MOVED, publicDraft, scheduledDraft, typedRecipients } from '../drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { createBringHome, takeHome } from './bring-home.ts';
@@ -18,6 +18,7 @@ import { createLetterBringer } from './bring-letter.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession, readServiceFile } from './draft-session.ts';
 import { createLetterPass } from './letter-pass.ts';
+import { requireSeen } from './letter-place.ts';
 import { createLetterSaving } from './letter-saving.ts';
 import { createSendThere } from './send-there.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
@@ -90,28 +91,27 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     });
   }
 
-  /** Does one thing with a letter where it is. `there` gets the revision that is known of it on the service. */
+  /**
+   * Does one thing with a letter where it is. `seen` is the revision of the service that its composer shows, when it knows one;
+   * `there` gets what is known of it.
+   */
   function withLetter<Result>(
-    find: () => Whereabouts,
+    { draftId, seen, moved = MOVED }: { draftId: string; seen: number | undefined; moved?: string },
     here: (id: string) => Promise<Result>,
     there: (id: string, revision: number) => Promise<Result>,
-    moved = MOVED,
   ): Promise<Result> {
+    const find = () =>
+      seen === undefined ? turns.whereIs(draftId) : { ...turns.whereOnService(draftId), revision: seen };
     return turns.take(find, async ({ id, revision }) => {
       const profile = await load();
-      const isHere = profile.drafts?.some((draft) => draft.id === id);
-      if (!isHere && revision !== undefined) return there(id, revision);
+      const draft = profile.drafts?.find((entry) => entry.id === id);
+      if (!draft && revision !== undefined) return there(id, revision);
+      if (draft) requireSeen(draft, seen);
       // Whoever is still shown a draft that has moved is told like after a conflict.
       if (hasMoved(profile, id)) throw new UserError(moved, { code: 'draft_conflict' });
       return here(id);
     });
   }
-
-  /** The letter that a composer means, which may know a revision of the service. */
-  const letterOf =
-    (id: string, revision: number | undefined): (() => Whereabouts) =>
-    () =>
-      revision === undefined ? turns.whereIs(id) : { ...turns.whereOnService(id), revision };
 
   /** The letter waits here until the service has confirmed that it will send it. */
   async function scheduleThere(
@@ -194,10 +194,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       async sendMessage(input) {
         const { draftId = randomUUID(), revision } = input;
         const result = await withLetter(
-          letterOf(draftId, revision),
+          { draftId, seen: revision, moved: 'Откройте общий черновик перед отправкой.' },
           (id) => composer.operations.sendMessage({ ...input, ...(input.draftId && { draftId: id }) }),
           (id, known) => sendShared({ ...input, draftId: id, revision: known }),
-          'Откройте общий черновик перед отправкой.',
         );
         moveSoon();
         return result;
@@ -205,7 +204,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async deleteDraft(input) {
         const { id: draftId, revision, operationId } = typeof input === 'string' ? { id: input } : input;
-        await withLetter(letterOf(draftId, revision), composer.operations.deleteDraft, (id, known) =>
+        await withLetter({ draftId, seen: revision }, composer.operations.deleteDraft, (id, known) =>
           shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
         );
         moveSoon();
@@ -221,7 +220,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async scheduleDraft(input) {
         const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ ...input, id });
-        return withLetter(letterOf(input.id, input.revision), scheduleHere, async (id, revision) => {
+        return withLetter({ draftId: input.id, seen: input.revision }, scheduleHere, async (id, revision) => {
           await scheduleThere(id, revision, scheduleHere);
           return undefined;
         });

@@ -2,6 +2,7 @@ import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LeftCopy, Place, StoredDraft } from '../drafts/stored-draft.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
 import { migratedId } from './shared-mailboxes.ts';
 
 /**
@@ -29,6 +30,11 @@ export function standing(
 export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
   const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
   return isDoubted || standing(there, record) === 'own';
+}
+
+/** Newer text of another device may have been brought here since the user has opened the letter. */
+export function requireSeen({ there }: StoredDraft, seen: number | undefined): void {
+  if (there && seen !== undefined && seen < there.revision) throw new SharedDraftError('draft_conflict', 409);
 }
 
 /** Somebody, or a request whose answer was lost, has put the letter on its way. */

@@ -5,7 +5,8 @@ import type { ProfileStore } from '../../profile/profile-document.ts';
 import type { BegunDraft, Composer } from '../drafts/composer.ts';
 import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
 import type { DraftSessions } from './draft-session.ts';
-import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { requireSeen } from './letter-place.ts';
+import { isOutOfReach } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 
 /** How long typed text waits for the service. After that it is stored here, and sent later. */
@@ -111,10 +112,7 @@ export function createLetterSaving(dependencies: Dependencies) {
         const saved = await saveThere({ ...input, id, ...(base !== undefined && { revision: base }) });
         return asKnown(saved, input);
       }
-      // Since this text was opened, newer text of another device was brought here.
-      if (input.shared && row.there && (input.revision ?? 0) < row.there.revision) {
-        throw new SharedDraftError('draft_conflict', 409);
-      }
+      if (input.shared) requireSeen(row, input.revision ?? 0);
       try {
         return await composer.operations.saveDraft({ ...input, id });
       } catch (error) {
