@@ -1,11 +1,13 @@
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
+import { summaryThreadLinks } from '../../shared/mail/thread-links.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 import { threadFolders } from './thread-folders.ts';
-import { summaryThreadLinks, THREAD_HEADER_FIELDS } from './thread-headers.ts';
 
+/** The header fields that tie the messages of a conversation together. */
+const THREAD_HEADER_FIELDS = ['message-id', 'references', 'in-reply-to'];
 const MAX_FOLDERS = 24;
 const MAX_CANDIDATES_PER_FOLDER = 100;
 const MAX_THREAD_MESSAGES = 80;

@@ -1,4 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { messageIds } from '../../shared/mail/thread-links.ts';
 import type { BodyStructure, FetchedMessage } from './imap/imap-client.ts';
 import {
   fieldAddresses,
@@ -12,7 +13,6 @@ import {
 import { listedMessageId } from './listed-message-id.ts';
 import { MAX_SUBJECT } from './mail-limits.ts';
 import { previewPart } from './mail-preview.ts';
-import { messageIds } from './thread-headers.ts';
 
 /** The text of some hundred recipients. Whoever opens the letter sees all of them. */
 const MAX_LISTED_RECIPIENTS = 4 * 1024;

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
+import { countHint, shownThreadCount } from '../messages/thread-count.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
-import { countHint, shownThreadCount } from './thread-count.ts';
 
 test('a conversation stays open while its letters are read, and keeps what it knew when a new look fails', async () => {
   const answers: PromiseWithResolvers<ThreadListing>[] = [];

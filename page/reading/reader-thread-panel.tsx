@@ -7,9 +7,9 @@ import { formatDay } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { createQuestions } from '../kit/newest-answer.ts';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
+import { countHint, type KnownThread, shownThreadCount } from '../messages/thread-count.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
-import { countHint, type KnownThread, shownThreadCount } from './thread-count.ts';
 
 type Props = {
   message: OpenMessage;

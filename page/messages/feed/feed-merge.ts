@@ -9,6 +9,7 @@ import {
 import type { MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
+import { withExactCount } from '../thread-count.ts';
 
 const VERIFY_BATCH_MAX = 512;
 
@@ -147,36 +148,6 @@ export function keepUnchanged(before: MessageSummary[], after: MessageSummary[])
   });
   const same = messages.length === before.length && messages.every((message, i) => message === before[i]);
   return same ? before : messages;
-}
-
-/** The server's page can't tell the size of a conversation for sure, or at all. The exact one stays unless it disagrees. */
-function withExactCount(message: MessageSummary, { threadCount, threadCountPartial }: MessageSummary) {
-  const isExact = threadCount !== undefined && !threadCountPartial;
-  if (!isExact || (message.threadCount ?? threadCount) !== threadCount) return message;
-  return { ...message, threadCount, threadCountPartial: false };
-}
-
-/** Only the local copy of a mailbox knows for sure how large its conversations are, also when it answers last. */
-export function withStoredCounts(
-  messages: MessageSummary[],
-  stored: readonly MessageSummary[],
-): MessageSummary[] {
-  const exact = new Map(
-    stored.flatMap((message) =>
-      message.threadCount !== undefined && !message.threadCountPartial
-        ? [[messageKey(message), message.threadCount]]
-        : [],
-    ),
-  );
-  let hasChanged = false;
-  const counted = messages.map((message) => {
-    const threadCount = exact.get(messageKey(message));
-    const isKnown = !message.threadCountPartial && (message.threadCount ?? 1) === threadCount;
-    if (threadCount === undefined || isKnown) return message;
-    hasChanged = true;
-    return { ...message, threadCount, threadCountPartial: false };
-  });
-  return hasChanged ? counted : messages;
 }
 
 /** Applies what the server said of messages it was asked to verify. */

@@ -7,6 +7,7 @@ import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
+import { withStoredCounts } from '../thread-count.ts';
 import {
   backedOff,
   dropAnswer,
@@ -24,7 +25,6 @@ import {
   missingFromPage,
   settledMoves,
   verificationWindow,
-  withStoredCounts,
 } from './feed-merge.ts';
 import {
   loadFacts,

@@ -1,7 +1,6 @@
 import { isApart, roleNamed, standardName } from '../../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-
-const IDENTIFIER = /<[^\s<>]{1,998}>/g;
+import { summaryThreadLinks } from '../../../shared/mail/thread-links.ts';
 
 /** Spam, bin and drafts never count into the conversations of an account's other folders. */
 function threadFolderClass({ accountId, folder, folderRole }: MessageSummary): string {
@@ -67,14 +66,9 @@ function threadNames(message: MessageSummary): ThreadNames {
   const known = namesByMessage.get(message);
   if (known) return known;
   const folderClass = threadFolderClass(message);
-  const own = message.messageId.match(IDENTIFIER)?.[0];
-  const name = own ?? JSON.stringify([message.folder, message.uidValidity, message.uid]);
-  const named = [message.inReplyTo ?? '', ...(message.references ?? [])].join(' ').match(IDENTIFIER) ?? [];
-  const tokens = new Set(own ? [own, ...named] : named);
-  const names = {
-    key: `${folderClass} ${name}`,
-    places: Array.from(tokens, (token) => `${folderClass} ${token}`),
-  };
+  const { id, links } = summaryThreadLinks(message);
+  const name = id ?? JSON.stringify([message.folder, message.uidValidity, message.uid]);
+  const names = { key: `${folderClass} ${name}`, places: links.map((link) => `${folderClass} ${link}`) };
   namesByMessage.set(message, names);
   return names;
 }

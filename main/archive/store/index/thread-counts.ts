@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
-import { summaryThreadLinks } from '../../../mail/thread-headers.ts';
+import { summaryThreadLinks } from '../../../../shared/mail/thread-links.ts';
 import { accountKey, epochKeys, messageKeys, threadToken } from '../archive-keys.ts';
 import type { ThreadCount, ThreadScope } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';

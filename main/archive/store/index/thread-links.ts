@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { summaryThreadLinks } from '../../../../shared/mail/thread-links.ts';
 import { errorCode } from '../../../../shared/user-error.ts';
-import { summaryThreadLinks } from '../../../mail/thread-headers.ts';
 import { threadToken } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';

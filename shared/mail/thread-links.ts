@@ -1,7 +1,4 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
-
-/** The header fields that tie the messages of a conversation together. */
-export const THREAD_HEADER_FIELDS = ['message-id', 'references', 'in-reply-to'];
+import type { MessageSummary } from './message.ts';
 
 /** Every "<id>" of a header value, in order. */
 export function messageIds(value: unknown): string[] {
