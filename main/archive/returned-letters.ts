@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { type LocalMail, localCatalog, localState } from './view/archive-trust.ts';
+import { type LocalMail, localCatalog, localStates } from './view/archive-trust.ts';
 
 const SERVER_MS = 10_000;
 
@@ -18,13 +18,13 @@ export async function returnedLetters(
 ): Promise<Set<number>> {
   const ids = letters.flatMap(({ messageId }) => messageId || []);
   const catalog = ids.length > 0 ? await localCatalog(local, account, true) : null;
-  const states = await Promise.all(
-    (catalog ?? []).map(async ({ path }) => ({ path, state: await localState(local, account, path) })),
+  if (!catalog) return new Set();
+  const states = await localStates(
+    local,
+    account,
+    catalog.map(({ path }) => path),
   );
-  const scopes = states.flatMap(({ path, state }) =>
-    state ? [{ path, uidValidity: state.uidValidity }] : [],
-  );
-  if (scopes.length === 0) return new Set();
+  const scopes = [...states].map(([path, { uidValidity }]) => ({ path, uidValidity }));
   const { messages: stored } = await local.archive.findLinked(account.id, ids, scopes);
 
   async function hasLeft({ folder, uid, uidValidity = '' }: MessageSummary): Promise<boolean> {

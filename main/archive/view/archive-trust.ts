@@ -54,6 +54,21 @@ export async function localState(
   return state && matchesArchiveMailbox(account, state) ? state : null;
 }
 
+/** The same of several folders, by their path, without those that have none. */
+export async function localStates(
+  local: LocalMail,
+  account: MailAccount,
+  paths: readonly string[],
+): Promise<Map<string, ArchiveFolderState>> {
+  const states = await Promise.all(paths.map((path) => localState(local, account, path)));
+  return new Map(
+    paths.flatMap((path, index) => {
+      const state = states[index];
+      return state ? [[path, state]] : [];
+    }),
+  );
+}
+
 /** The folder of a listing, which may be named by its role. */
 export async function localFolder(
   local: LocalMail,

@@ -3,8 +3,8 @@ import type { MessagePlace, MessageSummary, ThreadListing } from '../../../share
 import { summaryThreadLinks } from '../../../shared/mail/thread-links.ts';
 import { sameMethodEpoch } from '../../mail/method-reference.ts';
 import { threadFolders } from '../../mail/thread-folders.ts';
-import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
-import { asListed, type LocalMail, localCatalog, localState } from './archive-trust.ts';
+import { isCompleteFolder } from '../store/archive-folder-state.ts';
+import { asListed, type LocalMail, localCatalog, localStates } from './archive-trust.ts';
 import { localMessage } from './local-copies.ts';
 
 const MAX_MESSAGES = 80;
@@ -20,13 +20,7 @@ export async function localThread(
   if (!anchor) return null;
   const catalog = (await localCatalog(local, account)) ?? [];
   const paths = threadFolders(catalog, anchor.folder);
-  const states = new Map<string, ArchiveFolderState>();
-  await Promise.all(
-    paths.map(async (path) => {
-      const state = await localState(local, account, path);
-      if (state) states.set(path, state);
-    }),
-  );
+  const states = await localStates(local, account, paths);
   const isWhole = paths.every((path) => {
     const state = states.get(path);
     return state && isCompleteFolder(state);

@@ -3,8 +3,8 @@ import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { FolderPage, ListedMessages } from '../../mail/mail-provider.ts';
 import { threadFolders } from '../../mail/thread-folders.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
-import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
-import { type LocalMail, localCatalog, localState } from './archive-trust.ts';
+import { isCompleteFolder } from '../store/archive-folder-state.ts';
+import { type LocalMail, localCatalog, localStates } from './archive-trust.ts';
 
 type Listing = {
   account: MailAccount;
@@ -55,13 +55,8 @@ async function countThreads(
   const searched = new Set(threadFolders(catalog, 'INBOX'));
   const listed = new Set(messages.map(({ folder }) => folder));
   const paths = catalog.map(({ path }) => path).filter((path) => searched.has(path) || listed.has(path));
-  const states = new Map<string, ArchiveFolderState>();
-  await Promise.all(
-    paths.map(async (path) => {
-      const state = await localState(local, account, path);
-      if (state?.ready) states.set(path, state);
-    }),
-  );
+  const states = await localStates(local, account, paths);
+  for (const [path, { ready }] of states) if (!ready) states.delete(path);
   const isComplete = (path: string) => {
     const state = states.get(path);
     return state !== undefined && isCompleteFolder(state);
