@@ -4,6 +4,7 @@ import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { createLetterServices, type LetterDependencies } from './compose/letter-services.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
+import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createLetterTroubles } from './notices/letter-troubles.ts';
 import type { ProfileDocument } from './profile/profile-document.ts';
@@ -26,6 +27,7 @@ export function createWriting(dependencies: Dependencies) {
     ...dependencies,
     onTrouble: troubles.tell,
   });
+  const { selectAttachments, releaseAttachments } = composer.operations;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
 
   return {
@@ -51,15 +53,13 @@ export function createWriting(dependencies: Dependencies) {
       scheduleLoop.stop();
       await Promise.allSettled([composer.stop(), schedule.stop()]);
     },
-    operations: {
-      ...composer.operations,
-      ...schedule.operations,
-      // Drafts and schedules of mailboxes that are connected for all devices are kept elsewhere.
-      ...sharedDrafts.operations,
-      ...createDraftExport({ load, dialogs, attachmentStore }),
-      ...createDraftImport({ load, mutate, dialogs, attachmentStore }),
-      ...createComposePreferences({ load, mutate }),
-      ...createMailSignatures({ load, mutate }),
-    } satisfies Partial<OperationTable>,
+    operations: joinTables(
+      sharedDrafts.operations,
+      { selectAttachments, releaseAttachments },
+      createDraftExport({ load, dialogs, attachmentStore }),
+      createDraftImport({ load, mutate, dialogs, attachmentStore }),
+      createComposePreferences({ load, mutate }),
+      createMailSignatures({ load, mutate }),
+    ) satisfies Partial<OperationTable>,
   };
 }

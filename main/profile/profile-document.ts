@@ -1,10 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
-import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
-import type { SignatureSettings } from '../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../shared/records.ts';
-import type { LeftCopy, StoredDraft } from '../compose/drafts/stored-draft.ts';
-import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { KeptBaselines } from '../sync/kept-baselines.ts';
 import type { WrittenCopy } from '../sync/planned-run.ts';
 import type { PendingRules } from '../sync/shared-rules/rule-scopes.ts';
@@ -25,22 +20,6 @@ export interface ProfileDocument {
   mailRulesCloudAccounts?: Record<string, string>;
   /** A change of rules here and on the sync service that is not settled yet. */
   mailRulesPending?: PendingRules;
-  /** The draft saved last stands first. */
-  drafts?: StoredDraft[];
-  /** Drafts that were set aside instead of being lost. */
-  draftRecovery?: StoredDraft[];
-  /** Of letters that were sent or deleted here, to be removed from the sync service. */
-  leftCopies?: LeftCopy[];
-  /** Base64 of the pictures in draft signatures, by their hash. */
-  draftSignatureImages?: Record<string, string>;
-  /** Base64 of the key that the draft attachments are encrypted with. */
-  draftAttachmentKey?: string;
-  /** Sent letters whose copy the server has yet to take, oldest first. */
-  unfiledCopies?: UnfiledCopy[];
-  composePreferences?: ComposePreferences[];
-  configuredComposeAccounts?: string[];
-  mailSignatures?: SignatureSettings;
-  scheduledMail?: ScheduledMailItem[];
   sync?: SyncSession;
   syncBaselines?: KeptBaselines;
   /** Copies on the sync service that may have arrived without an answer, the newest last. */

@@ -5,6 +5,13 @@ import { findAccount, findChangedAccount } from '../../accounts/stored-account.t
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    composePreferences?: ComposePreferences[];
+    configuredComposeAccounts?: string[];
+  }
+}
+
 const MAX_RECIPIENTS = 100;
 
 export function createComposePreferences({ load, mutate }: ProfileStore) {

@@ -6,6 +6,13 @@ import {
 } from '../../../shared/compose/signature.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Base64 of the pictures in draft signatures, by their hash. */
+    draftSignatureImages?: Record<string, string>;
+  }
+}
+
 type ImageBlock = Extract<SignatureBlock, { type: 'image' }>;
 type StoredBlock = Exclude<SignatureBlock, ImageBlock> | (Omit<ImageBlock, 'content'> & { imageKey: string });
 

@@ -9,6 +9,12 @@ import {
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    mailSignatures?: SignatureSettings;
+  }
+}
+
 export function createMailSignatures({ load, mutate }: ProfileStore) {
   return {
     async getSignatureSettings() {

@@ -15,6 +15,19 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './attachment-rules.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The draft saved last stands first. */
+    drafts?: StoredDraft[];
+    /** Drafts that were set aside instead of being lost. */
+    draftRecovery?: StoredDraft[];
+    /** Of letters that were sent or deleted here, to be removed from the sync service. */
+    leftCopies?: LeftCopy[];
+    /** Base64 of the key that the draft attachments are encrypted with. */
+    draftAttachmentKey?: string;
+  }
+}
+
 const KEY_BYTES = 32;
 
 /** A draft as the profile keeps it. */

@@ -18,6 +18,12 @@ import {
   unconfirmedSending,
 } from '../drafts/stored-draft.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    scheduledMail?: ScheduledMailItem[];
+  }
+}
+
 const maxPending = 30;
 const maxHistory = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;

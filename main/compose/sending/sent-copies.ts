@@ -15,6 +15,13 @@ import {
   readContents,
 } from './letter-attachments.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Sent letters whose copy the server has yet to take, oldest first. */
+    unfiledCopies?: UnfiledCopy[];
+  }
+}
+
 const FIRST_PAUSE = 15_000;
 const LONGEST_PAUSE = 300_000;
 
