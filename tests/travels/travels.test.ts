@@ -3,17 +3,8 @@ import { expect, test } from 'vitest';
 import '../quick-pass-phrases.ts';
 import { travel, WHAT_HAPPENS, type What } from './travel.ts';
 
-/** What the program still does wrong. Whoever mends it takes it off this list. */
-const NOT_YET_PLAYED: What[] = [
-  'changes the password elsewhere',
-  'trusts a sender no more',
-  'wants no notices of the mailbox',
-];
-
 const { RUNS, SEED, PLAY } = process.env;
-const played = WHAT_HAPPENS.filter((what) =>
-  PLAY ? PLAY.split(',').includes(what) : !NOT_YET_PLAYED.includes(what),
-);
+const played = WHAT_HAPPENS.filter((what) => !PLAY || PLAY.split(',').includes(what));
 
 const stepOf = (whats: readonly What[], maxNumber = 20) =>
   fc.record({ what: fc.constantFrom(...whats), computer: fc.nat(2), number: fc.nat(maxNumber) });
