@@ -11,7 +11,7 @@ import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { publicAccount } from './accounts/mail-account.ts';
 import { isReleased } from './accounts/released-mailbox.ts';
 import type { MailOAuthService } from './accounts/sign-in/mail-oauth.ts';
-import { moveFolderAppearances } from './changes/folder-appearance-moves.ts';
+import { moveFolderAppearances } from './changes/folder-settings.ts';
 import type { MailMutationQueue } from './changes/mail-mutation.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from './settings/folder-appearances.ts';

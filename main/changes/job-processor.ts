@@ -6,7 +6,7 @@ import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
 import { pendingInboxDelta } from './folder-deltas.ts';
 import { applyFolderToSettings } from './folder-settings.ts';
-import { confirmFolderChange, revertFolderChange } from './folder-settlement.ts';
+import { confirmFolderChange, endedWithFolder, revertFolderChange } from './folder-settlement.ts';
 import type {
   ExecuteMutation,
   FolderJob,
@@ -19,7 +19,6 @@ import { unknownPlace } from './message-places.ts';
 import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
-import { endedWithFolder } from './refused-folder.ts';
 import { findMovedMessages, followMovedMessages, type NewPlace } from './reminder-places.ts';
 import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
