@@ -6,6 +6,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
 import { held, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { mailConnections } from '../../../tests/sync-service/connections.ts';
+import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createWritingComputer, EMAIL } from '../../../tests/writing/writing-computer.ts';
@@ -449,6 +450,22 @@ test.each([
   service.next('GET /v1/shared-drafts', refused(status));
   const state = await here.state();
   expect([state.enabled, state.drafts.length, state.error]).toEqual([enabled, count, error]);
+});
+
+test('a draft that was sealed with another key hides no other, is not written over, and can be deleted', async () => {
+  const here = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  await here.saveDraft({ ...letter, text: 'Читается', shared: true, revision: 0 });
+  const sealed = sharedDrafts(service.user(EMAIL)).drafts.get(id);
+  if (sealed) sealed.ciphertext = Buffer.alloc(100, 1).toString('base64');
+  const other = startComputer();
+  const { drafts } = await other.state();
+  expect(drafts.map(({ text }) => text).toSorted()).toEqual(['', 'Читается']);
+  expect(drafts.find((draft) => draft.id === id)?.subject).toContain('Не удалось расшифровать');
+  const saving = other.saveDraft({ ...letter, id, text: 'Поверх', shared: true, revision: 1 });
+  await expect(saving).rejects.toThrow('Не удалось расшифровать');
+  await other.deleteDraft({ id, revision: 1 });
+  expect(await textsOf(other)).toEqual(['Читается']);
 });
 
 test('the page does not wait for a slow list, and is told when it has come', async () => {

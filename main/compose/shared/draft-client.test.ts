@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import { gzipSync } from 'node:zlib';
 import { beforeEach, expect, test } from 'vitest';
 import { serveLocally } from '../../../tests/serve-locally.ts';
-import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { altered, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
@@ -103,6 +103,14 @@ test('a short packed answer that holds half a gigabyte is read no further than d
   const before = process.memoryUsage().rss;
   await expect(client.list()).rejects.toMatchObject({ status: 502 });
   expect(process.memoryUsage().rss - before).toBeLessThan(200 * 1024 * 1024);
+});
+
+test('a list that always names the same next page comes to an end', async () => {
+  await save();
+  service.always('GET /v1/shared-drafts', altered({ nextCursor: 'again' }));
+  service.always('GET /v1/shared-drafts/', refused(200, { drafts: [], nextCursor: 'again' }));
+  expect((await client.list()).drafts).toHaveLength(1);
+  expect(service.requests.length).toBeLessThan(6);
 });
 
 test('lost answers while saving double nothing', async () => {
