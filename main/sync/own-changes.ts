@@ -35,9 +35,10 @@ function withoutRemoved(
 ): Baseline {
   const present = new Set(after.accounts.map(refFor));
   const removed = before.accounts.map(refFor).filter((ref) => !present.has(ref));
-  const [had, has] = [before, after].map((profile) => hashesOf(captureSyncSettings(profile)));
-  const isKept = ([name]: [string, string]) =>
-    !removed.some((ref) => name.includes(ref)) && (!had || !has || !(name in had) || name in has);
-  const without = (hashes: Hashes) => Object.fromEntries(Object.entries(hashes).filter(isKept));
+  const [had, has] = [hashesOf(captureSyncSettings(before)), hashesOf(captureSyncSettings(after))];
+  const isGone = (name: string) =>
+    removed.some((ref) => name.includes(ref)) || (name in had && !(name in has));
+  const without = (hashes: Hashes) =>
+    Object.fromEntries(Object.entries(hashes).filter(([name]) => !isGone(name)));
   return { local: without(local), remote: without(remote) };
 }

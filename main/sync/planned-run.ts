@@ -6,7 +6,6 @@ import { isSetBack } from './lineage.ts';
 import type { MailboxPlan } from './mailbox-choice.ts';
 import {
   type AutoSyncState,
-  type Baseline,
   fingerprints,
   planAutoSync,
 } from './planner/account-auto-sync.ts';
@@ -127,33 +126,25 @@ export function settingsAfterPush({
   return captureSyncSettings(scratch);
 }
 
-/** What both sides agree on as soon as the copy with these settings has arrived, before anything is taken over here. */
-export function agreedByWriting(
-  { profile, local, known, accounts, settings }: PlannedRun,
+/**
+ * What both sides agree on as soon as the copy with these settings has arrived. What is still to be taken over here, as
+ * `awaited` says, stays a change of the other side. What is left to the user, or to a mail server, stays as it was.
+ */
+export function agreedBy(
+  { known, accounts, settings }: PlannedRun,
+  profile: ProfileDocument,
   nextSettings: SyncSettings | undefined,
+  { awaited }: { awaited: boolean },
 ): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
-  const pulled = accounts.pull.map(([address]) => address);
-  const base = agreedAccounts(local.accounts, accounts, known.base);
+  const { open, pull, remoteAfter } = accounts;
+  const changed = awaited ? [...open, ...pull.map(([address]) => address)] : open;
+  const travelling = travellingSettings(profile, accountsOfBoth(accounts));
   return {
-    // What is still to be taken over here stays a change of the other side.
-    base: { local: base.local, remote: withFormer(base.remote, known.base?.remote, pulled) },
-    settingsBase: travellingSettings(profile, accountsOfBoth(accounts)).agreed(
-      known.settingsBase,
-      nextSettings,
-      settings.pull,
-    ),
-  };
-}
-
-/** What both sides agree on. What is left to the user, or to a mail server, stays as it was. */
-export function agreedAccounts(
-  local: Baseline['local'],
-  { remoteAfter, open }: MailboxPlan,
-  former: Baseline | undefined,
-): Baseline {
-  return {
-    local: withFormer(local, former?.local, open),
-    remote: withFormer(fingerprints(remoteAfter), former?.remote, open),
+    base: {
+      local: withFormer(fingerprints(profile.accounts), known.base?.local, open),
+      remote: withFormer(fingerprints(remoteAfter), known.base?.remote, changed),
+    },
+    settingsBase: travelling.agreed(known.settingsBase, nextSettings, awaited ? settings.pull : {}),
   };
 }
 

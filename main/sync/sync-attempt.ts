@@ -8,15 +8,14 @@ import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
 import {
   type Attempt,
   accountsOfBoth,
-  agreedAccounts,
-  agreedByWriting,
+  agreedBy,
   isSameLocal,
   type PlannedRun,
   planRun,
   settingsAfterPush,
   type WrittenCopy,
 } from './planned-run.ts';
-import { type AutoSyncState, fingerprints, mergeLocalAccounts, synced } from './planner/account-auto-sync.ts';
+import { type AutoSyncState, mergeLocalAccounts, synced } from './planner/account-auto-sync.ts';
 import {
   checkRemote,
   createCopyOpening,
@@ -32,7 +31,6 @@ import { isExpired, sameSession } from './session-keeper.ts';
 import { applySyncSettings } from './settings/sync-settings.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
-import { travellingSettings } from './travelling-settings.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -165,7 +163,10 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       session.vaultKey ?? '',
       lineage,
     );
-    const written: WrittenCopy = { seal: payload.tag, ...agreedByWriting(run, settings) };
+    const written: WrittenCopy = {
+      seal: payload.tag,
+      ...agreedBy(run, run.profile, settings, { awaited: true }),
+    };
     // Noted first: the profile may change or the program end before the answer comes, or the answer be lost. Our own
     // copy would then look like somebody else's changes.
     await mutateUnchanged(run, (profile) => {
@@ -190,16 +191,14 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
 
   function takeOver(profile: ProfileDocument, run: PlannedRun, next: NextCopy): void {
     const { accounts, settings } = run;
-    const ofBoth = accountsOfBoth(accounts);
     const before = profile.accounts;
     profile.accounts = mergeLocalAccounts(before, accounts.pull);
     carryChanged(profile, before, carryMailbox);
     pauseFirstArchive(profile, before.length);
-    applySyncSettings(profile, settings.pull, ofBoth);
+    applySyncSettings(profile, settings.pull, accountsOfBoth(accounts));
     const lastSynced = new Date().toISOString();
     Object.assign(profile.sync ?? {}, { remoteNeedsPull: false, lastSynced });
-    const base = agreedAccounts(fingerprints(profile.accounts), accounts, run.known.base);
-    const settingsBase = travellingSettings(profile, ofBoth).agreed(run.known.settingsBase, next.settings);
+    const { base, settingsBase } = agreedBy(run, profile, next.settings, { awaited: false });
     setAuto(profile, { ...synced(run.started.auto, base, lastSynced, settingsBase), ...questions(run) });
   }
 

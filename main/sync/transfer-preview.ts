@@ -5,6 +5,7 @@ import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { isSameMailbox } from './planner/account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
 import type { Section } from './settings/single-things.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
@@ -69,7 +70,7 @@ export function compareWithProfile(
     const known = local.get(key);
     const previous = known && withoutAccountGrant(known);
     const account = withoutAccountGrant(incoming);
-    const status = !previous ? 'new' : sameConfiguration(account, previous) ? 'unchanged' : 'changed';
+    const status = !previous ? 'new' : isSameMailbox(account, previous) ? 'unchanged' : 'changed';
     return { key, previous, account, status };
   });
   if (new Set(entries.map(({ key }) => key)).size < entries.length) {
@@ -93,16 +94,6 @@ function compareSettings(
     ([section, value]) => section in copiedSettings && !isDeepStrictEqual(value, unasked[section as Section]),
   );
   return { localSettings: captureSyncSettings(profile), incomingSettings: Object.fromEntries(incoming) };
-}
-
-/** The same mailbox set up in the same way. What the service itself changes of a connection doesn't count. */
-function sameConfiguration(one: MailAccount, other: MailAccount): boolean {
-  const [first, second] = [one, other].map(({ id, email, cloudConnection, ...account }) => ({
-    ...account,
-    email: email.toLowerCase(),
-    ...(cloudConnection && { connection: [cloudConnection.id, cloudConnection.ownerId] }),
-  }));
-  return isDeepStrictEqual(first, second);
 }
 
 export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {

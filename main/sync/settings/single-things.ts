@@ -124,14 +124,11 @@ export function reviewedThings(
 ): Baseline {
   const [ours, theirs] = differences(own, copy, previous, travels);
   const { conflicts } = planSyncSettings(ours, theirs, previous);
-  const seen = conflicts.map((name) => [name, [ours[name] ?? {}, theirs[name] ?? {}]] as const);
-  const [local, remote] = [0, 1].map((side) =>
-    Object.fromEntries(seen.map(([name, things]) => [name, things[side] ?? {}])),
-  );
-  const settled = settingsBaseline(local ?? {}, remote ?? {});
+  const settled = (things: Things) =>
+    settingsBaseline(Object.fromEntries(conflicts.map((name) => [name, things[name] ?? {}])), {}).local;
   return {
-    local: { ...previous.local, ...settled.local },
-    remote: { ...previous.remote, ...settled.remote },
+    local: { ...previous.local, ...settled(ours) },
+    remote: { ...previous.remote, ...settled(theirs) },
   };
 }
 

@@ -43,7 +43,7 @@ type Participants = {
   isReset: boolean;
 };
 
-type MergePlan = Participants & {
+export type MergePlan = Participants & {
   /** This computer's settings that the merge was made from, and after it. */
   native: WorkspaceProjection;
   merged: WorkspaceProjection;

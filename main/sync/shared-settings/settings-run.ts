@@ -4,25 +4,19 @@ import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
-import { commitMerge, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
+import { commitMerge, type MergePlan, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
 
 const MAX_ATTEMPTS = 3;
 
-type RunResult = {
-  changesProfile: boolean;
-  /** What is left to the user. */
-  conflict: SharedSettingsConflict | undefined;
-};
+/** `interrupted`: another session has taken over, and nothing is known about its settings. */
+type RunResult = MergePlan | 'interrupted';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 
 /** Brings this computer's settings and the service's document together. */
 export function createSettingsRun({ load, mutate, client }: Dependencies) {
   /** `outdated`: the profile changed too much meanwhile. */
-  async function attempt(
-    session: SyncSession,
-    resolution?: Resolution,
-  ): Promise<RunResult | 'interrupted' | 'outdated'> {
+  async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | 'outdated'> {
     const isCurrent = (profile: ProfileDocument) =>
       canShareSettings(profile) && sameDataKey(profile.sync, session);
     const fetched = await client.read(session);
@@ -45,11 +39,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     return isStored ? plan : 'outdated';
   }
 
-  /** `interrupted`: another session has taken over, and nothing is known about its settings. */
-  return async function syncSettings(
-    session: SyncSession,
-    resolution?: Resolution,
-  ): Promise<RunResult | 'interrupted'> {
+  return async function syncSettings(session: SyncSession, resolution?: Resolution): Promise<RunResult> {
     for (let count = 0; count < MAX_ATTEMPTS; count += 1) {
       try {
         const result = await attempt(session, resolution);
