@@ -32,6 +32,7 @@ const services = {
     refresh() {},
     error: () => undefined,
     conflict: () => false,
+    asked: () => [],
     mailboxAppearance: () => ({}),
   },
   sharedDrafts: { state: async () => noDrafts },

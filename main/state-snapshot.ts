@@ -47,6 +47,7 @@ type Dependencies = {
     refresh(): unknown;
     error(profile: ProfileDocument): string | undefined;
     conflict(profile: ProfileDocument): boolean;
+    asked(profile: ProfileDocument): string[];
     mailboxAppearance(profile: ProfileDocument): Record<string, MailboxAppearance>;
   };
   sharedDrafts: { state(profile: ProfileDocument): Promise<SharedDraftState> };
@@ -112,7 +113,10 @@ export function createStateSnapshot(dependencies: Dependencies) {
         version,
         ...(sharedDraftError && { sharedDraftError }),
         ...(workspaceSyncError && { workspaceSyncError }),
-        ...(sharedSettings.conflict(profile) && { workspaceConflict: true }),
+        ...(sharedSettings.conflict(profile) && {
+          workspaceConflict: true,
+          workspaceConflictSettings: sharedSettings.asked(profile),
+        }),
         mailMutations: mutations.status(profile),
         ...(syncOrigin === NO_SERVICE && { withoutSyncService: true }),
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),

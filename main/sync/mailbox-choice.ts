@@ -13,6 +13,7 @@ export type MailboxPlan = AutoSyncPlan & {
   /** Lower-case addresses of mailboxes that stay different for now, and must be looked at again. */
   open: string[];
 };
+type CheckFailure = { protocol?: string; authenticationFailed?: boolean };
 type ChooseSignIn = (ours: MailAccount, theirs: MailAccount) => Promise<MailAccount | undefined>;
 
 /**
@@ -31,10 +32,7 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
       return true;
     } catch (error) {
       if (errorCode(error) !== 'MAIL_CONNECTION_CHECK') return undefined;
-      const { protocol, authenticationFailed } = error as {
-        protocol?: string;
-        authenticationFailed?: boolean;
-      };
+      const { protocol, authenticationFailed }: CheckFailure = error as object;
       // The mail could be read before anything was tried for sending.
       if (protocol === 'SMTP') return true;
       if (!authenticationFailed) return undefined;
@@ -73,9 +71,9 @@ export async function settleMailboxes(
     const isPulled = plan.pull.some(([pulled]) => pulled === address);
     if (!isDisputed && !isPulled && isSameMailbox(after, other)) return;
 
+    const hasOtherSignIn = !isSameMailbox(withLookOf(own, other), other);
     const changed = isPulled ? other : own;
-    const isOneSignIn = isSameMailbox(withLookOf(own, other), other);
-    const signIn = isDisputed && !isOneSignIn ? await chooseSignIn(own, other) : changed;
+    const signIn = isDisputed && hasOtherSignIn ? await chooseSignIn(own, other) : changed;
     const ref = refFor(own);
     const lookIn = ({ mailboxes }: Compared, side: MailAccount) =>
       mailboxes ? (mailboxes[ref] ?? {}) : side;

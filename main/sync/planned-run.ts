@@ -4,11 +4,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { Baselines } from './kept-baselines.ts';
 import { isSetBack } from './lineage.ts';
 import type { MailboxPlan } from './mailbox-choice.ts';
-import {
-  type AutoSyncState,
-  fingerprints,
-  planAutoSync,
-} from './planner/account-auto-sync.ts';
+import { type AutoSyncState, fingerprints, planAutoSync } from './planner/account-auto-sync.ts';
 import { lineageOf, type OpenedCopy, type ServerCopy, sealOf } from './server-copy.ts';
 import { hashesOf, type SettingsPlan } from './settings/single-things.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';

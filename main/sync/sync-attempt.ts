@@ -56,7 +56,7 @@ type Dependencies = {
 
 /**
  * Gives the function that compares this computer with the server copy once, and carries over what only one side has
- * changed. When it is `forced` it waits neither for the user's choice nor for the pause after a failure.
+ * changed. When it is `forced` it doesn't wait for the pause after a failure.
  */
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
   const { load, mutate, request, current, clearSession, counters } = context;
@@ -90,8 +90,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       const auto = session.auto;
       if (!session.token) copies.forget();
       if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
-      const isPaused = !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS);
-      if (!forced && isPaused) return;
+      if (!forced && !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS)) return;
       if (isExpired(session)) return clearSession(session);
       const started: Attempt = { session, auto, generation: counters.autoGeneration };
       try {

@@ -4,10 +4,12 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
 
 /** Settings were changed in the browser and here, each in another way. The user says which version stays. */
 export default function SettingsConflictDialog({ workspace, onClose }: DialogProps<'workspaceConflict'>) {
   const { busy, failure, run } = useSingleAction();
+  const { workspaceConflictSettings: settings = [] } = useWorkspace().state.snapshot;
 
   const keep = (side: 'browser' | 'windows') =>
     run(async () => {
@@ -22,6 +24,13 @@ export default function SettingsConflictDialog({ workspace, onClose }: DialogPro
       <p>
         Выберите, какие настройки применить там, где варианты различаются. Остальные изменения объединятся.
       </p>
+      {settings.length > 0 && (
+        <ul className="sync-words">
+          {settings.map((label) => (
+            <li key={label}>{label}</li>
+          ))}
+        </ul>
+      )}
       {failure && <InlineError>{failure}</InlineError>}
       <div className="modal-actions">
         <div className="start">

@@ -22,10 +22,15 @@ test('settings that differ in the browser are chosen between; a conflict that mo
     delete snapshot.workspaceConflict;
   });
   const snapshot = await open(
-    { workspaceConflict: true, workspaceSyncError: 'Настройки различаются.' },
+    {
+      workspaceConflict: true,
+      workspaceConflictSettings: ['Сохранённые поиски'],
+      workspaceSyncError: 'Настройки различаются.',
+    },
     { resolveWorkspaceConflict },
   );
   await button('Выбрать настройки').click();
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Сохранённые поиски');
   await button('Из браузера').click();
   await expect.element(button('Из приложения')).toBeDisabled();
   await userEvent.keyboard('{Escape}');

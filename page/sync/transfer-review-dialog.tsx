@@ -175,6 +175,10 @@ function SettingsChoice({ labels, applies, disabled, onChange }: SettingsProps) 
 function WhatChanges({ account }: { account: ListedAccount }) {
   const { status, displayName, localDisplayName } = account;
   if (status === 'unchanged') return 'Настройки совпадают';
+  // Passwords are never shown, but that they differ must be seen.
+  if (status === 'changed' && displayName === localDisplayName) {
+    return `${displayName} · Отличаются значок или вход в почту`;
+  }
   if (status === 'changed') return `Текущее название: ${localDisplayName} · В копии: ${displayName}`;
   return (
     <>

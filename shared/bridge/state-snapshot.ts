@@ -29,6 +29,8 @@ export type StateSnapshot = {
   sharedDraftError?: string;
   workspaceSyncError?: string;
   workspaceConflict?: true;
+  /** The settings that it is about, in words. */
+  workspaceConflictSettings?: string[];
   mailMutations: MailMutationStatus;
   stagingSyncOrigin?: string;
   /** This build knows no sync service: nothing that needs one is offered. */

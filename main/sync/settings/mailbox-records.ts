@@ -31,6 +31,7 @@ type SharedKey =
   | 'sharedExternalImagePreferences';
 
 type Kind<Entry> = {
+  label: string;
   /** Where the signed-in user's entries are kept, and where those of the time before, by account id. */
   keys: readonly [SharedKey, ...(keyof ProfileDocument & string)[]];
   /** Stored for a mailbox that has none. */
@@ -46,10 +47,11 @@ type Old = { profile: ProfileDocument; accountId: string; isUntouched: boolean }
 
 /** A setting that each mailbox has for itself. Once shared, it is kept by the connection id that all devices know. */
 function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, Entry>> {
-  const { keys, blank, own, read, merge, withoutOld } = kind;
+  const { label, keys, blank, own, read, merge, withoutOld } = kind;
   const sharedOf = (profile: ProfileDocument) =>
     readSharedEntries(profile[keys[0]] as SharedEntries<Entry> | undefined, profile.sync?.userId);
   return {
+    label,
     keys,
     empty: {},
     own: (profile, { refs }) => own(profile, refs),
@@ -98,6 +100,7 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
 }
 
 export const mailboxAppearance: SharedSetting<Record<string, MailboxAppearance>> = ofEachMailbox({
+  label: 'Оформление ящиков',
   keys: ['sharedMailboxAppearance'],
   own: (profile, refs) =>
     Object.fromEntries([...refs].map(([accountId, id]) => [accountId, storedMailboxAppearance(profile, id)])),
@@ -107,6 +110,7 @@ export const mailboxAppearance: SharedSetting<Record<string, MailboxAppearance>>
 
 /** An empty name: the mailbox has none of its own. */
 export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachMailbox({
+  label: 'Имена отправителей',
   keys: ['sharedSenderDisplayNames'],
   own: senderNamesForAccounts,
   merge: whole,
@@ -114,9 +118,9 @@ export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachM
   withoutOld: (name, { base }, { isUntouched }) => (isUntouched && base === undefined ? undefined : name),
 });
 
-export const externalImagePreferences: CopiedAndShared<Record<string, ExternalImagePreferences>> = {
-  label: 'Загрузка внешних изображений',
-  ...ofEachMailbox<ExternalImagePreferences>({
+export const externalImagePreferences: CopiedAndShared<Record<string, ExternalImagePreferences>> =
+  ofEachMailbox<ExternalImagePreferences>({
+    label: 'Загрузка внешних изображений',
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
     own: effectiveExternalImagePreferences,
     merge: fieldsOf<ExternalImagePreferences>({ senders: members, domains: members }, { mode: 'block' }),
@@ -126,33 +130,30 @@ export const externalImagePreferences: CopiedAndShared<Record<string, ExternalIm
       const isOld = old && sameJson(policy, normalizeExternalImagePreferences(old));
       return isOld && base === undefined ? undefined : policy;
     },
-  }),
-};
+  });
 
 type Marks = FolderAppearances[string];
 
 /** An empty mark: the folder has none, whatever an older value said. */
-export const folderAppearances: CopiedAndShared<FolderAppearances> = {
+export const folderAppearances: CopiedAndShared<FolderAppearances> = ofEachMailbox<Marks>({
   label: 'Оформление папок',
-  ...ofEachMailbox<Marks>({
-    keys: ['sharedFolderAppearances', 'folderAppearances'],
-    blank: {},
-    own: (profile, refs) => recordOf(refs.keys(), (id) => accountFolderAppearances(profile, id)),
-    read(marks, isShared) {
-      const usable = cleanFolderAppearances(marks, isShared);
-      return isShared ? unlessEmpty(usable) : usable;
-    },
-    merge: (versions, terms) => unlessEmpty(mergeMarks(versions, terms)),
-    withoutOld(marks, { base, web }, { profile, accountId }) {
-      const old = cleanFolderAppearances(profile.folderAppearances?.[accountId]);
-      const isSuperseded = ([path, mark]: [string, Badge]) =>
-        memberOf(base, path) === undefined &&
-        sameJson(memberOf(web, path), {}) &&
-        sameJson(memberOf(old, path), mark);
-      return unlessEmpty(Object.fromEntries(Object.entries(marks).filter((entry) => !isSuperseded(entry))));
-    },
-  }),
-};
+  keys: ['sharedFolderAppearances', 'folderAppearances'],
+  blank: {},
+  own: (profile, refs) => recordOf(refs.keys(), (id) => accountFolderAppearances(profile, id)),
+  read(marks, isShared) {
+    const usable = cleanFolderAppearances(marks, isShared);
+    return isShared ? unlessEmpty(usable) : usable;
+  },
+  merge: (versions, terms) => unlessEmpty(mergeMarks(versions, terms)),
+  withoutOld(marks, { base, web }, { profile, accountId }) {
+    const old = cleanFolderAppearances(profile.folderAppearances?.[accountId]);
+    const isSuperseded = ([path, mark]: [string, Badge]) =>
+      memberOf(base, path) === undefined &&
+      sameJson(memberOf(web, path), {}) &&
+      sameJson(memberOf(old, path), mark);
+    return unlessEmpty(Object.fromEntries(Object.entries(marks).filter((entry) => !isSuperseded(entry))));
+  },
+});
 
 /** A folder that either side still names stays, without a mark if need be: that tells others to forget theirs. */
 const mergeMarks = mergeRecords<Badge>(

@@ -8,9 +8,9 @@ import {
 import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { sharedGroupIds } from './account-groups.ts';
-import { SharedSettingsConflict, type Side, unreadableSettings } from './settings-conflict.ts';
+import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
 import { type CopiedAndShared, idOf, withOtherEntries } from './synced-setting.ts';
-import { listOf, type Versions, whole } from './three-way.ts';
+import { listOf, whole } from './three-way.ts';
 
 export const savedSearches: CopiedAndShared<SavedSearch[]> = {
   label: 'Сохранённые поиски',
@@ -32,10 +32,7 @@ export const savedSearches: CopiedAndShared<SavedSearch[]> = {
     return publicSavedSearches(profile.savedSearches).filter(({ criteria }) => !isLocal(criteria.groupId));
   },
   merge(versions, terms) {
-    const searches = listOf<SavedSearch>(whole, idOf)(versions, terms);
-    const merged = terms.numbersNames
-      ? withOwnNames(searches)
-      : withoutEqualNames(searches, versions, terms.preferred);
+    const merged = withOwnNames(listOf<SavedSearch>(whole, idOf)(versions, terms));
     if (merged.length > MAX_SEARCHES) throw new SharedSettingsConflict(false);
     return merged;
   },
@@ -51,26 +48,7 @@ export const savedSearches: CopiedAndShared<SavedSearch[]> = {
   },
 };
 
-function withoutEqualNames(
-  searches: readonly SavedSearch[],
-  { own, web }: Versions<SavedSearch[]>,
-  preferred: Side | undefined,
-): SavedSearch[] {
-  const favored = new Set((preferred === 'windows' ? own : web).map(idOf));
-  const kept: SavedSearch[] = [];
-  for (const search of searches) {
-    const index = kept.findIndex(({ name }) => sameSearchName(name, search.name));
-    const earlier = kept[index];
-    if (!earlier) kept.push(search);
-    else if (sameJson(earlier.criteria, search.criteria)) continue;
-    else if (!preferred) throw new SharedSettingsConflict(true);
-    else if (favored.has(earlier.id) === favored.has(search.id)) throw new SharedSettingsConflict(false);
-    else if (favored.has(search.id)) kept[index] = search;
-  }
-  return kept;
-}
-
-/** Both computers had searches before they met: a second one of the same name is told apart by a number. */
+/** Two computers may have called different searches the same: the second is told apart by a number. */
 function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {
   const kept: SavedSearch[] = [];
   const find = (name: string) => kept.find((other) => sameSearchName(other.name, name));

@@ -9,12 +9,16 @@ export class SharedSettingsConflict extends UserError {
   /** Stands for all that the choice would be made from. */
   readonly fingerprint: string | undefined;
 
-  constructor(canResolve: boolean, fingerprint?: string) {
+  /** What the user is to choose between, in words. */
+  readonly settings: string[];
+
+  constructor(canResolve: boolean, fingerprint?: string, settings: string[] = []) {
     super('Настройки почты изменились в Windows и браузере. Оба варианта сохранены.', {
       code: 'WORKSPACE_CONFLICT',
     });
     this.canResolve = canResolve;
     this.fingerprint = fingerprint;
+    this.settings = settings;
   }
 }
 

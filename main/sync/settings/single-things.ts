@@ -57,8 +57,9 @@ export function planSettings(
       const stays = isHere ? here : there;
       if (!(name in ours || name in theirs)) return stays;
       const isChanged = plan.conflicts.includes(name);
-      if (isChanged && (isFirst || isAgreed(here, agreed))) return there;
-      if (isChanged && isAgreed(there, agreed)) return here;
+      const isAgreed = (value: unknown) => agreed !== undefined && sameJson(value, agreed);
+      if (isChanged && (isFirst || isAgreed(here))) return there;
+      if (isChanged && isAgreed(there)) return here;
       if (isChanged) conflicts.add(name);
       return takesCopy && (isChanged || there !== undefined) ? there : stays;
     };
@@ -85,8 +86,6 @@ export function planSettings(
   const [pull, push] = [merge(true), merge(false)];
   return { pull, push, conflicts: [...conflicts] };
 }
-
-const isAgreed = (value: unknown, agreed: unknown) => agreed !== undefined && sameJson(value, agreed);
 
 /**
  * What both sides agree on from now on. `planned` is what this computer is to have: what it hasn't taken over yet stays a
@@ -211,7 +210,6 @@ function mergeSection(
       ...terms,
       name: section,
       preferred: undefined,
-      numbersNames: true,
     },
   );
 }

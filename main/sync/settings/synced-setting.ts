@@ -4,6 +4,8 @@ import type { MergeTerms, Versions } from './three-way.ts';
 
 /** One setting that travels between computers: all that the two ways of syncing have to know of it. */
 type SyncedSetting<Value extends object> = {
+  /** What the user reads about it. */
+  label: string;
   /** Nothing is set. It also tells whether the setting is a list or an object: anything else is damaged. */
   empty: Value;
   /** The usable part of a stored value, as far as it concerns these mailboxes, with their ids translated. */
@@ -15,10 +17,7 @@ type SyncedSetting<Value extends object> = {
 };
 
 /** It travels with the accounts, in the server copy. */
-export type CopiedSetting<Value extends object> = SyncedSetting<Value> & {
-  /** What the user reads about it. */
-  label: string;
-};
+export type CopiedSetting<Value extends object> = SyncedSetting<Value>;
 
 /** It stands in the document that all clients of a user share, the browser among them. */
 export type SharedSetting<Value extends object> = SyncedSetting<Value> & {

@@ -15,8 +15,6 @@ export type MergeTerms = {
   preferred: Side | undefined;
   /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
   isFirst?: boolean;
-  /** Two searches of one name are told apart by a number instead of being a question. */
-  numbersNames?: boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 

@@ -10,7 +10,7 @@ import { SharedSettingsConflict, type Side } from '../settings/settings-conflict
 import { hashesOf } from '../settings/single-things.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
 import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
-import type { WorkspaceProjection } from '../settings/synced-settings.ts';
+import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { createChoice, type Versions } from '../settings/three-way.ts';
 import { knowingTheCopy } from './agreed-in-copy.ts';
 import {
@@ -178,7 +178,8 @@ function settleConflict(
   const canResolve = (['windows', 'browser'] as const).some(
     (side) => merge(side).open.length < settled.open.length,
   );
-  const conflict = new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined);
+  const labels = settled.open.map((name) => sharedSettings[name as keyof WorkspaceProjection].label);
+  const conflict = new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined, labels);
   return { ...settled, conflict };
 }
 
@@ -189,14 +190,14 @@ export function commitMerge(
   before: SharedSettingsRecord | undefined,
 ): boolean {
   const { sync } = profile;
-  const { native, merged, ...planned } = plan;
+  const { merged } = plan;
   const participants = participantsOf(profile, plan.revision);
   const { refs, localGroupIds, isReset } = participants;
   const isSame =
     sameJson(before, profile.workspaceSync) &&
-    isReset === planned.isReset &&
-    sameJson([...refs], [...planned.refs]) &&
-    sameJson(native, projectNative(profile, participants));
+    isReset === plan.isReset &&
+    sameJson([...refs], [...plan.refs]) &&
+    sameJson(plan.native, projectNative(profile, participants));
   if (!isSame || !sync?.userId) return false;
   changeUnasked(profile, () => applyNative(profile, merged, participants));
   if (isReset && sync.auto?.settingsBase) {

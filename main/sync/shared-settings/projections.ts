@@ -70,7 +70,7 @@ export function mergeShared(
     choose = createChoice(preferred),
   }: { preferred?: Side | undefined; isFirst?: boolean; choose?: Choose } = {},
 ): Merged {
-  const terms = { choose, preferred, isFirst, numbersNames: isFirst };
+  const terms = { choose, preferred, isFirst };
   const open: string[] = [];
   const merged = project((name, setting) => {
     try {

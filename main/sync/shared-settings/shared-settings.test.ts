@@ -104,6 +104,23 @@ test('a conflict that no choice can settle offers none', async () => {
   expect(there.settings.conflict(profile)).toBe(false);
 });
 
+test('two computers may call different searches the same', async () => {
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  for (const [index, { mutate }] of [here, there].entries()) {
+    const criteria = { folder: 'INBOX', query: `${index}` };
+    const id = [SEARCH, GROUP][index] ?? '';
+    await mutate(
+      (profile) => void Object.assign(profile, { savedSearches: [{ id, name: 'Счета', criteria }] }),
+    );
+  }
+  for (const { settings } of [here, there, here]) await settings.refresh(true);
+  for (const { load, settings } of [here, there]) {
+    const profile = await load();
+    expect(profile.savedSearches?.map(({ name }) => name)).toEqual(['Счета', 'Счета (2)']);
+    expect(settings.error(profile)).toBeUndefined();
+  }
+});
+
 test('a group can be deleted although it also holds a mailbox that only others have', async () => {
   await here.mutate((profile) => {
     profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-2'] }];

@@ -24,7 +24,11 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 };
 
 /** How the last run of one session ended. */
-type Outcome = { session: SyncSession; error: string | undefined; conflict: string | undefined };
+type Outcome = {
+  session: SyncSession;
+  error: string | undefined;
+  conflict: SharedSettingsConflict | undefined;
+};
 
 /** Keeps the settings that all devices of a user share the same everywhere. */
 export function createDesktopWorkspace(dependencies: Dependencies) {
@@ -59,9 +63,10 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
 
   function note(session: SyncSession, failure: unknown, changedProfile: boolean): void {
     const previous = outcome;
-    const conflict = failure instanceof SharedSettingsConflict ? failure.fingerprint : undefined;
+    const conflict = failure instanceof SharedSettingsConflict && failure.canResolve ? failure : undefined;
     outcome = { session, error: errorText(failure), conflict };
-    const isNews = previous?.error !== outcome.error || previous?.conflict !== conflict;
+    const { error, conflict: known } = previous ?? {};
+    const isNews = error !== outcome.error || known?.fingerprint !== conflict?.fingerprint;
     if (changedProfile || isNews) onChange();
   }
 
@@ -104,6 +109,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     /** What the page is told about the last run. */
     error: (profile: ProfileDocument) => outcomeFor(profile)?.error,
     conflict: (profile: ProfileDocument) => outcomeFor(profile)?.conflict !== undefined,
+    asked: (profile: ProfileDocument) => outcomeFor(profile)?.conflict?.settings ?? [],
     mailboxAppearance: mailboxAppearances,
 
     /** After every change of the profile. */
@@ -132,9 +138,12 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
         const profile = await load();
         const { sync } = profile;
         const isSame =
-          !active && seen?.conflict && outcome?.conflict === seen.conflict && sameDataKey(seen.session, sync);
+          !active &&
+          seen?.conflict &&
+          outcome?.conflict?.fingerprint === seen.conflict.fingerprint &&
+          sameDataKey(seen.session, sync);
         if (!isSame || !sync || !canShareSettings(profile)) throw staleChoice();
-        const resolving = runAndNote(sync, { side, fingerprint: seen.conflict ?? '' });
+        const resolving = runAndNote(sync, { side, fingerprint: seen.conflict?.fingerprint ?? '' });
         void track(resolving);
         await resolving;
       },
