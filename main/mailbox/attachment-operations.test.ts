@@ -59,7 +59,9 @@ function openMessage({
         return attachment;
       },
       async withLocalAttachment(_account, _ref, consume) {
-        return local ? { saved: await consume({ filename: 'счёт.pdf', content: local }) } : null;
+        return local
+          ? { saved: await consume({ filename: 'счёт.pdf', contentType: '', content: local }) }
+          : null;
       },
     },
     calendar: { importBuffer: async () => Promise.reject(new Error('Nothing is imported here.')) },

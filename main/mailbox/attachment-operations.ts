@@ -5,7 +5,7 @@ import {
   validateAttachmentZipIndices,
 } from '../../server/src/attachment-zip.ts';
 import { diskNames } from '../../server/src/disk-names.ts';
-import { isServedByGateway, type MailAccount } from '../../shared/accounts/account.ts';
+import { isServedByGateway } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
@@ -13,9 +13,10 @@ import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { saveFile } from '../kit/save-file.ts';
-import type { AccountMessageRef, MailProvider } from '../mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
@@ -26,17 +27,9 @@ import { validMessageRef } from './message-reference.ts';
 
 const MAX_CALENDAR_BYTES = 512 * 1024;
 
-type LocalAttachment = { filename: string; content: Readable };
 type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   /** Answers from the local archive where it can. */
-  mail: Pick<MailProvider, 'readAttachment'> & {
-    /** Null when the archive does not have the message. */
-    withLocalAttachment<Result>(
-      account: MailAccount,
-      ref: AccountMessageRef & { index: number },
-      consume: (attachment: LocalAttachment) => Promise<Result>,
-    ): Promise<{ saved: Result } | null>;
-  };
+  mail: Pick<MailArchiveView, 'readAttachment' | 'withLocalAttachment'>;
   remoteMail: Pick<MailProvider, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'resolveReference'>;
   dialogs: Pick<FileDialogs, 'save'>;

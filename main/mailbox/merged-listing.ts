@@ -1,29 +1,12 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { CursorListing, ListingError } from '../../shared/mail/listing.ts';
 import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { ListSource } from '../archive/view/archive-listing.ts';
+import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import { mailError } from '../kit/mail-error.ts';
-import type {
-  AcrossFoldersOptions,
-  FolderPages,
-  ListedMessages,
-  ListingOptions,
-  MessagePage,
-} from '../mail/mail-provider.ts';
+import type { ListedMessages, MessagePage } from '../mail/mail-provider.ts';
 
-export type ListingMail = {
-  listMessages(
-    account: MailAccount,
-    options: ListingOptions & ListSource,
-    signal?: AbortSignal,
-  ): Promise<MessagePage | undefined>;
-  listAcrossFolders(
-    account: MailAccount,
-    options: AcrossFoldersOptions & ListSource,
-    signal?: AbortSignal,
-  ): Promise<FolderPages | undefined>;
-};
+export type ListingMail = Pick<MailArchiveView, 'listMessages' | 'listAcrossFolders'>;
 
 /** One request to every account: what all of them are asked, and what differs by account. */
 export type ListingRequest = {

@@ -5,8 +5,9 @@ import { validPath } from '../../shared/mail/folder.ts';
 import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
-import type { BatchInput, MailProvider } from '../mail/mail-provider.ts';
+import type { BatchInput } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { ChangeSubmission } from './change-submission.ts';
@@ -15,7 +16,8 @@ import { isVersionedRef } from './message-reference.ts';
 import type { RecentImages } from './recent-images.ts';
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'readMessage' | 'listThread' | 'batchMessages'>;
+  /** Answers from the local archive where it can. */
+  mail: Pick<MailArchiveView, 'readMessage' | 'listThread'>;
   queue: MailMutationQueue;
   changes: ChangeSubmission;
   recentImageMessages: Pick<RecentImages, 'record'>;

@@ -8,7 +8,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { moveOver, removeFile } from '../../kit/held-files.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { MAX_MESSAGE_BYTES } from '../../mail/mail-limits.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailArchiveView } from '../view/mail-archive-view.ts';
 import { requireSpace } from './mail-backup-disk.ts';
 import {
   type BackupMetadata,
@@ -26,7 +26,7 @@ import {
 } from './mail-backup-format.ts';
 
 export type BackupSources = {
-  mail: Pick<MailProvider, 'withRawMessages'>;
+  mail: Pick<MailArchiveView, 'withRawMessages'>;
   account: (id: string) => Promise<MailAccount>;
 };
 
