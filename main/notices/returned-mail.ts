@@ -4,8 +4,9 @@ import type { BroughtMessage } from '../changes/brought-to-inbox.ts';
 const MAX_REMEMBERED = 5_000;
 
 /**
- * Tells letters that come back to an inbox from new ones: both get a new UID there. What comes back was seen there before,
- * or was brought by this program. No clock tells it: servers also collect letters that are days old.
+ * Tells letters that come back to an inbox from new ones: both get a new UID there. What comes back was seen there since the
+ * start, or was brought by this program; older ones are known to the local archive (`returnedLetters`). No clock tells it:
+ * servers also collect letters that are days old.
  */
 export function createReturnedMail() {
   const seen = new Set<string>();

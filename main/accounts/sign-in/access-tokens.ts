@@ -43,7 +43,7 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
       throw signInRequired(account);
     });
     const current = storedOAuthAccount(await load(), account.id);
-    if (!current || !isSameAccount(current, account)) throw signInRequired(account);
+    if (!current || !hasSameGrant(current, account)) throw signInRequired(account);
     const rotated = grant.refreshToken ?? refreshToken;
     // Remembered before the write, for the account as it will be stored: whoever that write wakes finds the token.
     remember({ ...account, oauth: { ...account.oauth, refreshToken: rotated } }, grant);
@@ -54,7 +54,7 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
   async function replaceRefreshToken(account: OAuthAccount, refreshToken: string | undefined) {
     await mutate((profile) => {
       const stored = storedOAuthAccount(profile, account.id);
-      if (!stored || !isSameAccount(stored, account)) throw signInRequired(account);
+      if (!stored || !hasSameGrant(stored, account)) throw signInRequired(account);
       if (refreshToken) stored.oauth.refreshToken = refreshToken;
       else delete stored.oauth.refreshToken;
     });
@@ -71,9 +71,9 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
     async accessToken(account: OAuthAccount, exchange: Exchange): Promise<string> {
       const cached = cache.get(account.id);
       const usable = cached && remainingLife(cached) > LEAST_REMAINING_LIFE_MS;
-      if (usable && isSameAccount(cached.account, account)) return cached.accessToken;
+      if (usable && hasSameGrant(cached.account, account)) return cached.accessToken;
       const running = refreshes.get(account.id);
-      if (running && isSameAccount(running.account, account)) return running.token;
+      if (running && hasSameGrant(running.account, account)) return running.token;
       const { refreshToken } = account.oauth;
       if (!refreshToken) throw signInRequired(account);
 
@@ -101,7 +101,7 @@ function isOAuth(account: MailAccount): account is OAuthAccount {
   return account.oauth !== undefined;
 }
 
-function isSameAccount(one: MailAccount, other: MailAccount): boolean {
+function hasSameGrant(one: MailAccount, other: MailAccount): boolean {
   return (
     one.provider === other.provider && one.email === other.email && isDeepStrictEqual(one.oauth, other.oauth)
   );
