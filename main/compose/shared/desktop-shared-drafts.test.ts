@@ -479,6 +479,16 @@ test('the page does not wait for a slow list, and is told when it has come', asy
   expect((await here.state()).ids).toEqual(['anna']);
 });
 
+test('only a letter that has left is answered with nothing, not one that was deleted', async () => {
+  const [here, there] = [startComputer(), startComputer()];
+  const sent = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  await here.sendMessage({ ...letter, draftId: sent.id, revision: 1 });
+  expect(await there.getSharedDraft(sent.id)).toBeUndefined();
+  const deleted = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  await here.deleteDraft({ id: deleted.id, revision: 1 });
+  await expect(there.getSharedDraft(deleted.id)).rejects.toThrow('Черновик больше недоступен.');
+});
+
 test('a shared letter can be scheduled, moved and taken back', async () => {
   const here = startComputer();
   const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });

@@ -6,6 +6,7 @@ import type {
   PublicDraft,
   SendMessageInput,
 } from '../../../shared/compose/draft.ts';
+import { UserError } from '../../../shared/user-error.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { readAttachmentIds } from '../drafts/attachment-rules.ts';
@@ -163,7 +164,11 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
       const { session, profile } = await open();
-      return publicSharedDraft(await session.client.get(id), profile, session);
+      const draft = await session.client.get(id);
+      const shown = publicSharedDraft(draft, profile, session);
+      // Whoever waits for a letter to leave takes no answer for a yes.
+      if (!shown && draft.state !== 'sent') throw new UserError('Черновик больше недоступен.');
+      return shown;
     },
 
     async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
