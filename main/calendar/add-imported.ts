@@ -18,7 +18,7 @@ export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
 
   const places = new Map(events.map((event, place) => [event?.sourceKey, place]));
   const changes = parsed.changes.filter(({ sourceKey }) => places.has(sourceKey));
-  const added: StoredEvent[] = [];
+  const added = new Map<string, StoredEvent>();
   let duplicates = 0;
   let { limited } = parsed;
   for (const event of [...parsed.events, ...changes]) {
@@ -30,11 +30,13 @@ export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
       const source = { ...event.source, fields: fieldsOf(event) };
       const stored = { ...event, source, id: known?.id ?? randomUUID() };
       events[place] = stored;
-      added.push(stored);
+      // An older and a newer form of an event may stand in one file.
+      if (added.has(event.sourceKey)) duplicates += 1;
+      added.set(event.sourceKey, stored);
       places.set(event.sourceKey, place);
     }
   }
-  return { added, duplicates, skipped: parsed.skipped - changes.length, limited };
+  return { added: [...added.values()], duplicates, skipped: parsed.skipped - changes.length, limited };
 }
 
 function givesWayTo({ uid, version }: EventSource, event: StoredEvent): boolean {

@@ -91,10 +91,15 @@ function collector(
   items: FetchItems,
   messages: Map<number, FetchedMessage>,
 ) {
-  const isAsked = inRange(range);
+  const { has, count } = inRange(range);
+  const isAsked = ({ seq, uid }: FetchedMessage) => {
+    if (command === 'UID FETCH') return has(uid);
+    // A server may say of any number of messages that they have the same place.
+    return has(seq) && (messages.has(uid) || messages.size < count);
+  };
   return (row: FetchedMessage): boolean => {
     if (!isUid(row.uid)) return false;
-    if (isAsked(command === 'FETCH' ? row.seq : row.uid)) {
+    if (isAsked(row)) {
       const known = messages.get(row.uid);
       const wanted = asLongAsAsked(row, items);
       messages.set(row.uid, known ? mergeFetchRows([known, wanted]) : wanted);
@@ -230,10 +235,13 @@ function body(section: Argument[], piece?: Piece): Argument {
   return { ...atom('BODY.PEEK'), section, ...partial };
 }
 
-function inRange(range: string): (number: number) => boolean {
+function inRange(range: string): { has(number: number): boolean; count: number } {
   const spans = range.split(',').map((part) => {
     const [first = 0, last = first] = part.split(':').map((end) => (end === '*' ? Infinity : Number(end)));
     return { first, last };
   });
-  return (number) => spans.some(({ first, last }) => number >= first && number <= last);
+  return {
+    has: (number) => spans.some(({ first, last }) => number >= first && number <= last),
+    count: spans.reduce((sum, { first, last }) => sum + last - first + 1, 0),
+  };
 }

@@ -5,6 +5,8 @@ type Property = { name: string /** Undefined when its encoding is not read. */; 
 type Card = { version?: string; fullName: string; structuredName: string; emails: (string | undefined)[] };
 
 const PROPERTY = /^(?:[A-Za-z0-9-]+\.)?([A-Za-z0-9-]+)(?=[;:])/;
+/** More than any name or address that is taken over. The time for a longer one would be lost. */
+const MAX_VALUE_LENGTH = 16 * 1024;
 const VCARD_PROPERTIES = ['VERSION', 'FN', 'N', 'EMAIL'];
 
 export function* readVcardContacts(text: string): Generator<ContactRecord> {
@@ -64,7 +66,8 @@ function parseVcardProperty(line: string): Property | undefined {
     if (parameter === 'CHARSET') return value === 'UTF-8' || value === 'UTF8';
     return parameter !== 'ENCODING' || value === '8BIT' || value === '7BIT';
   });
-  return { name, value: isReadable ? line.slice(colon + 1) : undefined };
+  const value = line.slice(colon + 1).slice(0, MAX_VALUE_LENGTH);
+  return { name, value: isReadable ? value : undefined };
 }
 
 const parametersOf = (text: string) =>
