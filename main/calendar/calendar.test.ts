@@ -151,7 +151,12 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
   expect(await open(single(21, '29T15'))).toEqual([1, 0, 0, '12-29T15']);
   expect(await open(single(20, '28T10'))).toEqual([0, 1, 0, undefined]);
   expect(await days()).toEqual(['Врач 29T15']);
-  expect(await open(single(21, '29T15'), single(22, '28T10'), single(23, '29T15'))).toEqual([1, 2, 0, '12-29T15']);
+  expect(await open(single(21, '29T15'), single(22, '28T10'), single(23, '29T15'))).toEqual([
+    1,
+    2,
+    0,
+    '12-29T15',
+  ]);
 
   expect(await open(movedDate(20, '27T10', '27T18'))).toEqual([0, 0, 1, undefined]);
   expect(await open(series(20, '26T10'))).toEqual([3, 0, 0, '12-26T10']);

@@ -127,10 +127,17 @@ test('a range that a server makes up fills no memory, and the letters move all t
 test('what a server sends beyond what it was asked for is not kept', async () => {
   const long = 'x'.repeat(100_000);
   const literal = `{${long.length}}\n${long}`;
+  const marks = Array.from({ length: 9_000 }, (_, index) => `mark${index}`).join(' ');
+  const samePlace = Array.from(
+    { length: 99 },
+    (_, index) => `* 1 FETCH (UID ${index + 1} FLAGS (\\Seen ${marks}))`,
+  );
   await using server = await startScriptedImap({
     SELECT: '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
     'UID FETCH': `* 1 FETCH (UID 1 BODY[1]<0> ${literal} BODY[HEADER.FIELDS (TO)]<0> ${literal} BODY[] ${literal})\n$ OK`,
     LIST: `* LIST () "/" INBOX\n* LIST () "/" ${literal}\n$ OK`,
+    FETCH: `${samePlace.join('\n')}\n$ OK`,
+    'UID SEARCH': `${`* ESEARCH (TAG "$") UID ALL 1:2000000\n`.repeat(99)}$ OK`,
   });
   const client = await connected(server);
   await client.openMailbox('INBOX');
@@ -140,6 +147,9 @@ test('what a server sends beyond what it was asked for is not kept', async () =>
   expect(row?.bodyParts?.get('1')?.toString()).toBe('x'.repeat(9));
   expect([row?.headers?.length, row?.source]).toEqual([18, undefined]);
   expect((await client.listFolders()).map(({ path }) => path)).toEqual(['INBOX']);
+  const rows = await client.fetchBySequence('1:3', { flags: true });
+  expect(rows.map(({ flags }) => [flags?.size, flags?.has('\\Seen')])).toEqual(Array(3).fill([100, true]));
+  await expect(client.search({ all: true })).rejects.toMatchObject({ code: 'InvalidResponse' });
   client.close();
 });
 

@@ -35,6 +35,8 @@ export type FetchItems = {
  */
 const MANY_PARTS = { type: 'multipart/mixed', childNodes: [{ type: 'application/octet-stream' }] };
 const MAX_TRIES = 4;
+/** Far more than people give one message. */
+const MOST_MARKS = 100;
 const LINE_END = Buffer.from('\r\n');
 
 /**
@@ -117,8 +119,10 @@ function asLongAsAsked(row: FetchedMessage, items: FetchItems): FetchedMessage {
   const mostHeaders = 2 * headers.reduce((sum, { maxLength }) => sum + maxLength, 0);
   const mostOfPart = Math.max(...bodyParts.map(({ maxLength }) => maxLength));
   const { source, ...rest } = row;
+  const { flags } = rest;
   return {
     ...rest,
+    ...(flags && flags.size > MOST_MARKS && { flags: new Set([...flags].slice(0, MOST_MARKS)) }),
     ...(source && source.length <= mostSourceBytes && { source }),
     ...(row.headers && { headers: cut(row.headers, mostHeaders) }),
     ...(row.bodyParts && {
