@@ -7,7 +7,7 @@ import { decodeWords } from './encoded-words.ts';
 import { decoderFor, isMostlyUtf8 } from './letter-charset.ts';
 
 /** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
-const MAX_ADDRESSES_LENGTH = 64 * 1024;
+const MAX_READ_LENGTH = 64 * 1024;
 
 /** The fields of a header by their names in small letters, each with all its values in order. */
 export type LetterHeader = ReadonlyMap<string, readonly string[]>;
@@ -49,7 +49,7 @@ export function fieldValue(header: LetterHeader, name: string): string {
 }
 
 export function fieldText(header: LetterHeader, name: string): string {
-  return shownText(decodeWords(fieldValue(header, name)));
+  return shownText(decodeWords(fieldValue(header, name).slice(0, MAX_READ_LENGTH)));
 }
 
 /** With a number for the month, what comes first differs between countries. An invalid date when it can't be read. */
@@ -65,7 +65,7 @@ export const shownText = (text: string) => oneLine(withoutGaps(withoutDirectionM
 export function fieldAddresses(
   header: LetterHeader,
   name: string,
-  maxLength = MAX_ADDRESSES_LENGTH,
+  maxLength = MAX_READ_LENGTH,
 ): MailAddress[] {
   return readAddressList(wholeAddresses(fieldValue(header, name), maxLength))
     .map(({ name, address }) =>
