@@ -1,4 +1,5 @@
 import type { KeepLetters } from '../compose/shared/bring-home.ts';
+import { joinTables } from '../kit/join-tables.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { createBrowserConnection } from './browser-connection.ts';
 import { createCloudMailClient } from './cloud-mail-client.ts';
@@ -21,13 +22,13 @@ export function createCloudMail(dependencies: Dependencies) {
   const discovery = createDiscovery({ load, mutate, client, accountsChanged, keepLetters });
   const shared = { load, mutate, client, discovery };
   const managedImap = createManagedImap(shared);
-  return {
-    ...discovery,
-    ...createMailboxOperations(shared),
-    ...createBrowserConnection({ ...shared, openExternal, testConnection }),
-    connectManagedImap: managedImap.connectManagedImap,
-    ...createSharing({ ...shared, managedImap }),
-  };
+  return joinTables(
+    discovery,
+    createMailboxOperations(shared),
+    createBrowserConnection({ ...shared, openExternal, testConnection }),
+    { connectManagedImap: managedImap.connectManagedImap },
+    createSharing({ ...shared, managedImap }),
+  );
 }
 
 export type CloudMail = ReturnType<typeof createCloudMail>;

@@ -12,9 +12,10 @@ import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.
 import { modify } from './modify-labels.ts';
 
 type Dependencies = { begin: BeginOperation; folders: FolderList };
+type MessageChanges = Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages'>;
 
 /** Changes that Gmail is asked for at once. Those of the user go through the queue and the sync service instead. */
-export function createGmailChanges({ begin, folders }: Dependencies) {
+export function createGmailChanges({ begin, folders }: Dependencies): MessageChanges {
   const changes = {
     async updateFlags(account, input, signal) {
       const operation = await begin(account, { signal });
@@ -73,6 +74,6 @@ export function createGmailChanges({ begin, folders }: Dependencies) {
       }
       return result;
     },
-  } satisfies Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages'>;
+  } satisfies MessageChanges;
   return changes;
 }

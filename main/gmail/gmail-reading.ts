@@ -41,7 +41,10 @@ export const letterStream = ({ letter }: Pick<RawLetter, 'letter'>): Readable =>
 
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
-export function createGmailReading({ begin, folders }: Dependencies) {
+export function createGmailReading({
+  begin,
+  folders,
+}: Dependencies): Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages'> {
   async function rawMessage(
     operation: GmailOperation,
     ref: AccountMessageRef,
@@ -80,7 +83,7 @@ export function createGmailReading({ begin, folders }: Dependencies) {
         await consume(letterStream(raw), raw.size, ref);
       }
     },
-  } satisfies Partial<MailProvider>;
+  };
 }
 
 /** What comes before the first empty line. */

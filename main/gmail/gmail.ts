@@ -1,5 +1,6 @@
 import { errorCode } from '../../shared/user-error.ts';
-import type { FolderRestorer, MailProvider } from '../mail/mail-provider.ts';
+import { joinTables } from '../kit/join-tables.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import { createArchiveFeed } from './archive-feed.ts';
 import { createFolderList } from './folder-list.ts';
@@ -17,12 +18,16 @@ import { sendRawMessage } from './gmail-sending.ts';
 import { createLabelChanges } from './label-changes.ts';
 import { inboxNotificationPage } from './notification-page.ts';
 
-/** Letters are composed, filed and stored by others. */
-type GmailOperations = Omit<
+type Listing = Pick<
   MailProvider,
-  'readAttachment' | 'sendMessage' | 'fileSentCopy' | 'resolveMailReminder' | 'withArchiveMailbox'
-> &
-  FolderRestorer;
+  | 'testConnection'
+  | 'listThread'
+  | 'inboxNotificationPage'
+  | 'listFolders'
+  | 'getInboxUnreadCount'
+  | 'listMessages'
+  | 'listAcrossFolders'
+>;
 
 /** Gmail mailboxes whose sign-in the sync service holds, over Gmail's own interface. */
 export function createGmail(dependencies: OperationDependencies) {
@@ -43,11 +48,8 @@ export function createGmail(dependencies: OperationDependencies) {
     return { ...operation, ask };
   };
 
-  const operations: GmailOperations = {
+  const listing: Listing = {
     testConnection,
-    ...createGmailReading(shared),
-    ...createGmailChanges(shared),
-    ...createLabelChanges(shared),
     listThread: (account, ref) => listThread(shared, account, ref),
     inboxNotificationPage: (account, ...rest) => inboxNotificationPage(begin, account, ...rest),
 
@@ -87,19 +89,27 @@ export function createGmail(dependencies: OperationDependencies) {
     },
   };
 
+  const sending: Omit<GmailApiMail, keyof MailProvider> = {
+    noteAccessFailure,
+    sendRawMessage: (account, letter) => sendRawMessage(begin, account, letter),
+    async executeQueuedMutation(account, ...change) {
+      try {
+        return await execute(account, ...change);
+      } finally {
+        inbox.forget(account);
+      }
+    },
+  };
+
   return {
-    mail: {
-      ...operations,
-      noteAccessFailure,
-      sendRawMessage: (account, letter) => sendRawMessage(begin, account, letter),
-      async executeQueuedMutation(account, ...change) {
-        try {
-          return await execute(account, ...change);
-        } finally {
-          inbox.forget(account);
-        }
-      },
-    } satisfies GmailApiMail,
+    /** Letters are composed, filed and stored by others. */
+    mail: joinTables(
+      listing,
+      createGmailReading(shared),
+      createGmailChanges(shared),
+      createLabelChanges(shared),
+      sending,
+    ),
     archiveSource: createArchiveFeed({ ...shared, begin: beginReporting }),
     reminders: createGmailReminders({ ...shared, begin: beginReporting }),
 

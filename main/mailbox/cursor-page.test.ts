@@ -162,6 +162,7 @@ test('a provider gets whole days as instants, and only its own messages to confi
     listAcrossFolders: async () => undefined,
   };
   const query: MailListQuery = {
+    folder: '',
     cursor: { b: null },
     preferLive: true,
     exactSender: ' Anna@Mail.example ',

@@ -61,11 +61,13 @@ async function listOneFolder(
   mail: ListingMail,
   accounts: readonly MailAccount[],
   { options, cursor, verify, signal }: ListingRequest,
-  { folder = 'INBOX', exactFolder = false, gmailHistory }: MailListQuery,
+  query: MailListQuery,
 ): Promise<CursorListing> {
+  const folder = query.folder || 'INBOX';
+  const exactFolder = query.exactFolder === true;
   const isPlainInbox = options.source === 'server' && folder === 'INBOX' && !options.search;
   /** Up to where the page knows the inboxes of connected Gmail mailboxes. */
-  const history = isPlainInbox ? validateGmailHistory(gmailHistory) : undefined;
+  const history = isPlainInbox ? validateGmailHistory(query.gmailHistory) : undefined;
   const positions = accounts.map((account) => accountPosition(cursor, account.id));
   const answers = await Promise.allSettled(
     accounts.map(async (account, index) => {

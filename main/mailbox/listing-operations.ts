@@ -25,6 +25,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createListingOperations({ load, mail, queue, carriedOutAt }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
+    ...mail,
     async listMessages(account, options, signal): Promise<MessagePage | undefined> {
       const { folder = 'INBOX' } = options;
       const pathNow = async () => queue.listingFolder(await load(), account, folder);
@@ -45,7 +46,6 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
       if (page && !page.cached && !page.offline) queue.serverAnswered(account);
       return page;
     },
-    listAcrossFolders: (...input) => mail.listAcrossFolders(...input),
   };
 
   const underWay = new Map<string, AbortController>();
@@ -79,7 +79,7 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
     const wasDone = (job: MailMutationJob) => (carriedOutAt(job) ?? began) < began;
     const projected = projectMessages(page, query, accounts, profile, queue, wasDone);
     return query.inboxStatus === true
-      ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
+      ? withInboxCounts(projected, accounts, profile, queue, askedAt)
       : projected;
   }
 
@@ -93,20 +93,19 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
 
 /** Also accounts whose server did not answer get the count that their queued changes lead to. */
 function withInboxCounts(
-  projected: CursorListing,
-  { inboxUnread }: CursorListing,
+  listing: CursorListing,
   accounts: readonly MailAccount[],
   profile: ProfileDocument,
   queue: MailMutationQueue,
   askedAt: number,
 ): CursorListing {
-  const counts = { ...projected.inboxUnread };
+  const inboxUnread = { ...listing.inboxUnread };
   for (const account of accounts) {
     const told = inboxUnread[account.id];
     const count = told === null ? null : queue.inboxUnread(profile, account, told, askedAt);
-    if (count !== null) counts[account.id] = count;
+    if (count !== null) inboxUnread[account.id] = count;
   }
-  return { ...projected, inboxUnread: counts };
+  return { ...listing, inboxUnread };
 }
 
 function selectedAccounts(profile: ProfileDocument, { accountId, groupId }: MailListQuery): MailAccount[] {

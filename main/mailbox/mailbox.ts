@@ -7,6 +7,7 @@ import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox
 import type { JobEnd } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { stayingMessages } from '../changes/mail-projection.ts';
+import { joinTables } from '../kit/join-tables.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
 import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
@@ -100,18 +101,18 @@ export function createMailbox(dependencies: Dependencies) {
   const recentImageMessages = createRecentImages();
   const shared = { ...store, mail, queue, carriedOutAt, accountsChanged, recentImageMessages };
 
-  const operations = {
-    ...folders.operations,
-    ...createFolderAppearanceOperations(shared),
-    ...createListingOperations(shared),
-    ...createMessageOperations({ ...shared, changes, offlineMail }),
-    ...createAttachmentOperations({ ...shared, remoteMail, dialogs, calendar }),
-    ...createImageOperations({
+  const operations = joinTables(
+    folders.operations,
+    createFolderAppearanceOperations(shared),
+    createListingOperations(shared),
+    createMessageOperations({ ...shared, changes, offlineMail }),
+    createAttachmentOperations({ ...shared, remoteMail, dialogs, calendar }),
+    createImageOperations({
       ...shared,
       hasSharedSettingsConflict,
       loadImage: createExternalImageLoader(),
     }),
-  };
+  );
   /** The mail as background work uses it: what it changes is queued like the user's own changes. */
   const notificationMail: NotificationMail = {
     // Whoever has just dealt with a new letter wants no notice of it, and no rule that undoes it.

@@ -1,3 +1,4 @@
+import { joinTables } from '../../kit/join-tables.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { createArchiveChanges } from './archive-changes.ts';
 import { createArchiveListing } from './archive-listing.ts';
@@ -20,11 +21,11 @@ export type MailArchiveView = ReturnType<typeof createMailArchiveView>;
 export function createMailArchiveView({ archive, sync, remoteMail, loadPaused, onChange }: Dependencies) {
   const shared = { archive, sync, remoteMail, loadPaused, revisions: new FolderRevisions(), onChange };
   const changes = createArchiveChanges(shared);
-  return {
-    ...remoteMail,
-    ...createFolderListing(shared),
-    ...createArchiveListing(shared),
-    ...createArchiveReading({ ...shared, updateFlags: changes.updateFlags }),
-    ...changes,
-  };
+  const local = joinTables(
+    createFolderListing(shared),
+    createArchiveListing(shared),
+    createArchiveReading({ ...shared, updateFlags: changes.updateFlags }),
+    changes,
+  );
+  return { ...remoteMail, ...local };
 }
