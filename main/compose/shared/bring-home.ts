@@ -4,7 +4,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { Composer } from '../drafts/composer.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, NOT_LISTED } from './draft-session.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
@@ -20,17 +20,17 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   turns: LetterTurns;
 };
 
-/** Writes a letter of the service into the drafts of this computer, unless it is among them. */
+/** Writes a letter of the service into the drafts of this computer, unless it is among them. Answers its id there. */
 export function takeHome(
   profile: ProfileDocument,
   session: DraftSession,
   turns: LetterTurns,
   record: SharedDraftRecord,
-): boolean {
+): string | undefined {
   const { id, connectionId, revision, updatedAt, content, state } = record;
   const account = accountOfDrafts(profile, connectionId, session);
-  const isHere = profile.drafts?.some((draft) => draft.id === id || draft.there?.id === id);
-  if (!content || !account || isHere) return false;
+  const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
+  if (!content || !account || known) return known?.id;
   const { migrationId: _, displayName: __, mailSignature, ...letter } = content;
   const signature = storeDraftSignature(profile, mailSignature);
   const time = new Date(updatedAt).toISOString();
@@ -46,7 +46,7 @@ export function takeHome(
   };
   profile.drafts = [draft, ...(profile.drafts ?? [])];
   turns.moved(id, { id });
-  return true;
+  return id;
 }
 
 /** Which connections end: all of them when the user signs out, or those of mailboxes. */
@@ -91,8 +91,8 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
       for (const record of records) {
         const job = jobs.get(record.id);
         const isScheduled = record.state === 'scheduled' || job?.state === 'pending';
-        if (takeHome(profile, session, turns, record) && isScheduled)
-          noteUnsent(profile, record.id, job?.sendAt);
+        const draftId = takeHome(profile, session, turns, record);
+        if (draftId && isScheduled) noteUnsent(profile, draftId, job?.sendAt);
       }
     });
     if (isEndedThere || !connectionIds) return;
@@ -134,7 +134,7 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
 /** It was to leave at its time, and doesn't. */
 function noteUnsent(profile: ProfileDocument, draftId: string, sendAt: string | undefined): void {
   const draft = profile.drafts?.find(({ id }) => id === draftId);
-  if (!draft) return;
+  if (!draft || scheduledDraft(profile, draftId)) return;
   const item = scheduledItem(draft, sendAt ?? draft.updatedAt);
   const note = 'Письмо не отправлено. Черновик можно отредактировать.';
   profile.scheduledMail = [{ ...item, status: 'attention', note }, ...(profile.scheduledMail ?? [])];
