@@ -141,6 +141,9 @@ test('a draft on its way is neither sent again nor changed, and a refused one ca
   deliver = async () => DELIVERED;
   await program.sendMessage(input);
   expect(sent).toHaveLength(2);
+  // A late save doesn't bring it back.
+  await expect(program.saveDraft({ ...letter, id })).rejects.toThrow('отправляется или отправлен');
+  expect(await draftIds()).toEqual([]);
 });
 
 test('the program can wait at its end for the letters on their way', async () => {

@@ -109,9 +109,12 @@ export function createComposer(dependencies: Dependencies) {
 
   function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
     findChangedAccount(profile, accountId);
-    if (sending.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
+    const draft = profile.drafts?.find((entry) => entry.id === id);
+    if (sending.isSending(id) || (!draft && sending.hasLeft(id))) {
+      throw new UserError('Этот черновик уже отправляется или отправлен.');
+    }
     assertNotScheduled(profile, id);
-    return profile.drafts?.find((draft) => draft.id === id);
+    return draft;
   }
 
   function chooseAttachments(

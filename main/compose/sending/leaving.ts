@@ -61,6 +61,8 @@ export function createLeaving(dependencies: Dependencies) {
     dependencies;
   /** On their way, or accepted for delivery but still among the drafts. */
   const leaving = new Set<string>();
+  /** Sent and gone from the drafts. Whoever still saves one of them would send it anew. */
+  const gone = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
 
   async function leave(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
@@ -169,7 +171,10 @@ export function createLeaving(dependencies: Dependencies) {
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy));
     // A draft that could not be replaced is the user's only copy until the server has one.
     const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
-    if (isRemoved) leaving.delete(draftId);
+    if (isRemoved) {
+      leaving.delete(draftId);
+      gone.add(draftId);
+    }
     const warning = [result.warning, !isFiled && NO_SENT_COPY, !isRemoved && NOT_REMOVED].filter(Boolean);
     return {
       ...result,
@@ -209,6 +214,7 @@ export function createLeaving(dependencies: Dependencies) {
       await Promise.allSettled(underway);
     },
     isSending: (draftId: string) => leaving.has(draftId),
+    hasLeft: (draftId: string) => gone.has(draftId),
     /** The draft is gone by another way. */
     forget: (draftId: string) => void leaving.delete(draftId),
   };
