@@ -108,8 +108,8 @@ export function agreedThings(
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
     else if (isKnown || travels(name, things[name]?.value)) note(name, formerHere[name], formerThere[name]);
-    // Left in the copy from before it had another place. Whatever is here is newer.
-    else note(name, '', there[name]);
+    // What the copy has from before the thing had another place is older than what is here.
+    else if (here[name] !== undefined) note(name, '', there[name]);
   }
   return next;
 }
