@@ -1,5 +1,5 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
-import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isPresentNumber } from '../changes/numbering.ts';
 import { remindersOf } from '../changes/reminder-places.ts';
@@ -92,10 +92,5 @@ function remindedPlaces(profile: ProfileDocument, account: MailAccount): Archive
         mailboxIdentity === mailbox &&
         !isPresentNumber(account, locator),
     )
-    .map(({ locator: { folder, uid, uidValidity } }) => ({
-      accountId: account.id,
-      folder,
-      uid,
-      uidValidity,
-    }));
+    .map(({ locator }) => ({ accountId: account.id, ...messagePlace(locator) }));
 }

@@ -1,10 +1,11 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
-import { isFolderPath, type MutationSummary } from '../../shared/mail/message.ts';
+import { isFolderPath, type MutationSummary, messagePlace } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import { withMethodEpoch } from '../mail/method-reference.ts';
 import { validMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
@@ -62,14 +63,11 @@ export async function applyMailActions(
 
 function normalizeAction(value: unknown): MailAction {
   if (!isMailAction(value)) throw new UserError('Некорректное массовое действие.');
-  const { accountId, folder, uid, uidValidity, methodEpoch, action, destination, summary } = value;
+  const { accountId, action, destination, summary } = value;
   return {
     accountId,
-    folder,
-    uid,
+    ...messagePlace(value),
     action,
-    ...(uidValidity !== undefined && { uidValidity }),
-    ...(methodEpoch !== undefined && { methodEpoch }),
     ...(action === 'move' && destination !== undefined && { destination }),
     ...(summary && { summary }),
   };
@@ -117,16 +115,13 @@ function resultReader(result: BatchResult): (action: MailAction) => MailActionRe
 /** The action that takes the move of a message back. */
 function moveBack(
   { accountId, methodEpoch }: Pick<MailAction, 'accountId' | 'methodEpoch'>,
-  { uid, folder, uidValidity, destination, summary }: BatchResult['undo'][number],
+  back: BatchResult['undo'][number],
 ): MailAction {
   return {
     accountId,
-    folder,
-    uid,
-    uidValidity,
+    ...withMethodEpoch(messagePlace(back), methodEpoch),
     action: 'move',
-    destination,
-    ...(summary && { summary }),
-    ...(methodEpoch !== undefined && { methodEpoch }),
+    destination: back.destination,
+    ...(back.summary && { summary: back.summary }),
   };
 }

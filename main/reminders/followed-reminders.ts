@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { messagePlace } from '../../shared/mail/message.ts';
 import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
 import { createPlaceFinder } from '../changes/message-places.ts';
 import { isProvisional } from '../changes/numbering.ts';
@@ -59,9 +60,7 @@ export function followReminders(
 
 /** Another computer has told the service of a place from which this one may have moved the letter a moment ago. */
 function presentPlace(profile: ProfileDocument, account: MailAccount, told: ImapLocator): ImapLocator {
-  const { folder, uid, uidValidity, methodEpoch } = told;
-  const ref = { folder, uid, uidValidity, ...(methodEpoch !== undefined && { methodEpoch }) };
-  const place = createPlaceFinder(jobsOf(profile, account))(ref);
+  const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(told));
   return isProvisional(place) ? told : { ...told, ...place };
 }
 

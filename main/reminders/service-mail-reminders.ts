@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
+import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
 import {
@@ -264,14 +264,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
         const account = findLocated(await load(), session, locator);
         if (!account) throw stale();
         if (locator.kind === 'gmail') return openGmail(session, account, locator);
-        const { folder, uid, uidValidity, methodEpoch } = locator;
-        return {
-          accountId: account.id,
-          folder,
-          uid,
-          uidValidity,
-          ...(methodEpoch !== undefined && { methodEpoch }),
-        };
+        return { accountId: account.id, ...messagePlace(locator) };
       },
     } satisfies Partial<OperationTable>,
   };

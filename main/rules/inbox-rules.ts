@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
-import type { MessageSummary } from '../../shared/mail/message.ts';
+import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { findMatchingRule, type MailRule, type MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
 import { applyMailActions, type SubmitBatch } from '../mailbox/mail-actions.ts';
 import type { NotificationMail } from '../mailbox/mailbox.ts';
@@ -89,13 +89,9 @@ export function createRuleTally(
 }
 
 function ruleAction(account: MailAccount, message: MessageSummary, rule: MailRule): MailAction {
-  const { folder, uid, uidValidity, methodEpoch } = message;
   return {
     accountId: account.id,
-    folder,
-    uid,
-    ...(uidValidity !== undefined && { uidValidity }),
-    ...(methodEpoch !== undefined && { methodEpoch }),
+    ...messagePlace(message),
     action: rule.action,
     ...(rule.action === 'move' && rule.destination !== undefined && { destination: rule.destination }),
   };

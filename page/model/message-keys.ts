@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { folderScope } from '../../shared/mail/listing.ts';
-import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 
 // Messages never change once made, and lists of thousands ask for their keys at every turn.
 const keys = new WeakMap<MessageRef, string>();
@@ -23,14 +23,8 @@ export function letterKey(message: MessageSummary): string {
 }
 
 /** The reference that bridge calls take, without anything else of a summary. */
-export function messageRef({ accountId, folder, uid, uidValidity, methodEpoch }: MessageRef): MessageRef {
-  return {
-    accountId,
-    folder,
-    uid,
-    ...(uidValidity === undefined ? {} : { uidValidity }),
-    ...(methodEpoch === undefined ? {} : { methodEpoch }),
-  };
+export function messageRef(ref: MessageRef): MessageRef {
+  return { accountId: ref.accountId, ...messagePlace(ref) };
 }
 
 export function methodEpochsByAccount(accounts: readonly PublicMailAccount[]): Record<string, number> {
