@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import type { GmailArchiveCatalog, GmailArchivePage, GmailChangesPage } from '../../gmail/archive-source.ts';
-import { archiveMethodChanged } from '../store/copy-mark.ts';
+import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 
 type Basis = {
   version: 1;
@@ -63,14 +63,13 @@ export function newComparison(
   { epoch, labels, historyId }: GmailArchiveCatalog,
   known: readonly string[],
 ): PreparingCheckpoint {
-  const { id: connectionId = '', ownerId = '', methodEpoch = 0 } = account.cloudConnection ?? {};
+  const { id: connectionId = '', ownerId = '' } = account.cloudConnection ?? {};
   const paths = new Set(labels.map(({ path }) => path));
   return {
     version: 1,
-    mailboxId: mailboxIdentity(account),
+    ...copyMark(account),
     ownerId,
     connectionId,
-    ...(methodEpoch > 0 && { methodEpoch }),
     epoch,
     labels,
     startHistoryId: historyId,

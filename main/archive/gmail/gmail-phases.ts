@@ -1,4 +1,5 @@
 import { isPauseOver } from '../../kit/pause-over.ts';
+import { withMethodEpoch } from '../../mail/method-reference.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
 import type {
@@ -24,7 +25,7 @@ const save = ({ archive, account }: GmailStep, checkpoint: GmailArchiveCheckpoin
 export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, mailboxId, methodEpoch } = checkpoint;
-  const stamp = { mailboxId, ...(methodEpoch !== undefined && { methodEpoch }) };
+  const stamp = withMethodEpoch({ mailboxId }, methodEpoch);
   for (const { path } of labels) {
     const before = await intactRecord(archive.getFolder(account.id, path));
     const ready = before?.ready === true && before.mailboxId === mailboxId && before.uidValidity === epoch;

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
-import { sameMethodEpoch } from '../../mail/method-reference.ts';
+import { sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
 
 /** What every record of a copy carries, so that it is known for which mailbox and sign-in method it was made. */
 export type CopyMark = {
@@ -12,8 +12,7 @@ export type CopyMark = {
 
 /** The mark of copies that are begun now. */
 export function copyMark(account: MailAccount): CopyMark {
-  const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
-  return { mailboxId: mailboxIdentity(account), ...(methodEpoch > 0 && { methodEpoch }) };
+  return withMethodEpoch({ mailboxId: mailboxIdentity(account) }, account.cloudConnection?.methodEpoch);
 }
 
 /** Stands wherever a copy made under an earlier sign-in method stays as it is. */

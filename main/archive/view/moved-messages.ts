@@ -1,6 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { listedMessageId } from '../../mail/listed-message-id.ts';
 import type { BatchInput, BatchResult } from '../../mail/mail-provider.ts';
+import { withMethodEpoch } from '../../mail/method-reference.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { openCopy } from './local-copies.ts';
 
@@ -39,14 +40,9 @@ async function copyMessage(
   signal: AbortSignal,
 ): Promise<void> {
   const { archive } = local;
-  const { methodEpoch } = from;
   const [source, target] = await Promise.all([
     localMessageScope(local, account, from),
-    localMessageScope(local, account, {
-      folder,
-      uidValidity,
-      ...(methodEpoch !== undefined && { methodEpoch }),
-    }),
+    localMessageScope(local, account, withMethodEpoch({ folder, uidValidity }, from.methodEpoch)),
   ]);
   if (!source || !target) return;
   const stored = { ...source, uid: from.uid };
