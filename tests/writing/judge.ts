@@ -6,8 +6,8 @@ import { isSameLetter, type Version, withEarlier } from './version.ts';
 const UNNAMED = 'Общий черновик';
 
 /**
- * What is wrong once every computer has reached everything again, and time has passed. When the service hides the letters of
- * disconnected mailboxes, only the computer that has disconnected one is sure to have them.
+ * What is wrong once every computer has reached everything again, and time has passed. When the letters of disconnected
+ * mailboxes were hidden from a computer, only the one that has disconnected the mailbox is sure to have them.
  */
 export async function judgeLetters(
   { versions, screens }: Person,

@@ -7,7 +7,13 @@ import { networkFailure } from '../stand-ins/plays.ts';
 /** What a mail server does with the next letter. */
 export const MOODS = ['takes it', 'refuses', 'is not there', 'takes it in silence', 'loses it'] as const;
 export type Mood = (typeof MOODS)[number];
-export type ArrivedLetter = { text: string; from: string; files: { filename: string; content: string }[] };
+export type ArrivedLetter = {
+  text: string;
+  from: string;
+  files: { filename: string; content: string }[];
+  /** Otherwise nobody files a copy among the sent letters. */
+  isAnswered: boolean;
+};
 
 const SENT_FOLDER = {
   path: 'Sent',
@@ -78,7 +84,8 @@ export function createMailServers(receive: (letter: ArrivedLetter) => void) {
                 const message = { createReadStream: () => raw as never };
                 await new Promise<void>((done) => prepare({ message }, done));
                 const source = JSON.parse((await buffer(message.createReadStream())).toString());
-                if (mood !== 'loses it') receive({ ...source, from: auth?.user });
+                if (mood !== 'loses it')
+                  receive({ ...source, from: auth?.user, isAnswered: mood === 'takes it' });
                 if (mood !== 'takes it') throw Object.assign(new Error('Timeout'), { code: 'ETIMEDOUT' });
                 return { accepted: envelope?.to, rejected: [] } as never;
               }),

@@ -6,7 +6,7 @@ import type { Backup, Computer, Mailbox } from './computer.ts';
 import type { ArrivedLetter } from './mail-servers.ts';
 import type { QuickTime } from './quick-time.ts';
 import { createScreens } from './screens.ts';
-import { contentOf, isSameLetter, newVersion, type Version, withEarlier } from './version.ts';
+import { contentOf, isSameLetter, newVersion, sinceParted, type Version, withEarlier } from './version.ts';
 
 const AHEAD_MS = 30 * 60_000;
 
@@ -23,7 +23,7 @@ export function createPerson(time: QuickTime) {
 
   const sum = (version: Version, count: 'left' | 'consents') =>
     versions
-      .filter((other) => other === version || (!version.isParted && isSameLetter(version, other)))
+      .filter((other) => isSameLetter(version, other, sinceParted))
       .reduce((total, other) => total + other[count], 0);
 
   /** The letter in the composer, unless that is locked. */
@@ -61,7 +61,7 @@ export function createPerson(time: QuickTime) {
     screens,
 
     /** A letter has reached a mail server. */
-    receive({ text, from, files }: ArrivedLetter): void {
+    receive({ text, from, files, isAnswered }: ArrivedLetter): void {
       note(`  "${text}" has left from ${from}`);
       const version = versions.find((one) => one.text === text);
       if (!version) return void faults.push(`an unknown letter left: ${text}`);
@@ -70,6 +70,7 @@ export function createPerson(time: QuickTime) {
       const restored = withEarlier(version).find(({ isRestored }) => isRestored);
       if (restored && (restored.from !== from || restored.isUnfiled)) version.consents += 1;
       version.from = from;
+      version.isUnfiled ||= !isAnswered;
       if (version.wishes.size === 0) faults.push(`"${text}" left without a wish`);
       if (sum(version, 'left') > 1 + sum(version, 'consents')) faults.push(`"${text}" left once more`);
       const isWhole = files.every(({ filename, content }) => content === contentOf(filename));

@@ -52,6 +52,7 @@ export async function playLetters(steps: readonly Step[]) {
   };
   connect('S');
   connect('T');
+  service.draftSettings.hidesDisconnected = steps.some(({ act }) => act === 'disconnects for good');
   /** Each is bought when it is first used. */
   const computers = new Map<string, Computer>();
   async function computerOf(name: string): Promise<Computer> {
@@ -65,6 +66,9 @@ export async function playLetters(steps: readonly Step[]) {
 
   /** The profile folder of each computer as it was after each step. */
   const backups = new Map<Computer, Backup[]>();
+
+  /** A computer lacked the key to the letters, and could not bring them home when their mailbox was disconnected. */
+  let isBlind = false;
 
   const wrongClocks = new Set<Computer>();
   /** The clock of the computer goes ahead while somebody works on it. The service knows better. */
@@ -115,7 +119,6 @@ export async function playLetters(steps: readonly Step[]) {
         return screens.restart(computer);
       case 'disconnects':
       case 'disconnects for good':
-        service.draftSettings.hidesDisconnected ||= act === 'disconnects for good';
         return screens.use(computer, () => program().disconnect(mailbox ?? 'S'));
       case 'connects': {
         const email = MAILBOXES[mailbox ?? 'S'];
@@ -124,8 +127,12 @@ export async function playLetters(steps: readonly Step[]) {
       }
       case 'signs out':
         return screens.use(computer, () => program().signOut());
-      case 'signs in':
-        return screens.use(computer, () => program().signIn(EMAIL));
+      case 'signs in': {
+        const isDone = await screens.use(computer, () => program().signIn(EMAIL));
+        const { sync } = await computer.profile.load();
+        isBlind ||= sync?.vaultKey !== VAULT_KEY;
+        return isDone;
+      }
       case 'lends the computer':
         await person.close(computer);
         return screens.use(computer, () => program().signIn(FRIEND));
@@ -145,7 +152,10 @@ export async function playLetters(steps: readonly Step[]) {
   const underway = new Map<Computer, Promise<void>>();
   for (const step of steps) {
     const computer = await computerOf(step.who);
-    await underway.get(computer);
+    if (underway.has(computer)) {
+      await underway.get(computer);
+      await screens.look(computer);
+    }
     note(sayStep(step));
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);
     computer.line.next = [...(step.line ?? [])];
@@ -157,8 +167,11 @@ export async function playLetters(steps: readonly Step[]) {
     if (step.isMeanwhile) continue;
     await Promise.all(underway.values());
     await time.settle();
-    computer.program().killAfter(Number.POSITIVE_INFINITY);
-    await screens.look(computer);
+    for (const one of underway.keys()) {
+      one.program().killAfter(Number.POSITIVE_INFINITY);
+      await screens.look(one);
+    }
+    underway.clear();
     for (const one of computers.values()) {
       backups.set(one, [...(backups.get(one) ?? []), await one.backUp()]);
     }
@@ -168,8 +181,9 @@ export async function playLetters(steps: readonly Step[]) {
 
   note('In the end everything is reached again, and what waits must leave');
   servers.mood = 'takes it';
+  for (const { line } of computers.values()) Object.assign(line, { next: [], later: 'fine' });
+  await time.pass(2);
   for (const computer of computers.values()) {
-    Object.assign(computer.line, { next: [], later: 'fine' });
     screens.restart(computer);
     const { sync } = await computer.profile.load();
     if (!sync?.token || sync.email !== EMAIL || sync.vaultKey !== VAULT_KEY) {
@@ -182,7 +196,11 @@ export async function playLetters(steps: readonly Step[]) {
   }
   person.faults.push(...service.malformed);
   person.faults.push(
-    ...(await judgeLetters(person, [...computers.values()], service.draftSettings.hidesDisconnected)),
+    ...(await judgeLetters(
+      person,
+      [...computers.values()],
+      isBlind || service.draftSettings.hidesDisconnected,
+    )),
   );
   // Whoever finds a letter among the drafts that has left must be asked before it leaves again.
   for (const computer of computers.values()) {

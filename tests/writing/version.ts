@@ -55,9 +55,15 @@ export const withEarlier = (version: Version): Version[] => [
   ...(version.before ? withEarlier(version.before) : []),
 ];
 
-/** Whoever has one of two such texts has the letter. Two that were written side by side are two letters. */
-export const isSameLetter = (one: Version, other: Version): boolean =>
-  withEarlier(one).includes(other) || withEarlier(other).includes(one);
+/** Whether one was written on the other. Two that were written side by side are two letters. */
+export const isSameLetter = (one: Version, other: Version, chain = withEarlier): boolean =>
+  chain(one).includes(other) || chain(other).includes(one);
+
+/** The same, up to where the person has seen two texts side by side. */
+export const sinceParted = (version: Version): Version[] => [
+  version,
+  ...(version.before && !version.isParted ? sinceParted(version.before) : []),
+];
 
 /** What is in a file tells its name, so whoever gets it knows that it is the right one. Photos are large. */
 export const contentOf = (filename: string) =>
