@@ -540,6 +540,21 @@ test('after a refusal the schedule is the one that the other computer has made',
   expect(await here.listScheduledMail()).toMatchObject([{ sendAt: moved }]);
 });
 
+test('a letter that another device writes on while it is scheduled stays one letter', async () => {
+  const here = startComputer();
+  const there = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  service.next('POST /v1/shared-drafts/{id}/schedule', async (answer) => {
+    await there.saveDraft({ ...letter, id, text: 'Дописано там', shared: true, revision: 1 });
+    return answer();
+  });
+  const sendAt = new Date(Date.now() + HOUR).toISOString();
+  const refusal = expect.objectContaining({ code: 'draft_conflict' });
+  await expect(here.scheduleDraft({ id, sendAt, revision: 1 })).rejects.toEqual(refusal);
+  expect(await here.getSharedDraft(id)).toMatchObject({ text: 'Дописано там' });
+  expect((await here.profile.load()).drafts).toEqual([]);
+});
+
 test('without a signed-in person nothing is asked for, and local drafts work as ever', async () => {
   const here = startComputer({ sync: {} });
   expect(await here.state()).toMatchObject({ enabled: false, ids: [], drafts: [] });

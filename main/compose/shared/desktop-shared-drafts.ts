@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DeliveryResult, DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -120,7 +120,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     scheduleHere: (id: string) => Promise<Pick<ScheduledMailItem, 'accountId'>>,
   ): Promise<void> {
     const { session, draft } = await shared.schedulable(id, revision);
-    await mutate((profile) => void takeHome(profile, session, turns, draft));
+    const isTakenHome = await mutate((profile) => takeHome(profile, session, turns, draft));
     const bring = async () => {
       const canTravel = travelOf(await load(), id, session, Date.now());
       if (!canTravel) throw new SharedDraftError('draft_scheduling_disabled', 503);
@@ -133,6 +133,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       if (isOutOfReach(error)) return;
       await mutate((profile) => {
         profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
+        // Another device has written on it. Nobody has done so here, and it would become a second letter.
+        if (!isTakenHome || errorCode(error) !== 'draft_conflict') return;
+        profile.drafts = profile.drafts?.filter((own) => own.id !== id) ?? [];
+        turns.moved(id, { id, revision });
       });
       throw error;
     } finally {
