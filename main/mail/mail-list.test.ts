@@ -71,6 +71,13 @@ test('a letter that the server itself cannot read hides no other, also from a se
   expect(await find('№7')).toEqual(['№7']);
 });
 
+test('a subject of any length does not hide who wrote the letter', async () => {
+  const source = `Subject: ${'long '.repeat(10_000)}\r\nFrom: Eve <eve@velmora.test>\r\n\r\nText`;
+  await server.addMessages(user.email, 'Long', [{ source }]);
+  const { messages } = await page({ folder: 'Long' });
+  expect(messages).toMatchObject([{ from: { name: 'Eve', address: 'eve@velmora.test' } }]);
+});
+
 test('the preview shows text that is called base64 without being it', async () => {
   const headers = ['Content-Type: text/plain; charset=utf-8', 'Content-Transfer-Encoding: base64'];
   const encoded = Buffer.from('Новость').toString('base64');

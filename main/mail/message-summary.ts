@@ -31,7 +31,9 @@ export const SUMMARY_ITEMS = {
   size: true,
   internalDate: true,
   headers: [
-    { fields: ['from', 'subject', 'date', 'message-id'], maxLength: 16 * 1024 },
+    // By itself: a long subject above it would hide who wrote the letter.
+    { fields: ['from'], maxLength: 16 * 1024 },
+    { fields: ['subject', 'date', 'message-id'], maxLength: 16 * 1024 },
     { fields: ['references', 'in-reply-to'], maxLength: 32 * 1024 },
     { fields: ['to', 'cc'], maxLength: 2 * MAX_LISTED_RECIPIENTS },
   ],
