@@ -188,6 +188,13 @@ test('the calendar takes 500 events, and an import fills it only up to there', a
   expect(sharedEvents).toHaveLength(500);
 });
 
+test('what another program left unreadable in the shared calendar hides nothing else', async () => {
+  signedInAs = user;
+  const noDay = { ...event('Без даты'), id: 'odd', allDay: true, start: '', end: 'завтра' };
+  sharedEvents = [null as unknown as StoredEvent, noDay, { ...event('Там'), id: 'shared' }];
+  expect(await titles()).toEqual(['Там (общее)']);
+});
+
 test('what is known is listed at once, also while the service of the shared calendar is out of reach', async () => {
   await calendar.api.saveCalendarEvent(event('Здесь'));
   signedInAs = user;

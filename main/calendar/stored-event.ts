@@ -28,7 +28,9 @@ export function isReadableEvent(event: unknown): event is StoredEvent {
   return (
     isRecord(event) &&
     typeof event.allDay === 'boolean' &&
-    ['id', 'title', 'start', 'end'].every((name) => typeof event[name] === 'string')
+    typeof event.id === 'string' &&
+    typeof event.title === 'string' &&
+    [event.start, event.end].every((date) => typeof date === 'string' && !Number.isNaN(Date.parse(date)))
   );
 }
 
