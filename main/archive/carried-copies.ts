@@ -13,7 +13,7 @@ declare module '../profile/profile-document.ts' {
 }
 
 /** A mailbox whose copy was begun when somebody else signed in to it: the sync service, or this computer. */
-export type CarriedCopy = {
+type CarriedCopy = {
   /** What new copies of the mailbox are marked with. */
   mark: CopyMark;
   /** Identities under which the folders of the copy may still stand, with the same UIDs. */

@@ -10,7 +10,7 @@ declare module '../profile/profile-document.ts' {
 }
 
 /** How this computer signed in to a mailbox until the sync service took that over, which nobody here had asked for. */
-export type FormerSignIn = { account: MailAccount; isTold?: true };
+type FormerSignIn = { account: MailAccount; isTold?: true };
 
 export function keepFormerSignIn(profile: ProfileDocument, account: MailAccount): void {
   profile.formerSignIns = { ...profile.formerSignIns, [account.id]: { account } };

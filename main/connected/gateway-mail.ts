@@ -162,7 +162,8 @@ function travellingList({ search = {}, headersOnly: _, ...options }: ListedMessa
   const { query, unreadOnly, starredOnly, exactSender, ...filters } = search;
   const { from = '', attachmentsOnly = false, ...days } = filters;
   return {
-    ...{ ...options, stable: true },
+    ...options,
+    stable: true,
     ...withoutAbsent({ query, unreadOnly, starredOnly, exactSender }),
     ...(Object.keys(filters).length > 0 && { filters: { from, attachmentsOnly, ...days } }),
   };

@@ -21,7 +21,7 @@ type ImapLocator = MailReminderLocator & { kind: 'imap' };
  * The sync service names the letter of a reminder by the place that it had when the reminder was made. This computer notes
  * where it has moved the letter since.
  */
-export type FollowedReminder = {
+type FollowedReminder = {
   /** As the service names it. */
   told: ImapLocator;
   /** With the account in place of its connection. */

@@ -18,7 +18,7 @@ declare module '../profile/profile-document.ts' {
 }
 
 /** The part of the appearance that one sync user's devices share. */
-export type PortableAppearance = {
+type PortableAppearance = {
   ownerId: string;
   preferences: Partial<AppearancePreferences>;
   /** The devices have compared their settings once; from then on these are in force. */
