@@ -11,7 +11,8 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 import { changeUnasked } from './own-changes.ts';
-import { fingerprints } from './planner/account-auto-sync.ts';
+import { fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
 
 async function settle(computers: readonly SyncComputer[]) {
@@ -54,6 +55,29 @@ test('a mailbox that an earlier version of the program kept to its computer reac
   await second.signIn();
   await settle([first, second]);
   expect(await addresses(second)).toEqual(['home@mail.ru', 'work@mail.ru']);
+});
+
+test('after an update a computer still knows what it had agreed on with the others', async () => {
+  const service = createSyncService();
+  const marks = { Счета: { emoji: '🧾' }, Работа: { emoji: '📁' } };
+  const first = createSyncComputer(service, {
+    accounts: [mailbox('home@mail.ru')],
+    folderAppearances: { home: marks },
+  });
+  const second = createSyncComputer(service);
+  await first.signIn('register');
+  await second.signIn();
+  await settle([first, second]);
+  await second.mutate((profile) => {
+    // As an earlier version left it: with one hash for each section.
+    const settings = captureSyncSettings(profile);
+    Object.assign(profile.sync?.auto ?? {}, { settingsBase: settingsBaseline(settings, settings) });
+    const [id = ''] = Object.keys(profile.folderAppearances ?? {});
+    profile.folderAppearances = { [id]: { Работа: { emoji: '🏠' } } };
+  });
+  await settle([second, first]);
+  expect((await first.load()).folderAppearances).toEqual({ home: { Работа: { emoji: '🏠' } } });
+  expect([...(await first.trouble()), ...(await second.trouble())]).toEqual([]);
 });
 
 test('a mailbox that the service connects meanwhile is no conflict, and signs in as before when that is undone', async () => {
