@@ -23,10 +23,11 @@ export function createWriting(dependencies: Dependencies) {
   const { load, mutate, dialogs, notify } = dependencies;
 
   const troubles = createLetterTroubles({ load, notify });
-  const { attachmentStore, composer, schedule, sharedDrafts } = createLetterServices({
+  const { composer, schedule, sharedDrafts } = createLetterServices({
     ...dependencies,
     onTrouble: troubles.tell,
   });
+  const { attachments } = composer;
   const { selectAttachments, releaseAttachments } = composer.operations;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
 
@@ -56,8 +57,8 @@ export function createWriting(dependencies: Dependencies) {
     operations: joinTables(
       sharedDrafts.operations,
       { selectAttachments, releaseAttachments },
-      createDraftExport({ load, dialogs, attachmentStore }),
-      createDraftImport({ load, mutate, dialogs, attachmentStore }),
+      createDraftExport({ load, dialogs, attachments }),
+      createDraftImport({ load, mutate, dialogs, attachments }),
       createComposePreferences({ load, mutate }),
       createMailSignatures({ load, mutate }),
     ) satisfies Partial<OperationTable>,

@@ -76,5 +76,5 @@ export function createLetterServices(dependencies: LetterDependencies) {
     connectionTrouble,
     origin: syncOrigin,
   });
-  return { attachmentStore, composer, schedule, sharedDrafts };
+  return { composer, schedule, sharedDrafts };
 }

@@ -165,6 +165,7 @@ export function createComposer(dependencies: Dependencies) {
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
     } satisfies Partial<OperationTable>,
 
+    attachments,
     /** Keeps a draft of the sync service here. Its files may still be only there. */
     continueDraft: saveDraft,
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */

@@ -124,7 +124,7 @@ async function readContent({ size, read }: LetterAttachment): Promise<Buffer> {
 }
 
 /** Hands over the content of an attachment and clears it afterwards. */
-async function withContent<Result>(
+export async function withContent<Result>(
   attachment: LetterAttachment,
   use: (content: Buffer) => Result | Promise<Result>,
 ): Promise<Result> {

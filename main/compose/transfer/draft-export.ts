@@ -2,50 +2,53 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { isUnreached } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
-import { unreadableFile } from '../drafts/attachment-rules.ts';
-import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
-import { attachmentKey, publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import type { LetterAttachments } from '../sending/letter-attachments.ts';
 import { writeDraftArchive } from './draft-file.ts';
 import { DRAFT_FILE_FILTERS, isDraftId } from './draft-file-format.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   dialogs: Pick<FileDialogs, 'save'>;
-  attachmentStore: Pick<DraftAttachmentStore, 'read'>;
+  attachments: Pick<LetterAttachments, 'ofDraft'>;
 };
 
 /** Takes drafts of this computer along in an encrypted file. */
-export function createDraftExport({ load, dialogs, attachmentStore }: Dependencies) {
+export function createDraftExport({ load, dialogs, attachments }: Dependencies) {
   let isRunning = false;
+
+  function draftToExport(profile: ProfileDocument, id: string) {
+    const draft = profile.drafts?.find((known) => known.id === id);
+    const account = profile.accounts.find((known) => known.id === draft?.accountId);
+    if (!draft || !account || scheduledDraft(profile, id)) {
+      throw new UserError('Обновите список доступных черновиков.');
+    }
+    return {
+      ...publicDraft(draft, profile),
+      accountEmail: account.email,
+      attachments: attachments.ofDraft(draft, profile),
+    };
+  }
+
   return {
     async exportDraftArchive({ draftIds, passphrase }) {
       if (isRunning) throw new UserError('Дождитесь окончания экспорта.');
       const ids = readDraftIds(draftIds);
       assertPassphrase(passphrase);
       isRunning = true;
-      let key: Buffer | undefined;
       try {
         const profile = await load();
         const drafts = ids.map((id) => draftToExport(profile, id));
-        const hasAttachments = drafts.some(({ attachments }) => attachments.length > 0);
-        const opened = hasAttachments ? attachmentKey(profile, false) : Buffer.alloc(0);
-        key = opened;
         const path = await dialogs.save({
           title: 'Экспортировать черновики',
           defaultName: 'Velmora Mail.velmora-drafts',
           filters: DRAFT_FILE_FILTERS,
         });
         if (!path) return false;
-        await writeDraftArchive(path, passphrase, drafts, (file) =>
-          attachmentStore.read(file, opened).catch((error: unknown) => {
-            throw isUnreached(error) ? error : unreadableFile(file.filename, error);
-          }),
-        );
+        await writeDraftArchive(path, passphrase, drafts);
         return true;
       } finally {
-        key?.fill(0);
         isRunning = false;
       }
     },
@@ -59,13 +62,4 @@ export function readDraftIds(value: unknown): string[] {
     throw new UserError(`Выберите до ${MAX_TRANSFER_DRAFTS} черновиков.`);
   }
   return value;
-}
-
-function draftToExport(profile: ProfileDocument, id: string) {
-  const draft = profile.drafts?.find((known) => known.id === id);
-  const account = profile.accounts.find((known) => known.id === draft?.accountId);
-  if (!draft || !account || scheduledDraft(profile, id)) {
-    throw new UserError('Обновите список доступных черновиков.');
-  }
-  return { ...publicDraft(draft, profile), accountEmail: account.email };
 }

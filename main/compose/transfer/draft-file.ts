@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { type FileHandle, open } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
@@ -9,6 +8,7 @@ import { readExactly } from '../../kit/read-exactly.ts';
 import { temporaryName } from '../../kit/replace-file.ts';
 import { saveFile } from '../../kit/save-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
+import { type LetterAttachment, withContent } from '../sending/letter-attachments.ts';
 import {
   attachmentBinding,
   damagedDraftFile,
@@ -24,14 +24,13 @@ import {
   SALT_BYTES,
 } from './draft-file-format.ts';
 
-type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: DraftAttachmentRef[] };
+type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: LetterAttachment[] };
 
 /** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
 export async function writeDraftArchive(
   path: string,
   passphrase: string,
   drafts: readonly LocalDraft[],
-  readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
 ): Promise<void> {
   assertPassphrase(passphrase);
   const manifest = Buffer.from(
@@ -46,7 +45,7 @@ export async function writeDraftArchive(
     key = await passphraseKey(passphrase, salt);
     const header = draftFileHeader(salt, manifest.length);
     const attachments = drafts.flatMap((draft) => draft.attachments);
-    const content = Readable.from(blocks(key, header, manifest, attachments, readAttachment));
+    const content = Readable.from(blocks(key, header, manifest, attachments));
     await saveFile(path, content, undefined, temporaryName(path));
   } finally {
     key?.fill(0);
@@ -58,20 +57,14 @@ async function* blocks(
   key: Buffer,
   header: Buffer,
   manifest: Buffer,
-  attachments: readonly DraftAttachmentRef[],
-  readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
+  attachments: readonly LetterAttachment[],
 ): AsyncGenerator<Buffer> {
   const manifestBlock = await sealBytes(manifest, key, header);
   yield header;
   yield manifestBlock;
   for (const [index, attachment] of attachments.entries()) {
-    const content = await readAttachment(attachment);
-    try {
-      if (content.length !== attachment.size) throw new UserError('Размер вложения черновика изменился.');
-      yield await sealBytes(content, key, attachmentBinding(manifestBlock, index));
-    } finally {
-      content.fill(0);
-    }
+    const binding = attachmentBinding(manifestBlock, index);
+    yield await withContent(attachment, (content) => sealBytes(content, key, binding));
   }
 }
 

@@ -1,6 +1,5 @@
 import { hash, randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { DRAFT_IMPORT_ACTIONS } from '../../../shared/compose/draft-transfer.ts';
 import type { DraftImportAction, DraftImportItem } from '../../../shared/compose/operations.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
@@ -10,12 +9,13 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import {
   assertAttachmentSize,
+  attachmentReference,
   MAX_STORED_ATTACHMENTS_BYTES,
   storedAttachments,
 } from '../drafts/attachment-rules.ts';
-import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
-import { attachmentKey, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import type { LetterAttachment, LetterAttachments } from '../sending/letter-attachments.ts';
 import { readDraftIds } from './draft-export.ts';
 import { type DraftFile, openDraftArchive } from './draft-file.ts';
 import { DRAFT_FILE_FILTERS, type FiledDraft } from './draft-file-format.ts';
@@ -38,11 +38,11 @@ type Preview = {
 
 type Dependencies = ProfileStore & {
   dialogs: Pick<FileDialogs, 'open'>;
-  attachmentStore: Pick<DraftAttachmentStore, 'write' | 'remove'>;
+  attachments: Pick<LetterAttachments, 'store' | 'discard'>;
 };
 
 /** Brings drafts from a file to this computer. The user first sees what is in it and what it would replace. */
-export function createDraftImport({ load, mutate, dialogs, attachmentStore }: Dependencies) {
+export function createDraftImport({ load, mutate, dialogs, attachments }: Dependencies) {
   let isPreparing = false;
   let pending: Preview | undefined;
 
@@ -72,23 +72,6 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
     return preview;
   }
 
-  /** Stores an attachment of the file as one of this computer's own. */
-  async function takeAttachments(
-    { attachments }: FiledDraft,
-    { file, key, written }: { file: DraftFile; key: Buffer | undefined; written: string[] },
-  ): Promise<DraftAttachmentRef[]> {
-    const taken: DraftAttachmentRef[] = [];
-    for (const attachment of attachments) {
-      if (!key) break;
-      const id = randomUUID();
-      const content = await file.readAttachment(attachment);
-      written.push(id);
-      await attachmentStore.write(id, content, key).finally(() => content.fill(0));
-      taken.push({ id, ...attachment });
-    }
-    return taken;
-  }
-
   async function store(
     profile: ProfileDocument,
     choices: readonly Choice[],
@@ -106,28 +89,27 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
       MAX_STORED_ATTACHMENTS_BYTES,
       'Недостаточно места для вложений черновиков. Освободите место и повторите импорт.',
     );
-    const key = incoming.length > 0 ? attachmentKey(profile, true) : undefined;
-    try {
-      const imported: StoredDraft[] = [];
-      for (const { draft, accountId = '', action } of choices) {
-        const { accountEmail, mailSignature, ...text } = draft;
-        const signature = storeDraftSignature(profile, mailSignature);
-        const replaced = action === 'replace' && profile.drafts?.find(({ id }) => id === draft.id);
-        imported.push({
-          ...(replaced && placeOf(replaced)),
-          ...text,
-          id: action === 'copy' || isInRecovery(profile, draft.id) ? randomUUID() : draft.id,
-          accountId,
-          ...(signature && { mailSignature: signature }),
-          attachments: await takeAttachments(draft, { file, key, written }),
-        });
-      }
-      profile.drafts = [...imported, ...remaining].sort(
-        (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt),
-      );
-    } finally {
-      key?.fill(0);
+    const imported: StoredDraft[] = [];
+    for (const { draft, accountId = '', action } of choices) {
+      const { accountEmail, mailSignature, ...text } = draft;
+      const signature = storeDraftSignature(profile, mailSignature);
+      const replaced = action === 'replace' && profile.drafts?.find(({ id }) => id === draft.id);
+      const files = draft.attachments.map((filed): LetterAttachment => {
+        return { ...filed, id: randomUUID(), isStored: false, read: () => file.readAttachment(filed) };
+      });
+      await attachments.store(files, profile, written);
+      imported.push({
+        ...(replaced && placeOf(replaced)),
+        ...text,
+        id: action === 'copy' || isInRecovery(profile, draft.id) ? randomUUID() : draft.id,
+        accountId,
+        ...(signature && { mailSignature: signature }),
+        attachments: files.map(attachmentReference),
+      });
     }
+    profile.drafts = [...imported, ...remaining].sort(
+      (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt),
+    );
     const copies = choices.filter(({ action }) => action === 'copy').length;
     return { count: choices.length, replaced: replaced.size, copies };
   }
@@ -165,7 +147,7 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
       try {
         const result = await mutate(
           (profile) => store(profile, chosen, preview.file, written),
-          () => attachmentStore.remove(written),
+          () => attachments.discard(written),
         );
         close(preview);
         return result;

@@ -8,6 +8,8 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
+import { createPickedAttachments } from '../drafts/picked-attachments.ts';
+import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createDraftExport } from './draft-export.ts';
 import { createDraftImport } from './draft-import.ts';
 
@@ -32,12 +34,15 @@ function computer(name: string, profile: Partial<ProfileDocument>) {
   const store = createProfileInMemory({ accounts: [{ ...anna, id: name }], ...profile });
   const attachmentStore = createDraftAttachmentStore(join(folder, name));
   const dialogs = { save: async () => chosen, open: async () => [chosen] };
+  const picks = createPickedAttachments(dialogs);
+  const mail = { readAttachments: async () => [] };
+  const attachments = createLetterAttachments({ mail, picks, attachmentStore });
   return {
     store,
     attachmentStore,
     files: () => readdir(join(folder, name)).catch(() => []),
-    ...createDraftExport({ ...store, dialogs, attachmentStore }),
-    ...createDraftImport({ ...store, dialogs, attachmentStore }),
+    ...createDraftExport({ ...store, dialogs, attachments }),
+    ...createDraftImport({ ...store, dialogs, attachments }),
   };
 }
 
