@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { tellFailure } from '../../changes/told-failure.ts';
+import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -22,8 +22,7 @@ declare module '../../profile/profile-document.ts' {
   }
 }
 
-const FIRST_PAUSE = 15_000;
-const LONGEST_PAUSE = 300_000;
+const PAUSE_MS = 60_000;
 
 export const NO_SENT_COPY =
   'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
@@ -45,28 +44,29 @@ export type SentCopies = ReturnType<typeof createSentCopies>;
 
 /** Keeps every sent letter until the server has its copy: its draft is gone by then. */
 export function createSentCopies({ load, mutate, mail, attachments, changed }: Dependencies) {
-  const stopping = new AbortController();
   /** Filed by whoever has just sent them. */
   const atHand = new Set<string>();
-  let isFiling = false;
+  /** Brings to the servers what is kept for them. */
+  const filing = createPeriodicLoop(async () => {
+    const { accounts, unfiledCopies = [] } = await load();
+    if (unfiledCopies.length > 0) await Promise.allSettled(accounts.map(fileKept));
+  }, PAUSE_MS);
 
   /** Files the copy, unless the server has it, and forgets it here. */
   async function file(account: MailAccount, copy: SentCopy): Promise<void> {
     await mail.fileSentCopy(account, copy);
-    const isOther = ({ messageId }: UnfiledCopy) => messageId !== copy.messageId;
-    if ((await load()).unfiledCopies?.every(isOther) ?? true) return;
-    await mutate((profile) => {
-      profile.unfiledCopies = profile.unfiledCopies?.filter(isOther) ?? [];
-    }).catch(retry);
+    await mutate((profile) => forget(profile, copy)).catch(() => {
+      // Filed once more, it is found there.
+    });
   }
 
   /** Nothing can bring a lost file back. The user learns once that this letter will be missing. */
-  async function giveUp({ accountId, messageId }: UnfiledCopy): Promise<void> {
+  async function giveUp(copy: UnfiledCopy): Promise<void> {
     await mutate((profile) => {
-      profile.unfiledCopies = profile.unfiledCopies?.filter((copy) => copy.messageId !== messageId) ?? [];
-      tellFailure(profile, accountId, NO_SENT_COPY);
+      forget(profile, copy);
+      tellFailure(profile, copy.accountId, NO_SENT_COPY);
     });
-    changed(accountId);
+    changed(copy.accountId);
   }
 
   async function fileKept(account: MailAccount): Promise<void> {
@@ -88,32 +88,9 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     }
   }
 
-  async function fileAllKept(firstPause: number): Promise<void> {
-    const { signal } = stopping;
-    for (let pause = firstPause; ; pause = Math.min(Math.max(2 * pause, FIRST_PAUSE), LONGEST_PAUSE)) {
-      await delay(pause, undefined, { signal, ref: false });
-      const { accounts, unfiledCopies = [] } = await load();
-      if (unfiledCopies.length === 0) return;
-      await Promise.allSettled(accounts.map(fileKept));
-    }
-  }
-
-  /** Brings what is kept to the servers, again and again until they have all of it. */
-  function start(firstPause = 0): void {
-    if (isFiling) return;
-    isFiling = true;
-    fileAllKept(firstPause)
-      .catch(() => {})
-      .finally(() => {
-        isFiling = false;
-      });
-  }
-
-  const retry = () => start(FIRST_PAUSE);
-
   return {
-    start: () => start(),
-    stop: () => stopping.abort(),
+    start: filing.start,
+    stop: filing.stop,
 
     /** Part of the write that removes the draft. `written` learns of each file before it is written. */
     async keep(
@@ -135,13 +112,16 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
         await file(account, copy);
         return true;
       } catch {
-        retry();
         return false;
       } finally {
         atHand.delete(copy.messageId);
       }
     },
   };
+}
+
+function forget(profile: ProfileDocument, { messageId }: { messageId: string }): void {
+  profile.unfiledCopies = profile.unfiledCopies?.filter((copy) => copy.messageId !== messageId) ?? [];
 }
 
 /** The system refuses to read a file that is there: another program holds it, or too many are open. */
