@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fieldAddresses, senderOf } from './letter-header.ts';
+import { fieldAddresses, fieldDate, readHeader, senderOf } from './letter-header.ts';
 
 test.each([
   ['Анна <anna@b.c>', 'Анна'],
@@ -25,4 +25,12 @@ test.each([
   ['Отдел: Анна <anna@b.c>, x@y.z;', 'Анна', 'anna@b.c'],
 ])('the sender %s can be answered', (from, name, address) => {
   expect(senderOf(new Map([['from', [from]]]))).toEqual({ name, address });
+});
+
+test('a date without end holds up no list', () => {
+  const header = readHeader(Buffer.from(`Date: ${'a'.repeat(100_000)}`));
+  const began = performance.now();
+  expect(fieldDate(header).getTime()).toBeNaN();
+  // Read to its end it takes some seconds.
+  expect(performance.now() - began).toBeLessThan(500);
 });

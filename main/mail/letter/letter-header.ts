@@ -8,6 +8,8 @@ import { decoderFor, isMostlyUtf8 } from './letter-charset.ts';
 
 /** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
 const MAX_READ_LENGTH = 64 * 1024;
+/** With the name of the time zone behind it. */
+const MAX_DATE_LENGTH = 200;
 
 /** The fields of a header by their names in small letters, each with all its values in order. */
 export type LetterHeader = ReadonlyMap<string, readonly string[]>;
@@ -54,7 +56,7 @@ export function fieldText(header: LetterHeader, name: string): string {
 
 /** With a number for the month, what comes first differs between countries. An invalid date when it can't be read. */
 export function fieldDate(header: LetterHeader): Date {
-  const text = fieldValue(header, 'date');
+  const text = fieldValue(header, 'date').slice(0, MAX_DATE_LENGTH);
   const isClear = /\d\s*-?[a-z]{3}|[a-z]{3,}\s+\d|\d{4}-\d\d-\d\d/i.test(text);
   return new Date(isClear ? text : Number.NaN);
 }
