@@ -69,22 +69,17 @@ function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement 
 }
 
 /** Focuses the row near to this place. A list that was covered by a letter draws its rows only some frames later. */
-export function focusNear(
-  key: string,
-  messages: readonly MessageSummary[],
-  { scrolls = true, frames = 20 } = {},
-): void {
+export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
   const row = rowNear(key, messages);
   if (row?.checkVisibility()) {
-    if (scrolls) focusRow(row);
-    else row.focus({ preventScroll: true });
+    focusRow(row);
     return;
   }
   focusHome();
   const home = document.activeElement;
   if (frames === 0 || !document.querySelector('.message-section:empty')) return;
   requestAnimationFrame(() => {
-    if (document.activeElement === home) focusNear(key, messages, { scrolls, frames: frames - 1 });
+    if (document.activeElement === home) focusNear(key, messages, frames - 1);
   });
 }
 
