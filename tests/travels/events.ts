@@ -62,6 +62,18 @@ export const COMPUTER_EVENTS = {
     await program.sync();
     doors.isSilent = false;
   },
+  /** As the program does after each change, whatever else it is doing. */
+  'syncs everything at once': ({ program }) =>
+    Promise.all([
+      program.syncMailboxChanges(),
+      program.settings.refresh(true),
+      program.cloudMail.refresh().catch(() => {}),
+      program.sync(),
+    ]),
+  async 'syncs while the others do'(_, __, { computers }) {
+    for (const { finish } of computers) await finish();
+    await Promise.all(computers.map(({ program }) => program.sync()));
+  },
   'syncs only its copy': ({ program }) => program.syncMailboxChanges(),
   'syncs only its settings': ({ program }) => program.settings.refresh(true),
   'signs in': (computer, _, person) => person.signIn(computer),
