@@ -1,0 +1,43 @@
+import fc from 'fast-check';
+import { DOINGS } from './doings.ts';
+import type { Step, What } from './travel.ts';
+
+/** Steps on two or three computers. */
+export type Story = { count: number; steps: Step[] };
+
+const count = fc.integer({ min: 2, max: 3 });
+const stepOf = (whats: readonly What[], maxNumber = 20): fc.Arbitrary<Step> =>
+  fc.record({ what: fc.constantFrom(...whats), computer: fc.nat(2), number: fc.nat(maxNumber) });
+const everywhere = (what: What): Step[] => [0, 1, 2].map((computer) => ({ what, computer, number: 0 }));
+
+/** A few things at a time, so that the computers meet over them. */
+export function storiesOf(played: readonly What[]): fc.Arbitrary<Story> {
+  const anything = fc.subarray([...played], { minLength: 1, maxLength: 8 }).chain((few) => {
+    const step = fc.oneof(
+      { weight: 1, arbitrary: stepOf(['syncs', 'signs in', 'goes offline']) },
+      { weight: 2, arbitrary: stepOf(few) },
+    );
+    const mailboxes = fc.array(stepOf(['adds a mailbox'], 1), { maxLength: 5 });
+    const steps = fc.tuple(mailboxes, fc.array(step, { maxLength: 24 })).map((parts) => parts.flat());
+    return fc.record({ count, steps });
+  });
+
+  const doings = played.filter((what) => what in DOINGS);
+  if (doings.length === 0) return anything;
+  /** All set the same few things while none hears of the others. */
+  const apart = fc.subarray(doings, { minLength: 1, maxLength: 2 }).chain((few) => {
+    const known = fc.subarray([...everywhere('adds a mailbox'), ...everywhere('signs in')]);
+    const set = fc.array(stepOf(few, 4), { minLength: 2, maxLength: 8 });
+    const steps = fc
+      .tuple(
+        known,
+        set,
+        fc.constant(everywhere('goes offline')),
+        set,
+        fc.array(stepOf(played), { maxLength: 3 }),
+      )
+      .map((parts) => parts.flat());
+    return fc.record({ count, steps });
+  });
+  return fc.oneof(anything, apart);
+}
