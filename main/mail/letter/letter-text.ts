@@ -51,13 +51,7 @@ export function decodeShortText(bytes: Buffer, charset: string | false): string 
 const readable = (text: string) => text.replaceAll('\r\n', '\n').replaceAll('\0', '');
 
 async function withoutPiledMarks(text: string): Promise<string> {
-  if (!MAY_BE_MARKS.test(text)) return text;
-  const pieces: string[] = [];
-  for (let at = 0; at < text.length; at += 8 * SLICE) {
-    if (at > 0) await otherWork();
-    pieces.push(text.slice(at, at + 8 * SLICE).replace(PILED_MARKS, '$1'));
-  }
-  return pieces.join('');
+  return MAY_BE_MARKS.test(text) ? inSlices(text, (slice) => slice.replace(PILED_MARKS, '$1')) : text;
 }
 
 /** Whether the same was said in plain text, so that nobody needs the HTML for it. */
@@ -78,12 +72,24 @@ export async function plainText(parts: readonly LetterText[]): Promise<string> {
 }
 
 /** The same as HTML, if any part of it is. */
-export function joinedHtml(parts: readonly LetterText[]): string | undefined {
+export async function joinedHtml(parts: readonly LetterText[]): Promise<string | undefined> {
   const written = parts.filter(isWritten);
   if (!written.some(({ kind }) => kind === 'html')) return undefined;
   const inHtml = new Set(written.filter(({ kind }) => kind === 'html').map(({ saying }) => saying));
-  return written
-    .filter(({ kind, saying }) => kind === 'html' || !inHtml.has(saying))
-    .map(({ kind, text }) => (kind === 'html' ? text : `<div>${escapeHtmlLines(text)}</div>`))
-    .join('<br>\n');
+  const texts: string[] = [];
+  for (const { kind, text, saying } of written) {
+    if (kind === 'html') texts.push(text);
+    else if (!inHtml.has(saying)) texts.push(`<div>${await inSlices(text, escapeHtmlLines)}</div>`);
+  }
+  return texts.join('<br>\n');
+}
+
+/** Changes a text of any length without holding up the process. */
+async function inSlices(text: string, change: (slice: string) => string): Promise<string> {
+  const pieces: string[] = [];
+  for (let at = 0; at < text.length; at += 8 * SLICE) {
+    if (at > 0) await otherWork();
+    pieces.push(change(text.slice(at, at + 8 * SLICE)));
+  }
+  return pieces.join('');
 }

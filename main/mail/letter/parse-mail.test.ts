@@ -288,6 +288,18 @@ test('a file name of 4 MB in its header holds up nothing, and what follows is re
   expect(longest).toBeLessThan(1_000);
 });
 
+test('a long plain text beside HTML holds up nothing', async () => {
+  const parts = ['text/html\r\n\r\n<p>1</p>', `text/plain\r\n\r\n${'>'.repeat(3_000_000)}`];
+  const source = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts.map((part) => `--b\r\nContent-Type: ${part}\r\n`).join('')}--b--`;
+  let html: string | undefined;
+  const longest = await longestPause(async () => {
+    html = (await parseMail(Buffer.from(source))).html;
+  });
+  expect(html?.length).toBeGreaterThan(12_000_000);
+  // Measured: about 200 ms. Made into HTML in one piece it takes more than two seconds.
+  expect(longest).toBeLessThan(1_000);
+});
+
 test('a text of 30 MB is cut without holding up the process', async () => {
   const line = Buffer.from('Строка журнала, каких много.\r\n'.repeat(1_000));
   const lines = Array<Buffer>(600).fill(line);

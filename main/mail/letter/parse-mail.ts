@@ -57,7 +57,7 @@ export async function parseMail(
   const header = root ? partHeader(root, charset) : readHeader(undefined);
   return {
     text: await plainText(texts),
-    html: joinedHtml(texts),
+    html: await joinedHtml(texts),
     from: senderOf(header),
     to: fieldAddresses(header, 'to'),
     cc: fieldAddresses(header, 'cc'),
