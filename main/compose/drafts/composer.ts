@@ -185,12 +185,6 @@ export function createComposer(dependencies: Dependencies) {
     pickedBytes: (attachmentIds: readonly string[] = []) =>
       attachmentIds.reduce((total, id) => total + (picks.find(id)?.size ?? 0), 0),
 
-    /** Undefined when its content is not on this computer. */
-    async readFile(file: DraftAttachmentRef): Promise<Buffer | undefined> {
-      const [stored] = attachments.ofDraft({ attachments: [file] }, await load());
-      return stored?.read().catch(() => undefined);
-    },
-
     bringFiles,
 
     /**

@@ -108,9 +108,11 @@ test('a letter begun on one computer goes on on another, with its files and sign
     revision: 0,
     copyFrom: { id, revision: 1 },
   });
-  const { drafts } = await there.state();
-  expect(drafts.map(({ text }) => text).toSorted()).toEqual(['Дописано здесь', 'Дописано там']);
-  expect(copy.attachments[0]?.id).not.toBe(file);
+  await vi.waitFor(async () => {
+    later(31_000);
+    await here.state();
+    expect(await textsOf(there)).toEqual(['Дописано здесь', 'Дописано там']);
+  });
 
   const send = { ...letter, draftId: id, revision: next.revision ?? 0 };
   service.draftSettings.deliver = async (sent) => {
@@ -149,7 +151,7 @@ test.each([
       copyFrom: { id, revision: 1 },
       attachmentIds: [old, file],
     });
-    await there.sendMessage({ ...letter, draftId: copy.id, revision: 1 });
+    await here.sendMessage({ ...letter, draftId: copy.id });
     expect(sentFiles()).toEqual(kept);
   },
 );
@@ -603,9 +605,11 @@ test('local drafts move to the service whole, and stay here for recovery', async
   expect(copy).toMatchObject({ text: 'Ещё', attachments: [{ size: 12 }] });
 
   await here.restoreDraftRecovery(id);
-  later(31_000);
-  await here.state();
-  expect((await here.profile.load()).drafts).toMatchObject([{ id, keepLocal: true }]);
+  await vi.waitFor(async () => {
+    later(31_000);
+    await here.state();
+    expect((await here.profile.load()).drafts).toMatchObject([{ id, keepLocal: true }]);
+  });
   // What became of it on the service is another letter.
   await here.deleteDraft(id);
   await here.state();

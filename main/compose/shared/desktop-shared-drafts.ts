@@ -167,11 +167,12 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       const profile = await load();
       const session = sessions.select(profile);
       if (!session) return undefined;
-      const isOf = ({ attachments = [] }: { attachments?: DraftAttachmentRef[] }) =>
-        attachments.some(({ id }) => id === file.id);
-      const places = profile.drafts?.flatMap((draft) => (draft.there && isOf(draft) ? draft.there.id : []));
-      const listed = session.drafts.flatMap(({ id, content }) => (content && isOf(content) ? id : []));
-      for (const id of new Set([...(places ?? []), ...listed])) {
+      const places = profile.drafts?.flatMap(({ there, attachments }) =>
+        there && attachments?.some(({ id }) => id === file.id) ? there.id : [],
+      );
+      for (const id of new Set(
+        [...(places ?? []), session.client.namedFile(file.id)?.draftId ?? []].flat(),
+      )) {
         const content = await readServiceFile(session, id, file).catch((cause: Error) => {
           throw new UnreachedServer(cause.message, { cause });
         });

@@ -52,7 +52,7 @@ export function createDraftClient(dependencies: Dependencies) {
   const envelope = createDraftEnvelope(userId, vaultKey);
   const files = createDraftFiles(ask, envelope);
   /** Every file that a draft has named, also after another device has taken it out. */
-  const namedFiles = new Map<string, DraftAttachmentRef>();
+  const namedFiles = new Map<string, DraftAttachmentRef & { draftId: string }>();
 
   const askRecord = async (...question: Parameters<AskDrafts>): Promise<JsonRecord> => {
     const answer = await ask(...question);
@@ -62,7 +62,9 @@ export function createDraftClient(dependencies: Dependencies) {
 
   async function openDraft(record: unknown): Promise<SharedDraftRecord> {
     const draft = await envelope.openDraft(record);
-    for (const file of draft.content?.attachments ?? []) namedFiles.set(file.id, file);
+    for (const file of draft.content?.attachments ?? []) {
+      namedFiles.set(file.id, { ...file, draftId: draft.id });
+    }
     return draft;
   }
 

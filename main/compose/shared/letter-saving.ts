@@ -6,7 +6,7 @@ import type { BegunDraft, Composer } from '../drafts/composer.ts';
 import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
-import { isOutOfReach } from './shared-draft-error.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 
 /** How long typed text waits for the service. After that it is stored here, and sent later. */
@@ -33,21 +33,24 @@ export function createLetterSaving(dependencies: Dependencies) {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
     const session = sessions.latest(profile);
-    // A copy is written on its original, which has its files, and becomes a letter of its own there.
-    const idThere = copyFrom?.id ?? id;
-    const source = session?.drafts.find((draft) => draft.id === idThere);
+    const source = session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
+    if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
-    const mayBeThere = copyFrom && writings.length > 0;
-    if (!session || connectionId === undefined || mayBeThere) return undefined;
+    if (!session || connectionId === undefined) return undefined;
     // The list may be older or newer than what the user sees.
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
+    const lost =
+      copyFrom && named && (await composer.bringFiles({ attachments: named }).catch(() => undefined));
+    // Without a network the files of a copy are still where its original is.
+    const idThere = copyFrom && !lost ? copyFrom.id : id;
     const begun: BegunDraft = {
       attachments: named ?? source?.content?.attachments ?? [],
       there: { id: idThere, connectionId, revision: copyFrom ? 0 : revision, writings },
     };
-    const isHere = (file: string) => named?.some((one) => one.id === file) || composer.isPicked(file);
-    const kept = copyFrom ? attachmentIds?.filter(isHere) : attachmentIds;
+    const isLeft = (file: string) =>
+      !lost?.includes(file) && (named?.some((one) => one.id === file) || composer.isPicked(file));
+    const kept = copyFrom ? attachmentIds?.filter(isLeft) : attachmentIds;
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
     const draft = await composer.continueDraft({ ...input, ...(kept && { attachmentIds: kept }) }, begun);
@@ -85,7 +88,7 @@ export function createLetterSaving(dependencies: Dependencies) {
   async function saveThere(input: Draft): Promise<PublicDraft> {
     // Their upload would be begun twice: here, and again by the move. What is forwarded may be large.
     const isLarge = Boolean(input.forward) || composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
-    return (isLarge && !input.copyFrom && (await keepHere(input))) || saveInTime(input);
+    return ((isLarge || input.copyFrom) && (await keepHere(input))) || saveInTime(input);
   }
 
   /** Whoever knows the letter by the id of another one must not be told that it is that one. */

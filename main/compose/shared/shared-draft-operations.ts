@@ -1,7 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import type {
   DeliveryResult,
-  DraftAttachmentRef,
   DraftInput,
   PublicDraft,
   SendMessageInput,
@@ -9,22 +7,18 @@ import type {
 import { UserError } from '../../../shared/user-error.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
-import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import type { SaveInput } from './draft-client.ts';
-import type { DraftFile } from './draft-files.ts';
 import {
   type DraftSession,
   type DraftSessions,
   expectChanges,
   noteChange,
-  readServiceFile,
   tellSent,
 } from './draft-session.ts';
-import type { SharedDraftRecord } from './shared-draft.ts';
-import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
@@ -73,16 +67,6 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     }
   }
 
-  /** What a copy is made of. The other device may have sent or deleted it: then only what was typed is left. */
-  async function sourceOfCopy(session: DraftSession, id: string): Promise<SharedDraftRecord | undefined> {
-    const source = await session.client.get(id).catch((error: unknown) => {
-      if (isMissing(error)) return undefined;
-      throw error;
-    });
-    if (source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
-    return source?.content && source;
-  }
-
   /** The draft that a save goes on with, if it is still as the writer knew it. */
   async function editedDraft(session: DraftSession, id: string, revision: number) {
     if (revision === 0) return undefined;
@@ -90,35 +74,6 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     if (draft.state !== 'draft' || draft.revision !== revision) throw conflict();
     return draft;
-  }
-
-  /**
-   * The files of the source go to the copy under ids of their own, also those that the other device has taken out since.
-   * What is nowhere any more is left out, and the writer learns what is missing.
-   */
-  async function copyFiles(
-    session: DraftSession,
-    sourceId: string,
-    input: DraftInput,
-  ): Promise<{ attachments: DraftAttachmentRef[]; files: DraftFile[] }> {
-    const named = readAttachmentIds(input.attachmentIds);
-    const ofSource = named.flatMap((id) => (!composer.isPicked(id) && session.client.namedFile(id)) || []);
-    const copies = new Map<string, DraftFile>();
-    try {
-      for (const file of ofSource) {
-        const bytes = (await composer.readFile(file)) ?? (await readServiceFile(session, sourceId, file));
-        if (bytes) copies.set(file.id, { id: randomUUID(), bytes });
-      }
-      const attachmentIds = named.filter((id) => copies.has(id) || composer.isPicked(id));
-      const chosen = await composer.sharedAttachments({ ...input, attachmentIds }, ofSource);
-      return {
-        attachments: chosen.attachments.map((file) => ({ ...file, id: copies.get(file.id)?.id ?? file.id })),
-        files: [...copies.values(), ...chosen.files],
-      };
-    } catch (error) {
-      for (const { bytes } of copies.values()) bytes.fill(0);
-      throw error;
-    }
   }
 
   return {
@@ -134,17 +89,13 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       if (!connectionId) throw new SharedDraftError(undefined, 503);
       const id = inputText(input.id, 'черновик', 100);
       const baseRevision = input.revision ?? 0;
-      const sourceId = input.copyFrom?.id;
-      const previous = sourceId
-        ? await sourceOfCopy(session, sourceId)
-        : await editedDraft(session, id, baseRevision);
+      const previous = await editedDraft(session, id, baseRevision);
       if (previous && previous.connectionId !== connectionId) throw conflict();
 
-      const { attachments, files } = sourceId
-        ? await copyFiles(session, sourceId, input)
-        : await composer.sharedAttachments(input, previous?.content?.attachments ?? []);
+      const existing = previous?.content?.attachments ?? [];
+      const { attachments, files } = await composer.sharedAttachments(input, existing);
       try {
-        const migrationId = sourceId ? undefined : previous?.content?.migrationId;
+        const migrationId = previous?.content?.migrationId;
         const content = {
           ...draftContent(input),
           attachments,
