@@ -3,9 +3,9 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
 import {
   accountsOf,
-  type CopiedAndShared,
   idOf,
   type Participants,
+  type SharedSetting,
   translateIds,
   withOtherEntries,
 } from './synced-setting.ts';
@@ -13,7 +13,7 @@ import { fieldsOf, listOf, members } from './three-way.ts';
 
 const MAX_GROUPS = 100;
 
-export const accountGroups: CopiedAndShared<AccountGroup[]> = {
+export const accountGroups: SharedSetting<AccountGroup[]> = {
   label: 'Группы аккаунтов',
   keys: ['accountGroups'],
   empty: [],

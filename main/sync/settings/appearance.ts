@@ -6,13 +6,13 @@ import {
   normalizeAppearancePatch,
 } from '../../../shared/appearance/appearance.ts';
 import { portableAppearance } from '../../settings/portable-appearance.ts';
-import type { CopiedSetting, SharedSetting } from './synced-setting.ts';
+import type { SharedSetting } from './synced-setting.ts';
 import { fieldsOf } from './three-way.ts';
 
 type Appearance = Partial<AppearancePreferences>;
 
 /** The shared document has only what was chosen, the server copy every field. */
-export const appearance: CopiedSetting<Appearance> & SharedSetting<Appearance> = {
+export const appearance: SharedSetting<Appearance> = {
   label: 'Тема и оформление',
   keys: ['sharedPortableAppearance', 'appearance'],
   empty: {},
@@ -30,7 +30,6 @@ export const appearance: CopiedSetting<Appearance> & SharedSetting<Appearance> =
       field in (shared?.preferences ?? {}) || field in base || !(field in web);
     return Object.fromEntries(Object.entries(own).filter(([field]) => isKept(field)));
   },
-  isMigrated: (profile) => portableAppearance(profile)?.migrated === true,
   write: (_, incoming) => incoming,
   keep(profile, preferences) {
     profile.sharedPortableAppearance = { ownerId: profile.sync?.userId ?? '', preferences, migrated: true };

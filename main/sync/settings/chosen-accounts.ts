@@ -4,15 +4,15 @@ import {
 } from '../../../shared/notices/notification-preferences.ts';
 import {
   accountsOf,
-  type CopiedAndShared,
-  type CopiedSetting,
   type ProfilePlace,
+  type SharedSetting,
+  type SyncedSetting,
   translateIds,
   withOtherEntries,
 } from './synced-setting.ts';
 import { fieldsOf, members } from './three-way.ts';
 
-export const railFavoriteAccounts: CopiedAndShared<string[]> = {
+export const railFavoriteAccounts: SharedSetting<string[]> = {
   label: 'Избранные аккаунты',
   keys: ['railFavoriteAccounts'],
   empty: [],
@@ -25,7 +25,7 @@ export const railFavoriteAccounts: CopiedAndShared<string[]> = {
 const { accountIds: _, ...DEFAULTS } = cleanPreferences({}, []);
 
 /** The accounts that announce their mail, and when and how. */
-export const notificationPreferences: CopiedSetting<Partial<NotificationPreferences>> = {
+export const notificationPreferences: SyncedSetting<Partial<NotificationPreferences>> = {
   label: 'Уведомления',
   empty: {},
   read(stored, mailboxes) {

@@ -3,20 +3,14 @@ import type { ComposePreferences, ComposeTemplate } from '../../../shared/compos
 import { isRecord } from '../../../shared/records.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import { unreadableSettings } from './settings-conflict.ts';
-import {
-  type CopiedAndShared,
-  idOf,
-  type Mailboxes,
-  type Place,
-  translateEntries,
-} from './synced-setting.ts';
+import { idOf, type Mailboxes, type Place, type SharedSetting, translateEntries } from './synced-setting.ts';
 import { fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
 
 /** In the order of the ids: the order that a profile keeps them in changes with every letter sent. */
-export const composePreferences: CopiedAndShared<PortableComposePreferences[]> = {
+export const composePreferences: SharedSetting<PortableComposePreferences[]> = {
   label: 'Настройки редактора писем',
   keys: ['composePreferences', 'configuredComposeAccounts'],
   empty: [],

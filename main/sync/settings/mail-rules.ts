@@ -2,15 +2,15 @@ import { mailRules as cleanRules, type MailRule } from '../../../shared/rules/ma
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import {
   accountsOf,
-  type CopiedSetting,
   idOf,
   type ProfilePlace,
+  type SyncedSetting,
   translateEntries,
   withOtherEntries,
 } from './synced-setting.ts';
 import { listOf, whole } from './three-way.ts';
 
-export const mailRules: CopiedSetting<MailRule[]> = {
+export const mailRules: SyncedSetting<MailRule[]> = {
   label: 'Почтовые правила',
   empty: [],
   read: (stored, mailboxes) => translateEntries(cleanRules(stored, accountsOf(mailboxes)), mailboxes),

@@ -6,10 +6,10 @@ import {
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import { type CopiedAndShared, idOf, type Place, translateRecord, withOthers } from './synced-setting.ts';
+import { idOf, type Place, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
 import { fieldsOf, listOf, recordOf, unlessTooMuch, whole } from './three-way.ts';
 
-export const mailSignatures: CopiedAndShared<SignatureSettings> = {
+export const mailSignatures: SharedSetting<SignatureSettings> = {
   label: 'Подписи писем',
   keys: ['mailSignatures'],
   empty: { templates: [], accounts: {}, groups: {} },

@@ -21,7 +21,7 @@ import {
   withSharedEntry,
 } from '../../settings/mailbox-scope.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
-import { type CopiedAndShared, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
+import { type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
 import { eachVersion, fieldsOf, type Merge, members, recordOf as mergeRecords, whole } from './three-way.ts';
 
 type SharedKey =
@@ -84,8 +84,6 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
         return withoutOld(mine, { base: base[id], web: theirs }, old);
       });
     },
-    isMigrated: (profile, mailboxes) =>
-      !withoutOld || new Set(sharedOf(profile).migrated).isSupersetOf(mailboxes),
     keep(profile, merged, mailboxes) {
       const { ownerId, entries: stored, migrated } = sharedOf(profile);
       const known = blank === undefined ? merged : { ...recordOf(mailboxes, () => blank), ...merged };
@@ -118,7 +116,7 @@ export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachM
   withoutOld: (name, { base }, { isUntouched }) => (isUntouched && base === undefined ? undefined : name),
 });
 
-export const externalImagePreferences: CopiedAndShared<Record<string, ExternalImagePreferences>> =
+export const externalImagePreferences: SharedSetting<Record<string, ExternalImagePreferences>> =
   ofEachMailbox<ExternalImagePreferences>({
     label: 'Загрузка внешних изображений',
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
@@ -135,7 +133,7 @@ export const externalImagePreferences: CopiedAndShared<Record<string, ExternalIm
 type Marks = FolderAppearances[string];
 
 /** An empty mark: the folder has none, whatever an older value said. */
-export const folderAppearances: CopiedAndShared<FolderAppearances> = ofEachMailbox<Marks>({
+export const folderAppearances: SharedSetting<FolderAppearances> = ofEachMailbox<Marks>({
   label: 'Оформление папок',
   keys: ['sharedFolderAppearances', 'folderAppearances'],
   blank: {},

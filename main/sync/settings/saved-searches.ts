@@ -9,10 +9,10 @@ import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { sharedGroupIds } from './account-groups.ts';
 import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
-import { type CopiedAndShared, idOf, withOtherEntries } from './synced-setting.ts';
+import { idOf, type SharedSetting, withOtherEntries } from './synced-setting.ts';
 import { listOf, whole } from './three-way.ts';
 
-export const savedSearches: CopiedAndShared<SavedSearch[]> = {
+export const savedSearches: SharedSetting<SavedSearch[]> = {
   label: 'Сохранённые поиски',
   keys: ['savedSearches'],
   empty: [],

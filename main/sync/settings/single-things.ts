@@ -1,7 +1,7 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, planSyncSettings, settingsBaseline } from '../planner/account-auto-sync.ts';
-import type { CopiedSetting } from './synced-setting.ts';
+import type { SyncedSetting } from './synced-setting.ts';
 import { copiedSettings, type SyncSettings } from './synced-settings.ts';
 import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from './three-way.ts';
 
@@ -16,7 +16,7 @@ type Travels = (name: string, value: unknown) => boolean;
 const SECTIONS = Object.entries({
   ...copiedSettings,
   mailboxes: { empty: {}, merge: recordOf(fieldsOf<MailboxLook>()) },
-}) as [keyof Compared, Pick<CopiedSetting<object>, 'empty' | 'merge'>][];
+}) as [keyof Compared, Pick<SyncedSetting<object>, 'empty' | 'merge'>][];
 const NOTHING: Baseline = { local: {}, remote: {} };
 
 export type SettingsPlan = {

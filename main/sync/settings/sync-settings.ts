@@ -6,18 +6,18 @@ import { UserError } from '../../../shared/user-error.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from './account-groups.ts';
 import {
-  type CopiedSetting,
   idOf,
   isOfForm,
   type Mailboxes,
   type Place,
+  type SyncedSetting,
   storedIn,
 } from './synced-setting.ts';
 import { copiedSettings, type SyncSettings } from './synced-settings.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];
 
-const SETTINGS: [string, CopiedSetting<object>][] = Object.entries(copiedSettings);
+const SETTINGS: [string, SyncedSetting<object>][] = Object.entries(copiedSettings);
 
 /** The settings of this computer as they travel. */
 export function captureSyncSettings(profile: ProfileDocument): SyncSettings {

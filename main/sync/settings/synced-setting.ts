@@ -2,8 +2,8 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MergeTerms, Versions } from './three-way.ts';
 
-/** One setting that travels between computers: all that the two ways of syncing have to know of it. */
-type SyncedSetting<Value extends object> = {
+/** One setting that travels between computers, with the accounts in the server copy. */
+export type SyncedSetting<Value extends object> = {
   /** What the user reads about it. */
   label: string;
   /** Nothing is set. It also tells whether the setting is a list or an object: anything else is damaged. */
@@ -16,10 +16,10 @@ type SyncedSetting<Value extends object> = {
   write(stored: unknown, incoming: Value, place: Place): Value;
 };
 
-/** It travels with the accounts, in the server copy. */
-export type CopiedSetting<Value extends object> = SyncedSetting<Value>;
-
-/** It stands in the document that all clients of a user share, the browser among them. */
+/**
+ * One that also stands in the document that all clients of a user share, the browser among them. What concerns a mailbox
+ * connected for all devices travels there.
+ */
 export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
   /** The members of the profile that hold it. The first is written, unless `keep` does it. */
   keys: readonly (keyof ProfileDocument & string)[];
@@ -35,14 +35,9 @@ export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
     profile: ProfileDocument,
     refs: MailboxRefs,
   ): Value;
-  /** Whether nothing from before it was shared counts any more. */
-  isMigrated?(profile: ProfileDocument, mailboxes: ReadonlySet<string>): boolean;
   /** Stores it for the signed-in user, by the ids of the document. */
   keep?(profile: ProfileDocument, merged: Value, mailboxes: ReadonlySet<string>): void;
 };
-
-/** It travels both ways: what concerns a mailbox connected for all devices in the document, the rest in the server copy. */
-export type CopiedAndShared<Value extends object> = SharedSetting<Value> & CopiedSetting<Value>;
 
 /** Account id to connection id, for the mailboxes that take part. */
 export type MailboxRefs = ReadonlyMap<string, string>;

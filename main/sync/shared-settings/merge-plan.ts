@@ -15,7 +15,7 @@ import { createChoice, type Versions } from '../settings/three-way.ts';
 import { knowingTheCopy } from './agreed-in-copy.ts';
 import {
   applyNative,
-  isMigrated,
+  isKeptAlike,
   type Merged,
   mergeShared,
   projectNative,
@@ -51,13 +51,10 @@ export type MergePlan = Participants & {
   conflict: SharedSettingsConflict | undefined;
   next: WorkspaceDocument;
   /** What both sides have agreed on once the plan is carried out. */
-  applied: WorkspaceProjection;
-  accounts: Record<string, string>;
+  record: SharedSettingsRecord;
   changesProfile: boolean;
   changesDocument: boolean;
   isSettled: boolean;
-  /** Of the document once the plan is carried out. */
-  revision: number;
   /** To be noted before it is written. */
   write: UnansweredWrites['writes'][number];
 };
@@ -109,41 +106,44 @@ export function planMerge(
   const there = withOpen(merged, web);
   const next = isReset ? document : remoteState(document, there, mailboxes);
   // What can't be stored here must not reach the others either.
-  applyNative({ ...profile }, here, participants);
+  const after = { ...profile };
+  applyNative(after, here, participants);
 
-  const stored = record?.applied;
-  const accounts = { ...(!isReset && record?.accounts), ...accountsOf(refs) };
   // A mailbox that is connected no more may be back some day.
   const applied = isReset
     ? merged
-    : (remoteState(stored ?? {}, withOpen(merged, base), mailboxes) as WorkspaceProjection);
+    : (remoteState(record?.applied ?? {}, withOpen(merged, base), mailboxes) as WorkspaceProjection);
   const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
   const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
   if (changesDocument) next.lineage = withNext(lineage, mark);
-  const isSettled =
-    !isReset &&
-    !isOlder &&
-    !changesProfile &&
-    !changesDocument &&
-    sameJson(stored, applied) &&
-    sameJson(record?.accounts, accounts) &&
-    record?.dataGeneration === profile.sync?.dataGeneration &&
-    isMigrated(profile, mailboxes);
+  // Those that the others deleted stay for the mailboxes that only this computer has.
+  const decided = new Set(here.accountGroups?.map(idOf));
+  const localGroupIds = publicAccountGroups(after)
+    .map(idOf)
+    .filter((id) => participants.localGroupIds.has(id) || !decided.has(id));
+  const { userId = '', dataGeneration } = profile.sync ?? {};
+  const agreed: SharedSettingsRecord = {
+    ownerId: userId,
+    applied,
+    accounts: { ...(!isReset && record?.accounts), ...accountsOf(refs) },
+    revision: changesDocument ? revision + 1 : revision,
+    ...(next.lineage !== undefined && { lineage: readLineage(next.lineage) }),
+    ...(dataGeneration !== undefined && { dataGeneration }),
+    ...(localGroupIds.length > 0 && { localGroupIds }),
+  };
   return {
     ...participants,
     native,
     merged: here,
     conflict,
     next,
-    applied,
-    accounts,
+    record: agreed,
     changesProfile,
     changesDocument,
-    isSettled,
+    isSettled: !changesProfile && !changesDocument && sameJson(record, agreed) && isKeptAlike(profile, after),
     write: { mark, own: withOpen(own, base) },
-    revision: changesDocument ? revision + 1 : revision,
   };
 }
 
@@ -190,33 +190,19 @@ export function commitMerge(
   before: SharedSettingsRecord | undefined,
 ): boolean {
   const { sync } = profile;
-  const { merged } = plan;
-  const participants = participantsOf(profile, plan.revision);
-  const { refs, localGroupIds, isReset } = participants;
+  const participants = participantsOf(profile, plan.record.revision ?? 0);
+  const { refs, isReset } = participants;
   const isSame =
     sameJson(before, profile.workspaceSync) &&
     isReset === plan.isReset &&
     sameJson([...refs], [...plan.refs]) &&
     sameJson(plan.native, projectNative(profile, participants));
-  if (!isSame || !sync?.userId) return false;
-  changeUnasked(profile, () => applyNative(profile, merged, participants));
-  if (isReset && sync.auto?.settingsBase) {
+  if (!isSame) return false;
+  changeUnasked(profile, () => applyNative(profile, plan.merged, participants));
+  if (isReset && sync?.auto?.settingsBase) {
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local: hashesOf(captureSyncSettings(profile)) };
   }
-  // Those that the others deleted stay for the mailboxes that only this computer has.
-  const decided = new Set(merged.accountGroups?.map(idOf));
-  const own = publicAccountGroups(profile)
-    .map(idOf)
-    .filter((id) => localGroupIds.has(id) || !decided.has(id));
-  profile.workspaceSync = {
-    ownerId: sync.userId,
-    applied: plan.applied,
-    accounts: plan.accounts,
-    revision: plan.revision,
-    ...(plan.next.lineage !== undefined && { lineage: readLineage(plan.next.lineage) }),
-    ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
-    ...(own.length > 0 && { localGroupIds: own }),
-  };
+  profile.workspaceSync = plan.record;
   delete profile.sharedSettingsUnanswered;
   return true;
 }

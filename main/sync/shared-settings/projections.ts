@@ -130,9 +130,17 @@ export function applyNative(
   }
 }
 
-/** Whether every shared setting has left what it was before it was shared behind. */
-export function isMigrated(profile: ProfileDocument, mailboxes: Mailboxes): boolean {
-  return SETTINGS.every(([, setting]) => setting.isMigrated?.(profile, mailboxes) ?? true);
+/** Whether what the signed-in user shares is stored in two profiles alike, with the notes of what no longer counts. */
+export function isKeptAlike(one: ProfileDocument, other: ProfileDocument): boolean {
+  return SETTINGS.every(
+    ([
+      ,
+      {
+        keep,
+        keys: [key = 'accounts'],
+      },
+    ]) => !keep || sameJson(one[key], other[key]),
+  );
 }
 
 /** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */
