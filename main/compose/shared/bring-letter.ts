@@ -3,6 +3,7 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import { errorCode } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import {
@@ -138,13 +139,13 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
 
   /** From now on only the service may send the letter, under this one operation, however often that is tried. */
   async function reserve(
-    { userId: ownerId }: DraftSession,
+    { userId: ownerId, sync }: DraftSession,
     draftId: string,
     connectionId: string,
   ): Promise<string | undefined> {
     return mutate((profile) => {
       const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
-      if (item?.status !== 'pending') return undefined;
+      if (item?.status !== 'pending' || !sameDataKey(sync, profile.sync)) return undefined;
       item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
       return item.cloudTransfer.operationId;
     });
@@ -174,9 +175,11 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
     const isDone = await mutate((profile) => {
       const own = profile.drafts?.find((entry) => entry.id === draft.id);
       if (!own) return false;
-      // It stays also when its mailbox was disconnected meanwhile: nobody could list it any more.
-      const isKept = draftsConnection(profile, own.accountId, session) !== connectionId;
-      if (isKept || !isUnchanged(profile, draft)) {
+      // It stays also when its mailbox was disconnected or the user signed out meanwhile: nobody could list it any more.
+      const isListed =
+        sameDataKey(session.sync, profile.sync) &&
+        draftsConnection(profile, own.accountId, session) === connectionId;
+      if (!isListed || !isUnchanged(profile, draft)) {
         own.there = { id, connectionId, revision, writings: [] };
         return false;
       }

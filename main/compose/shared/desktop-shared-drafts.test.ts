@@ -827,6 +827,30 @@ test('a paused move goes on as soon as the service allows it', async () => {
   expect((await here.profile.load()).drafts).toEqual([]);
 });
 
+test('a pause that begins while drafts move is no failure of theirs', async () => {
+  const here = startComputer({ drafts: [testDraft('one'), testDraft('two')] });
+  service.next('PUT /v1/shared-drafts/{id}', refused(500));
+  service.next('PUT /v1/shared-drafts/{id}', refused(503, { error: 'draft_migration_paused' }));
+  expect((await afterMoves(here)).error).toBeUndefined();
+});
+
+test('a draft that arrives on the service in the moment of a sign-out stays here', async () => {
+  const here = startComputer({ drafts: [testDraft('one')] });
+  const signedOut = Promise.withResolvers<void>();
+  service.next('PUT /v1/shared-drafts/{id}', async (answer) => {
+    const signOut = async (profile: ProfileDocument) => {
+      await setTimeout(50);
+      profile.sync = {};
+    };
+    signedOut.resolve(here.profile.mutate(signOut));
+    return answer();
+  });
+  await here.state();
+  await signedOut.promise;
+  await setTimeout(50);
+  expect((await here.profile.load()).drafts).toMatchObject([{ id: 'one' }]);
+});
+
 test('what was begun stays among the drafts when the user signs out, with its files, and meets its original again', async () => {
   const [writer, computer] = [startComputer(), startComputer()];
   const attachmentIds = [await writer.pickFile('Смета')];

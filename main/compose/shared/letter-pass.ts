@@ -106,9 +106,10 @@ export function createLetterPass({ load, mutate, composer, turns, letters, accou
         else hasFailed = true;
       }
     }
-    session.migrationError = hasFailed
-      ? 'Некоторые локальные черновики пока не перенесены. В Windows сохранены исходные копии.'
-      : undefined;
+    session.migrationError =
+      hasFailed && !session.migrationPaused
+        ? 'Некоторые локальные черновики пока не перенесены. В Windows сохранены исходные копии.'
+        : undefined;
     if (hasChanged || hasFailed) accountsChanged();
   }
 
