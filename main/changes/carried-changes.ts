@@ -11,12 +11,12 @@ import { tellFailure } from './told-failure.ts';
  * Keeps the queued changes of a mailbox that is signed in to in another way from now on. Otherwise they would be dropped
  * as changes of a mailbox that is gone.
  */
-export function carryQueuedChanges(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  bind(jobsOf(document, before), after);
-  const catalog = document.mailFolderCatalogs?.[before.id];
+export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  bind(jobsOf(profile, before), after);
+  const catalog = profile.mailFolderCatalogs?.[before.id];
   if (catalog?.key !== mailboxKey(before)) return;
-  document.mailFolderCatalogs = {
-    ...document.mailFolderCatalogs,
+  profile.mailFolderCatalogs = {
+    ...profile.mailFolderCatalogs,
     [after.id]: { ...catalog, key: mailboxKey(after) },
   };
 }
@@ -25,11 +25,11 @@ export function carryQueuedChanges(document: ProfileDocument, before: MailAccoun
  * The same when the account leads to another server now, where its letters have other UIDs: each change looks for its own
  * there. One that could hit other letters is dropped, and the user is told.
  */
-export function carryToOtherServer(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
+export function carryToOtherServer(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const isSameLogin = after.username !== undefined && after.username === before.username;
   const mayHitOthers = ({ operation }: MailMutationJob) =>
     !(isOwnLogin(after) || isSameLogin) || operation === 'deleteMailFolder';
-  const { kept = [], lost = [] } = Object.groupBy(jobsOf(document, before), (job) =>
+  const { kept = [], lost = [] } = Object.groupBy(jobsOf(profile, before), (job) =>
     mayHitOthers(job) ? 'lost' : 'kept',
   );
   bind(kept, after);
@@ -37,7 +37,7 @@ export function carryToOtherServer(document: ProfileDocument, before: MailAccoun
 
   const asked = lost.filter((job) => isPending(job) && !job.unasked);
   if (asked.length === 0) return;
-  tellFailure(document, after.id, 'Настройки аккаунта изменились. Обновите список писем.', asked.length);
+  tellFailure(profile, after.id, 'Настройки аккаунта изменились. Обновите список писем.', asked.length);
 }
 
 /** Whether the login is that of the address. With another one the letters may be somebody else's. */

@@ -22,15 +22,15 @@ const JOB_SIZE = 500;
 const MESSAGE_SIZE = 150;
 const MAX_QUEUE_SIZE = 6_000_000;
 
-/** Adds a change of messages to the document and answers its messages as listings will show them. */
+/** Adds a change of messages to the profile and answers its messages as listings will show them. */
 export function enqueueMessages<Operation extends MessageOperation>(
-  document: ProfileDocument,
+  profile: ProfileDocument,
   account: MailAccount,
   operation: Operation,
   request: MessageInputs[Operation],
   { summaries, target, changes, unasked, pause }: MessageJobOptions,
 ): { job: MailMutationJob; messages: QueuedMessage[] } {
-  const jobs = jobsOf(document, account);
+  const jobs = jobsOf(profile, account);
   const input = withLatestPaths(jobs, request);
   const sources = sourcesOf(input);
   if (isProvisional(input)) {
@@ -42,11 +42,11 @@ export function enqueueMessages<Operation extends MessageOperation>(
     const summary = queuedSummary(summaries?.get(source.uid));
     return {
       source,
-      ...(destination !== undefined && { target: placeIn(document, account, source, destination) }),
+      ...(destination !== undefined && { target: placeIn(profile, account, source, destination) }),
       ...(summary && { summary }),
     };
   });
-  const job = addJob(document, account, {
+  const job = addJob(profile, account, {
     operation,
     input,
     messages,
@@ -77,26 +77,26 @@ function sourcesOf(input: MessageInputs[MessageOperation]): MessagePlace[] {
 
 /** The place that a moved message is shown at until the server has given it a UID of its own. */
 function placeIn(
-  document: ProfileDocument,
+  profile: ProfileDocument,
   account: MailAccount,
   source: MessagePlace,
   folder: string,
 ): MessagePlace {
   // Its messages keep their number in every folder.
   if (isManagedGmail(account)) return { ...source, folder };
-  document.mailMutationUid = ((document.mailMutationUid ?? 0) % MAX_UID) + 1;
-  return { ...source, folder, uid: document.mailMutationUid, uidValidity: PROVISIONAL };
+  profile.mailMutationUid = ((profile.mailMutationUid ?? 0) % MAX_UID) + 1;
+  return { ...source, folder, uid: profile.mailMutationUid, uidValidity: PROVISIONAL };
 }
 
 /** `detail` is the operation with its input and what it changes. */
-export function addJob(document: ProfileDocument, account: MailAccount, detail: object): MailMutationJob {
+export function addJob(profile: ProfileDocument, account: MailAccount, detail: object): MailMutationJob {
   const binding = mailboxBinding(account);
-  if (!document.accounts.some((known) => sameBinding(mailboxBinding(known), binding))) {
+  if (!profile.accounts.some((known) => sameBinding(mailboxBinding(known), binding))) {
     throw new UserError('Настройки аккаунта изменились. Обновите список писем.');
   }
   const job = { id: randomUUID(), ...binding, ...detail } as MailMutationJob;
-  document.mailMutations = withRoom([...pruneJobs(document, Date.now()), job]);
-  limitSummaries(document.mailMutations);
+  profile.mailMutations = withRoom([...pruneJobs(profile, Date.now()), job]);
+  limitSummaries(profile.mailMutations);
   return job;
 }
 

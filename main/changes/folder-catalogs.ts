@@ -28,13 +28,13 @@ export function createFolderCatalogs() {
   const askedAt = new Map<string, number>();
   const inboxUnread = new Map<string, number>();
 
-  function stored(document: ProfileDocument, account: MailAccount): MailFolder[] | undefined {
-    const catalog = document.mailFolderCatalogs?.[account.id];
+  function stored(profile: ProfileDocument, account: MailAccount): MailFolder[] | undefined {
+    const catalog = profile.mailFolderCatalogs?.[account.id];
     return catalog?.key === mailboxKey(account) ? catalog.folders : undefined;
   }
 
-  function confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
-    const known = remembered.get(mailboxKey(account)) ?? stored(document, account);
+  function confirmed(profile: ProfileDocument, account: MailAccount): MailFolder[] {
+    const known = remembered.get(mailboxKey(account)) ?? stored(profile, account);
     return known ?? (isManagedGmail(account) ? GMAIL_FOLDERS : []);
   }
 
@@ -49,22 +49,22 @@ export function createFolderCatalogs() {
       appliedAt !== undefined && appliedAt < (askedAt.get(mailboxKey(account)) ?? 0),
     confirmed,
     /** The server's last word on the inbox. A folder list may come from the local archive and be older. */
-    inboxUnread(document: ProfileDocument, account: MailAccount): number | undefined {
-      const inbox = confirmed(document, account).find(({ path }) => isInbox(path));
+    inboxUnread(profile: ProfileDocument, account: MailAccount): number | undefined {
+      const inbox = confirmed(profile, account).find(({ path }) => isInbox(path));
       return inboxUnread.get(mailboxKey(account)) ?? inbox?.unread;
     },
     rememberInboxUnread(account: MailAccount, unread: number): void {
       inboxUnread.set(mailboxKey(account), Math.max(0, unread));
     },
-    store(document: ProfileDocument, account: MailAccount, folders: MailFolder[]): void {
-      document.mailFolderCatalogs = {
-        ...document.mailFolderCatalogs,
+    store(profile: ProfileDocument, account: MailAccount, folders: MailFolder[]): void {
+      profile.mailFolderCatalogs = {
+        ...profile.mailFolderCatalogs,
         [account.id]: { key: mailboxKey(account), folders },
       };
     },
     /** Takes over what the profile holds now. */
-    recall(document: ProfileDocument, account: MailAccount): void {
-      const folders = stored(document, account);
+    recall(profile: ProfileDocument, account: MailAccount): void {
+      const folders = stored(profile, account);
       if (folders) remembered.set(mailboxKey(account), folders);
     },
   };

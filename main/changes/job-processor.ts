@@ -65,7 +65,7 @@ export function createJobProcessor(
     if (signal.aborted && 'error' in outcome) return;
     if ('error' in outcome && (await followFolder(account, job, outcome.error))) return;
     unrecorded.set(job.id, outcome);
-    await mutate((document) => record(document, account, job.id, outcome));
+    await mutate((profile) => record(profile, account, job.id, outcome));
     unrecorded.delete(job.id);
     if ('error' in outcome && !isFinal(outcome.error, job.attempts)) return;
     neverSent.delete(job.id);
@@ -89,8 +89,8 @@ export function createJobProcessor(
     // A folder that stood beside the old one is not its new name: the rule was only given another.
     if (destination === undefined || (known.has(path) && known.has(destination))) return false;
     const id = randomUUID();
-    await mutate((document) => {
-      const stored = jobsOf(document, account).find((entry) => entry.id === job.id);
+    await mutate((profile) => {
+      const stored = jobsOf(profile, account).find((entry) => entry.id === job.id);
       if (stored) Object.assign(stored, { id, input: { ...stored.input, destination } });
     });
     const tellEnd = listeners.get(job.id);
@@ -104,11 +104,11 @@ export function createJobProcessor(
   }
 
   async function noteSuccess(account: MailAccount, job: MailMutationJob): Promise<void> {
-    const document = await load();
-    const unread = catalogs.inboxUnread(document, account);
+    const profile = await load();
+    const unread = catalogs.inboxUnread(profile, account);
     if (unread !== undefined) catalogs.rememberInboxUnread(account, unread + pendingInboxDelta([job]));
     if (!job.folderChange) return;
-    catalogs.recall(document, account);
+    catalogs.recall(profile, account);
     folderSettled();
   }
 
@@ -152,63 +152,63 @@ export function createJobProcessor(
     }
   }
 
-  function record(document: ProfileDocument, account: MailAccount, id: string, outcome: Outcome): void {
+  function record(profile: ProfileDocument, account: MailAccount, id: string, outcome: Outcome): void {
     // The account may lead to another server by now. There the change has yet to run, whatever came of it here.
-    const stored = jobsOf(document, account).find((job) => job.id === id);
+    const stored = jobsOf(profile, account).find((job) => job.id === id);
     if (!stored) return;
     const now = Date.now();
-    if ('result' in outcome) recordSuccess(document, account, stored, outcome, now);
-    else if (isFinal(outcome.error, stored.attempts)) recordFailure(document, account, stored, outcome, now);
+    if ('result' in outcome) recordSuccess(profile, account, stored, outcome, now);
+    else if (isFinal(outcome.error, stored.attempts)) recordFailure(profile, account, stored, outcome, now);
     else postpone(stored, outcome.error, now);
-    document.mailMutations = pruneJobs(document, now);
+    profile.mailMutations = pruneJobs(profile, now);
   }
 
   function recordSuccess(
-    document: ProfileDocument,
+    profile: ProfileDocument,
     account: MailAccount,
     stored: MailMutationJob,
     { ready, result, found = [] }: Extract<Outcome, { result: MutationResult }>,
     now: number,
   ): void {
-    const jobs = document.mailMutations ?? [];
+    const jobs = profile.mailMutations ?? [];
     if (!stored.folderChange) {
       const done = ready as ReadyJob<MessageJob>;
-      document.mailMutations = afterApplied(jobs, stored, done, result, now);
-      followMovedMessages(document, account.id, done.job.input, [...(result.undo ?? []), ...found]);
-      if (done.uids.includes('lost')) noteFailure(document, stored, unknownPlace());
+      profile.mailMutations = afterApplied(jobs, stored, done, result, now);
+      followMovedMessages(profile, account.id, done.job.input, [...(result.undo ?? []), ...found]);
+      if (done.uids.includes('lost')) noteFailure(profile, stored, unknownPlace());
       return;
     }
     // Settings that name the folder go along in the same write.
-    applyFolderToSettings(document, account, stored.folderChange, result);
-    confirmFolderChange(jobsOf(document, account), stored, result.path);
-    const folders = applyFolderChanges(catalogs.confirmed(document, account), [stored.folderChange]);
-    catalogs.store(document, account, folders);
+    applyFolderToSettings(profile, account, stored.folderChange, result);
+    confirmFolderChange(jobsOf(profile, account), stored, result.path);
+    const folders = applyFolderChanges(catalogs.confirmed(profile, account), [stored.folderChange]);
+    catalogs.store(profile, account, folders);
     stored.appliedAt = now;
   }
 
   function recordFailure(
-    document: ProfileDocument,
+    profile: ProfileDocument,
     account: MailAccount,
     stored: MailMutationJob,
     { ready, error }: { ready?: ReadyJob; error: unknown },
     now: number,
   ): void {
-    const jobs = document.mailMutations ?? [];
+    const jobs = profile.mailMutations ?? [];
     if (stored.folderChange) {
-      const mailboxJobs = jobsOf(document, account);
+      const mailboxJobs = jobsOf(profile, account);
       revertFolderChange(mailboxJobs, stored);
       // A folder that somebody else has created meanwhile takes the messages all the same.
       const exists = errorCode(error) === 'FOLDER_CONFLICT';
       const ended = exists ? new Set() : endedWithFolder(mailboxJobs, stored);
-      document.mailMutations = jobs.filter((job) => job !== stored && !ended.has(job));
+      profile.mailMutations = jobs.filter((job) => job !== stored && !ended.has(job));
     } else {
-      document.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
+      profile.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
     }
-    noteFailure(document, stored, error);
+    noteFailure(profile, stored, error);
   }
 
-  function noteFailure(document: ProfileDocument, job: MailMutationJob, error: unknown): void {
-    if (!job.unasked) tellFailure(document, job.accountId, describeError(error));
+  function noteFailure(profile: ProfileDocument, job: MailMutationJob, error: unknown): void {
+    if (!job.unasked) tellFailure(profile, job.accountId, describeError(error));
   }
 
   return {

@@ -68,11 +68,11 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
   }
 
   async function startReadyJobs(): Promise<void> {
-    const document = await load();
+    const profile = await load();
     if (stopped) return;
-    await dropExpiredJobs(document);
+    await dropExpiredJobs(profile);
     const now = Date.now();
-    for (const { account, job } of pendingJobs(document).first) {
+    for (const { account, job } of pendingJobs(profile).first) {
       if (running.size >= MAX_ACTIVE_MAILBOXES) return;
       if (running.has(account.id)) continue;
       const mayRun = isDue(job, now) || (retryNow.has(account.id) && !job.mustWait);
@@ -96,17 +96,17 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
   }
 
   /** Every other write of the queue drops them too; a write only for this waits until the last one has expired. */
-  async function dropExpiredJobs(document: ProfileDocument): Promise<void> {
-    const jobs = document.mailMutations ?? [];
+  async function dropExpiredJobs(profile: ProfileDocument): Promise<void> {
+    const jobs = profile.mailMutations ?? [];
     const now = Date.now();
     const lastExpiry = jobs.reduce((latest, job) => Math.max(latest, expiryOf(job, now) ?? 0), 0);
     if (lastExpiry > now) {
       schedule(lastExpiry - now);
       return;
     }
-    if (pruneJobs(document, now).length === jobs.length) return;
-    await mutate((document) => {
-      document.mailMutations = pruneJobs(document, now);
+    if (pruneJobs(profile, now).length === jobs.length) return;
+    await mutate((profile) => {
+      profile.mailMutations = pruneJobs(profile, now);
     });
   }
 

@@ -26,18 +26,18 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
   const processor = createJobProcessor(dependencies, catalogs, stopping.signal);
   const runner = createJobRunner({ load, mutate, run: processor.process });
 
-  const jobsFor = (document: ProfileDocument, account: MailAccount) =>
-    shownJobs(document, account, Date.now()).map((job) =>
+  const jobsFor = (profile: ProfileDocument, account: MailAccount) =>
+    shownJobs(profile, account, Date.now()).map((job) =>
       isPending(job) && processor.mayBeDone(job) ? { ...job, mayBeDone: true } : job,
     );
-  function foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[] {
-    const jobs = jobsFor(document, account).filter((job) => !catalogs.isNewerThan(account, job));
-    return applyFolderChanges(catalogs.confirmed(document, account), folderPlans(jobs));
+  function foldersFor(profile: ProfileDocument, account: MailAccount): MailFolder[] {
+    const jobs = jobsFor(profile, account).filter((job) => !catalogs.isNewerThan(account, job));
+    return applyFolderChanges(catalogs.confirmed(profile, account), folderPlans(jobs));
   }
 
   /** After a restart without the server, queued changes are shown on top of these. */
-  function keepFolders(document: ProfileDocument, account: MailAccount): void {
-    catalogs.store(document, account, catalogs.confirmed(document, account));
+  function keepFolders(profile: ProfileDocument, account: MailAccount): void {
+    catalogs.store(profile, account, catalogs.confirmed(profile, account));
   }
 
   return {
@@ -45,24 +45,24 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     foldersFor,
     rememberFolders: catalogs.remember,
     hasCatalog: catalogs.has,
-    inboxUnread(document, account, told, askedAt) {
-      const jobs = jobsFor(document, account);
+    inboxUnread(profile, account, told, askedAt) {
+      const jobs = jobsFor(profile, account);
       if (told === undefined && !jobs.some(isPending)) return null;
       // The server may have counted a change that was under way already, or not yet. So it is with one that the sync
       // service has accepted, until that says what became of it.
       const isAccepted = jobs.some((job) => isPending(job) && job.mayBeDone && !job.attempts);
       const isCertain = told !== undefined && !isAccepted && !runner.hasRunSince(account, askedAt);
       if (isCertain) catalogs.rememberInboxUnread(account, told);
-      const count = isCertain ? told : (catalogs.inboxUnread(document, account) ?? told);
+      const count = isCertain ? told : (catalogs.inboxUnread(profile, account) ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
-    listingFolder: (document, account, folder) => listingPath(jobsFor(document, account), folder),
-    projectedFolder: (document, account, folder) => projectedPath(jobsFor(document, account), folder),
+    listingFolder: (profile, account, folder) => listingPath(jobsFor(profile, account), folder),
+    projectedFolder: (profile, account, folder) => projectedPath(jobsFor(profile, account), folder),
 
     async queueMessages(account, operation, input, options) {
-      const messages = await mutate((document) => {
-        keepFolders(document, account);
-        const { job, messages } = enqueueMessages(document, account, operation, input, options);
+      const messages = await mutate((profile) => {
+        keepFolders(profile, account);
+        const { job, messages } = enqueueMessages(profile, account, operation, input, options);
         if (options.onEnd) processor.onEnd(job.id, options.onEnd);
         return messages;
       });
@@ -73,23 +73,22 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     async noteFlags(account, place, changes) {
       const key = placeKey(place);
       const isAbout = ({ source }: QueuedMessage) => placeKey(source) === key;
-      await changeIf(mutate, (document) => {
-        if (!jobsFor(document, account).some((job) => job.changes && job.messages.some(isAbout)))
-          return false;
+      await changeIf(mutate, (profile) => {
+        if (!jobsFor(profile, account).some((job) => job.changes && job.messages.some(isAbout))) return false;
         const input = { ...messagePlace(place), ...changes };
-        const { job } = enqueueMessages(document, account, 'updateFlags', input, { changes });
+        const { job } = enqueueMessages(profile, account, 'updateFlags', input, { changes });
         job.appliedAt = Date.now();
         return true;
       });
     },
 
     async queueFolder(account, operation, input, validate) {
-      const plan = await mutate((document) => {
-        const plan = planFolderChange(foldersFor(document, account), operation, input);
-        validate?.(document, plan);
+      const plan = await mutate((profile) => {
+        const plan = planFolderChange(foldersFor(profile, account), operation, input);
+        validate?.(profile, plan);
         if (plan.previousPath === undefined || plan.renamedPaths.length > 0) {
-          keepFolders(document, account);
-          processor.willRun(addJob(document, account, { operation, input, folderChange: plan }).id);
+          keepFolders(profile, account);
+          processor.willRun(addJob(profile, account, { operation, input, folderChange: plan }).id);
         }
         return plan;
       });
@@ -97,8 +96,8 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       return plan.path === undefined ? {} : { path: plan.path };
     },
 
-    resolveReference(document, account, ref) {
-      const place = createPlaceFinder(jobsOf(document, account))(messagePlace(ref));
+    resolveReference(profile, account, ref) {
+      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(ref));
       if (isProvisional(place)) throw unknownPlace();
       return { accountId: account.id, ...place };
     },
@@ -106,10 +105,10 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     wake: runner.wake,
     serverAnswered: (account) => runner.retry(account.id),
 
-    status(document) {
-      const { accountId, count: failed = 0, error } = document.mailMutationFailure ?? {};
+    status(profile) {
+      const { accountId, count: failed = 0, error } = profile.mailMutationFailure ?? {};
       const failure = accountId !== undefined && error !== undefined ? { accountId, error } : {};
-      const { count, first } = pendingJobs(document);
+      const { count, first } = pendingJobs(profile);
       const waiting = first.map(({ account }) => account.id);
       return { pending: count, ...(count > 0 && { waitingAccounts: waiting }), failed, ...failure };
     },

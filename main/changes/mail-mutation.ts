@@ -155,14 +155,14 @@ export type MailMutationQueue = {
     account: MailAccount,
     operation: Operation,
     input: FolderInputs[Operation],
-    validate?: (document: ProfileDocument, plan: FolderChangePlan) => void,
+    validate?: (profile: ProfileDocument, plan: FolderChangePlan) => void,
   ): Promise<{ path?: string }>;
   /** Where a message that a projected listing shows is on the server now. */
-  resolveReference(document: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef;
+  resolveReference(profile: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef;
   /** The account's jobs that still show in listings, oldest first. */
-  jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
+  jobsFor(profile: ProfileDocument, account: MailAccount): MailMutationJob[];
   /** The last confirmed folders with every queued change applied. */
-  foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
+  foldersFor(profile: ProfileDocument, account: MailAccount): MailFolder[];
   /** `askedAt` says when the server told them, by `Date.now()`. */
   rememberFolders(account: MailAccount, folders: MailFolder[], askedAt?: number): void;
   hasCatalog(account: MailAccount): boolean;
@@ -171,20 +171,20 @@ export type MailMutationQueue = {
    * `askedAt` (by `performance.now()`); without it the count is null when no change is queued or nothing is known.
    */
   inboxUnread(
-    document: ProfileDocument,
+    profile: ProfileDocument,
     account: MailAccount,
     told: number | undefined,
     askedAt: number,
   ): number | null;
   /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
-  listingFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
+  listingFolder(profile: ProfileDocument, account: MailAccount, folder: string): string | null;
   /** The path that a folder of the server will have; null when it is about to go. */
-  projectedFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
+  projectedFolder(profile: ProfileDocument, account: MailAccount, folder: string): string | null;
   /** Asks for work now or after `delay` milliseconds. */
   wake(delay?: number): void;
   /** The account's server can be reached: changes that wait for it are tried at once. */
   serverAnswered(account: MailAccount): void;
-  status(document: ProfileDocument): MailMutationStatus;
+  status(profile: ProfileDocument): MailMutationStatus;
   /** Completes when the running work has ended. Nothing runs or is recorded afterwards. */
   stop(): Promise<void>;
 };

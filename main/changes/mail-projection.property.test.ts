@@ -167,31 +167,31 @@ async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void
   }
 
   async function folders(): Promise<string[]> {
-    const document = await store.load();
+    const profile = await store.load();
     const waits = queue
-      .jobsFor(document, account)
+      .jobsFor(profile, account)
       .some((job) => job.folderChange && job.appliedAt === undefined);
     if (!waits) queue.rememberFolders(account, await mailbox.listFolders());
-    return queue.foldersFor(document, account).map(({ path }) => path);
+    return queue.foldersFor(profile, account).map(({ path }) => path);
   }
 
   async function list(folder: string): Promise<MessageSummary[]> {
-    const document = await store.load();
-    const path = queue.listingFolder(document, account, folder);
+    const profile = await store.load();
+    const path = queue.listingFolder(profile, account, folder);
     const page = path === null ? { messages: [] } : await mailbox.listMessages(account, { folder: path });
     const listing: CursorListing = { ...emptyListing(), messages: page.messages };
     const request = { folder, exactFolder: true, cursor: {} };
-    return projectMessages(listing, request, [account], document, queue).messages;
+    return projectMessages(listing, request, [account], profile, queue).messages;
   }
 
   async function listEverything(): Promise<string[]> {
-    const document = await store.load();
+    const profile = await store.load();
     const pages = await Promise.all(
       [...mailbox.folders.keys()].map((folder) => mailbox.listMessages(account, { folder })),
     );
     const listing: CursorListing = { ...emptyListing(), messages: pages.flatMap(({ messages }) => messages) };
     const request = { allFolders: true, cursor: {} };
-    return projectMessages(listing, request, [account], document, queue).messages.map(line).toSorted();
+    return projectMessages(listing, request, [account], profile, queue).messages.map(line).toSorted();
   }
 
   async function listed(): Promise<Record<string, string[]>> {

@@ -19,16 +19,16 @@ export function projectMessages(
   page: CursorListing,
   request: MailListQuery,
   accounts: readonly MailAccount[],
-  document: ProfileDocument,
+  profile: ProfileDocument,
   queue: Pick<MailMutationQueue, 'jobsFor' | 'foldersFor'>,
   /** Whether the servers had carried out a change before they were asked for the page. */
   wasDone: (job: MailMutationJob) => boolean = () => false,
 ): CursorListing {
   let projected = page;
   for (const account of accounts) {
-    const jobs = queue.jobsFor(document, account);
+    const jobs = queue.jobsFor(profile, account);
     if (jobs.length === 0) continue;
-    const folders = queue.foldersFor(document, account);
+    const folders = queue.foldersFor(profile, account);
     projected = projectAccount(projected, request, account.id, jobs, folders, wasDone);
   }
   return projected === page ? page : { ...projected, messages: newestFirst(projected.messages) };
@@ -41,11 +41,11 @@ export function projectMessages(
 export function stayingMessages(
   messages: readonly MessageSummary[],
   account: MailAccount,
-  document: ProfileDocument,
+  profile: ProfileDocument,
   queue: Pick<MailMutationQueue, 'jobsFor' | 'foldersFor'>,
 ): MessageSummary[] {
-  const folders = queue.foldersFor(document, account);
-  const played = playJobs(account.id, queue.jobsFor(document, account), folders, messages, []);
+  const folders = queue.foldersFor(profile, account);
+  const played = playJobs(account.id, queue.jobsFor(profile, account), folders, messages, []);
   return played.messages
     .filter(({ listedIn, moved, gone }) => listedIn !== undefined && !moved && !gone)
     .map(({ message }) => message);

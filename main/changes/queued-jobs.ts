@@ -25,21 +25,21 @@ function isShown(job: MailMutationJob, now: number): boolean {
 }
 
 /** Every job of the account's present mailbox, oldest first. */
-export function jobsOf(document: ProfileDocument, account: MailAccount): MailMutationJob[] {
+export function jobsOf(profile: ProfileDocument, account: MailAccount): MailMutationJob[] {
   const binding = mailboxBinding(account);
-  return (document.mailMutations ?? []).filter((job) => sameBinding(job, binding));
+  return (profile.mailMutations ?? []).filter((job) => sameBinding(job, binding));
 }
 
-export function shownJobs(document: ProfileDocument, account: MailAccount, now: number): MailMutationJob[] {
-  return jobsOf(document, account).filter((job) => isShown(job, now));
+export function shownJobs(profile: ProfileDocument, account: MailAccount, now: number): MailMutationJob[] {
+  return jobsOf(profile, account).filter((job) => isShown(job, now));
 }
 
 /** The oldest pending job of every account that has one, and how many there are in all. */
-export function pendingJobs(document: ProfileDocument) {
-  const accountOf = accountFinder(document);
+export function pendingJobs(profile: ProfileDocument) {
+  const accountOf = accountFinder(profile);
   const first = new Map<string, { account: MailAccount; job: MailMutationJob }>();
   let count = 0;
-  for (const job of document.mailMutations ?? []) {
+  for (const job of profile.mailMutations ?? []) {
     const account = isPending(job) ? accountOf(job) : undefined;
     if (!account) continue;
     count += 1;
@@ -52,9 +52,9 @@ export function pendingJobs(document: ProfileDocument) {
  * The jobs worth keeping: those that still show, and applied moves whose outcome a pending job needs to find its
  * messages. Jobs of mailboxes that are gone are dropped.
  */
-export function pruneJobs(document: ProfileDocument, now: number): MailMutationJob[] {
-  const jobs = document.mailMutations ?? [];
-  const accountOf = accountFinder(document);
+export function pruneJobs(profile: ProfileDocument, now: number): MailMutationJob[] {
+  const jobs = profile.mailMutations ?? [];
+  const accountOf = accountFinder(profile);
   const needed = neededPlaces(jobs);
   return jobs.filter((job) => {
     if (!accountOf(job)) return false;

@@ -26,13 +26,13 @@ export function hasWork({ job, uids }: ReadyJob): boolean {
  * lost, they are looked for by their Message-ID. All messages of one run are in one folder; others wait for the next.
  */
 export async function readyJob(
-  document: ProfileDocument,
+  profile: ProfileDocument,
   account: MailAccount,
   job: MailMutationJob,
   server: ServerCheck,
 ): Promise<ReadyJob> {
   if (job.messages === undefined) return { job, uids: [] };
-  const jobs = jobsOf(document, account);
+  const jobs = jobsOf(profile, account);
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
   const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
