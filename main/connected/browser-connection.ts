@@ -12,8 +12,8 @@ import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
 import { applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
 import type { BrowserProvider, Discovery, MailDiscovery } from './discovery.ts';
-import { isMailConnection, type MailConnection, oauthConfig, sameAddress } from './mail-connection.ts';
 import { epochOf, readGrant } from './mailbox-operations.ts';
+import { isMailConnection, type MailConnection, oauthConfig, sameAddress } from './reported-mailbox.ts';
 import { isBrowserProvider, trustedAuthorizeUrl } from './trusted-sign-in.ts';
 
 const POLL_MS = 1_000;

@@ -5,7 +5,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { acceptMethodUpdate, applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
-import { cloudAccount, type MailConnection } from './mail-connection.ts';
+import { cloudAccount, type MailConnection } from './reported-mailbox.ts';
 
 const OWNER = 'owner';
 const GMAIL_SERVERS = { imapHost: 'imap.gmail.com', smtpHost: 'smtp.gmail.com', smtpPort: 465 } as const;

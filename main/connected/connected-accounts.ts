@@ -8,7 +8,7 @@ import type { SyncSession } from '../sync/sync-session.ts';
 import { carryMailbox } from './carried-mailbox.ts';
 import { cloudError } from './cloud-mail-errors.ts';
 import { keepFormerSignIn, takeFormerSignIn } from './former-sign-ins.ts';
-import { cloudAccount, type MailConnection, sameAddress } from './mail-connection.ts';
+import { cloudAccount, type MailConnection, sameAddress } from './reported-mailbox.ts';
 import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './sign-in-family.ts';
 
 /** The kind of mailbox that a sign-in proved or a report names. */

@@ -11,7 +11,7 @@ import type { SyncSession } from '../sync/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { applyConnection } from './connected-accounts.ts';
-import { cloudAccount, isMailConnection, type MailConnection } from './mail-connection.ts';
+import { cloudAccount, isMailConnection, type MailConnection } from './reported-mailbox.ts';
 
 const MAILBOX_POLL_MS = 60_000;
 /** As long as the service hasn't answered once, nothing can be connected. */

@@ -12,9 +12,9 @@ import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
 import { applyConnection, checkPrevious } from './connected-accounts.ts';
 import type { Discovery, MailDiscovery } from './discovery.ts';
-import { type MailConnection, sameAddress } from './mail-connection.ts';
 import { epochOf } from './mailbox-operations.ts';
 import { chooseLogins, requiredProfile, usablePassword } from './managed-imap-credentials.ts';
+import { type MailConnection, sameAddress } from './reported-mailbox.ts';
 import { isPresetAppPassword, savedPersonalServers } from './sign-in-family.ts';
 
 const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;

@@ -8,9 +8,9 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, signIn } from './cloud-mail-errors.ts';
 import type { Discovery, MailDiscovery } from './discovery.ts';
-import { sameAddress } from './mail-connection.ts';
 import type { ManagedImap, SharingBatch } from './managed-imap.ts';
 import { hasPlainLogin, savedManagedImapFingerprint } from './managed-imap-credentials.ts';
+import { sameAddress } from './reported-mailbox.ts';
 import { isPresetAppPassword, savedPersonalServers } from './sign-in-family.ts';
 
 const MAX_BATCH_MAILBOXES = 15;

@@ -18,7 +18,7 @@ import {
   until,
   wholeMessage,
 } from '../testing/scripted-bridge.ts';
-import { SimulatedMailbox } from '../testing/simulated-mailbox.ts';
+import { SimulatedInboxes } from '../testing/simulated-inboxes.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -232,7 +232,7 @@ test('a move that is refused before the page hears of it is never told as done',
 });
 
 test('when all listed letters were dealt with, those below them are listed', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   Object.assign(mailbox, { messages, pageSize: 2 });
   const workspace = await open({
     listMessages: async (query) => mailbox.answer(query),

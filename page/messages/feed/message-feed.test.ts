@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { messageKey } from '../../model/message-keys.ts';
 import { listedMessage } from '../../testing/listed-message.ts';
-import { SimulatedMailbox } from '../../testing/simulated-mailbox.ts';
+import { SimulatedInboxes } from '../../testing/simulated-inboxes.ts';
 import { keepUnchanged } from './feed-merge.ts';
 import { MessageFeed } from './message-feed.ts';
 
@@ -15,13 +15,13 @@ const account = (id: string): PublicMailAccount => ({
 });
 const inbox = { folder: 'INBOX' };
 
-function openInbox(mailbox: SimulatedMailbox): MessageFeed {
+function openInbox(mailbox: SimulatedInboxes): MessageFeed {
   const feed = new MessageFeed(mailbox.dependencies());
   feed.follow(inbox, mailbox.accountIds.map(account), 0);
   return feed;
 }
 
-const uids = ({ feed }: SimulatedMailbox) => feed.messages.map(({ uid }) => uid);
+const uids = ({ feed }: SimulatedInboxes) => feed.messages.map(({ uid }) => uid);
 
 type Step =
   | { do: 'arrive'; at: number }
@@ -48,7 +48,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
 test('whatever is slow, late or failing, no message is lost, doubled or shown after it is gone', async () => {
   await fc.assert(
     fc.asyncProperty(fc.array(step, { maxLength: 40 }), async (steps) => {
-      const mailbox = new SimulatedMailbox('a', 'b');
+      const mailbox = new SimulatedInboxes('a', 'b');
       let lastUid = 100;
       const arrive = (accountId: string) => {
         lastUid += 1;
@@ -107,7 +107,7 @@ test('whatever is slow, late or failing, no message is lost, doubled or shown af
 });
 
 test('a refresh keeps the pages loaded before, and the place where the next one begins', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   mailbox.messages = Array.from({ length: 20 }, (_, index) => listedMessage(index + 1));
   const feed = openInbox(mailbox);
   await mailbox.time.pass(100);
@@ -124,7 +124,7 @@ test('a refresh keeps the pages loaded before, and the place where the next one 
 });
 
 test('a next page comes though a refresh was running, or a letter was read before it arrived', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   mailbox.messages = Array.from({ length: 20 }, (_, index) => listedMessage(index + 1));
   const feed = openInbox(mailbox);
   await mailbox.time.pass(100);
@@ -148,7 +148,7 @@ test("a conversation's exact size stays while the server, which only knows the l
 test.each([{ threadCount: 3, threadCountPartial: true }, {}])(
   'a conversation has its exact size as soon as it is stored here, though the server tells %o',
   async (told) => {
-    const mailbox = new SimulatedMailbox('a');
+    const mailbox = new SimulatedInboxes('a');
     mailbox.messages = [listedMessage(1, told)];
     const feed = openInbox(mailbox);
     await mailbox.time.pass(100);
@@ -164,7 +164,7 @@ test.each([{ threadCount: 3, threadCountPartial: true }, {}])(
 );
 
 test('polls slow down while the server fails, stop while the window is hidden, and recover', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   openInbox(mailbox);
   await mailbox.time.pass(100);
   mailbox.failing = true;
@@ -188,7 +188,7 @@ test('polls slow down while the server fails, stop while the window is hidden, a
 });
 
 test('a local change outlives the answer that was on its way, and a fresh refresh follows', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   mailbox.messages = [listedMessage(1), listedMessage(2)];
   const feed = openInbox(mailbox);
   await mailbox.time.pass(100);
@@ -204,7 +204,7 @@ test('a local change outlives the answer that was on its way, and a fresh refres
 });
 
 test('a change that was refused in another mailbox does not keep the list from coming', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   mailbox.messages = [listedMessage(1)];
   const feed = openInbox(mailbox);
   feed.restoreAccount('elsewhere');
@@ -213,7 +213,7 @@ test('a change that was refused in another mailbox does not keep the list from c
 });
 
 test('after a change only the account that has changed is asked, and the others are still polled in time', async () => {
-  const mailbox = new SimulatedMailbox('a', 'b');
+  const mailbox = new SimulatedInboxes('a', 'b');
   mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];
   const feed = openInbox(mailbox);
   await mailbox.time.pass(100);
@@ -230,7 +230,7 @@ test('after a change only the account that has changed is asked, and the others 
 });
 
 test('a change that is refused while the list is loading keeps no other mailbox out of it', async () => {
-  const mailbox = new SimulatedMailbox('a', 'b');
+  const mailbox = new SimulatedInboxes('a', 'b');
   mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];
   const feed = openInbox(mailbox);
   feed.restoreAccount('a');
@@ -239,7 +239,7 @@ test('a change that is refused while the list is loading keeps no other mailbox 
 });
 
 test('a message shown where a queued move will put it leads to its real row, and is not reported gone', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   const provisional = listedMessage(900_001, { uidValidity: '0', messageId: '<moved@example.test>' });
   mailbox.messages = [listedMessage(1), provisional];
   mailbox.archive = mailbox.messages;
@@ -257,7 +257,7 @@ test('a message shown where a queued move will put it leads to its real row, and
 });
 
 test('a long list is verified in windows that rotate through all of it', async () => {
-  const mailbox = new SimulatedMailbox('a');
+  const mailbox = new SimulatedInboxes('a');
   mailbox.pageSize = 600;
   mailbox.messages = Array.from({ length: 600 }, (_, index) => listedMessage(600 - index));
   openInbox(mailbox);

@@ -5,7 +5,7 @@ import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 import { VirtualTime } from './virtual-time.ts';
 
 /** Inboxes on a server that answers late, out of order or not at all. */
-export class SimulatedMailbox {
+export class SimulatedInboxes {
   readonly time = new VirtualTime();
   readonly requests: MailListQuery[] = [];
   readonly accountIds: string[];
