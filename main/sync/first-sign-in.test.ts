@@ -12,7 +12,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 import { changeUnasked } from './own-changes.ts';
 import { fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
+import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
 
 async function settle(computers: readonly SyncComputer[]) {

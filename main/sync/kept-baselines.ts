@@ -1,8 +1,8 @@
 import { withoutAbsent } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AutoSyncState, fingerprints } from './planner/account-auto-sync.ts';
+import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { hashesOf } from './settings/single-things.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 
 /** What this computer and the server copy last agreed on. Nothing: they have never met. */

@@ -3,8 +3,8 @@ import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AutoSyncPlan, fingerprints, isSameMailbox } from './planner/account-auto-sync.ts';
+import { refFor } from './settings/settings-in-copy.ts';
 import type { Compared, SettingsPlan } from './settings/single-things.ts';
-import { refFor } from './settings/sync-settings.ts';
 
 const PATIENCE_MS = 15_000;
 

@@ -1,7 +1,7 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baseline, fingerprints } from './planner/account-auto-sync.ts';
+import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
 import { hashesOf } from './settings/single-things.ts';
-import { captureSyncSettings, refFor } from './settings/sync-settings.ts';
 
 /**
  * Carries out a change that the program makes by itself, or one that concerns only this computer. The next run must not take

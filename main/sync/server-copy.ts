@@ -4,7 +4,7 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { readLineage, withNext } from './lineage.ts';
-import { normalizeSyncSettings } from './settings/sync-settings.ts';
+import { normalizeSyncSettings } from './settings/settings-in-copy.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 

@@ -9,7 +9,7 @@ import { deviceName } from './device-name.ts';
 import type { SaveSession } from './save-session.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, type ServerCopy } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
+import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { syncFailure } from './sync-failures.ts';
 import { deriveSyncCredentials, type SyncCredentials } from './sync-password.ts';
 import type { SyncPayloadEnvelope } from './sync-payload-envelope.ts';

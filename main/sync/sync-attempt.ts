@@ -28,8 +28,8 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
-import { applySyncSettings } from './settings/sync-settings.ts';
-import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
+import { applySyncSettings } from './settings/settings-in-copy.ts';
+import { type SyncSettings, settingsInCopy } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
@@ -234,7 +234,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
 /** What the user is to choose between. Everything else travels meanwhile. */
 function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   const { conflicts } = accounts;
-  const settingsConflicts = Object.entries(copiedSettings).flatMap(([section, { label }]) =>
+  const settingsConflicts = Object.entries(settingsInCopy).flatMap(([section, { label }]) =>
     settings.conflicts.some((name) => name.split('\n', 1)[0] === section) ? [label] : [],
   );
   if (conflicts.length + settingsConflicts.length === 0) return {};

@@ -7,9 +7,9 @@ import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts'
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { isSameMailbox } from './planner/account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
+import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import type { Section } from './settings/single-things.ts';
-import { captureSyncSettings } from './settings/sync-settings.ts';
-import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
+import { type SyncSettings, settingsInCopy } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
 
@@ -91,13 +91,13 @@ function compareSettings(
   const pull = (takesCopy: boolean) => travelling.plan(copied, auto?.settingsBase, { takesCopy }).pull;
   const unasked = auto ? pull(false) : {};
   const incoming = Object.entries(pull(true)).filter(
-    ([section, value]) => section in copiedSettings && !isDeepStrictEqual(value, unasked[section as Section]),
+    ([section, value]) => section in settingsInCopy && !isDeepStrictEqual(value, unasked[section as Section]),
   );
   return { localSettings: captureSyncSettings(profile), incomingSettings: Object.fromEntries(incoming) };
 }
 
 export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {
-  const settings = Object.entries(copiedSettings)
+  const settings = Object.entries(settingsInCopy)
     .filter(([section]) => section in incomingSettings)
     .map(([, { label }]) => label);
   return {

@@ -27,8 +27,8 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
+import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
 import { hashesOf } from './settings/single-things.ts';
-import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
 import {
   compareWithProfile,

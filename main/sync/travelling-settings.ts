@@ -5,6 +5,12 @@ import { accountRefs } from '../settings/mailbox-scope.ts';
 import type { Baseline } from './planner/account-auto-sync.ts';
 import { withGroupsOf, withoutUnusedGroups } from './settings/account-groups.ts';
 import {
+  captureSyncSettings,
+  normalizeSyncSettings,
+  readSettings,
+  refFor,
+} from './settings/settings-in-copy.ts';
+import {
   agreedThings,
   type Compared,
   inSingleThings,
@@ -12,12 +18,6 @@ import {
   reviewedThings,
   type SettingsPlan,
 } from './settings/single-things.ts';
-import {
-  captureSyncSettings,
-  normalizeSyncSettings,
-  readSettings,
-  refFor,
-} from './settings/sync-settings.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 
 const REFERENCE = /^[0-9a-f]{64}$/;

@@ -1,6 +1,5 @@
 import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
 import {
   accountsOf,
   idOf,
@@ -8,7 +7,8 @@ import {
   type SharedSetting,
   translateIds,
   withOtherEntries,
-} from './synced-setting.ts';
+} from './setting-contract.ts';
+import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
 import { fieldsOf, listOf, members } from './three-way.ts';
 
 const MAX_GROUPS = 100;

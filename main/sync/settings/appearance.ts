@@ -6,7 +6,7 @@ import {
   normalizeAppearancePatch,
 } from '../../../shared/appearance/appearance.ts';
 import { portableAppearance } from '../../settings/portable-appearance.ts';
-import type { SharedSetting } from './synced-setting.ts';
+import type { SharedSetting } from './setting-contract.ts';
 import { fieldsOf } from './three-way.ts';
 
 type Appearance = Partial<AppearancePreferences>;

@@ -9,7 +9,7 @@ import {
   type SyncedSetting,
   translateIds,
   withOtherEntries,
-} from './synced-setting.ts';
+} from './setting-contract.ts';
 import { fieldsOf, members } from './three-way.ts';
 
 export const railFavoriteAccounts: SharedSetting<string[]> = {

@@ -2,8 +2,14 @@ import { hash } from 'node:crypto';
 import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
+import {
+  idOf,
+  type Mailboxes,
+  type Place,
+  type SharedSetting,
+  translateEntries,
+} from './setting-contract.ts';
 import { unreadableSettings } from './settings-conflict.ts';
-import { idOf, type Mailboxes, type Place, type SharedSetting, translateEntries } from './synced-setting.ts';
 import { fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */

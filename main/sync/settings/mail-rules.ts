@@ -7,7 +7,7 @@ import {
   type SyncedSetting,
   translateEntries,
   withOtherEntries,
-} from './synced-setting.ts';
+} from './setting-contract.ts';
 import { listOf, whole } from './three-way.ts';
 
 export const mailRules: SyncedSetting<MailRule[]> = {

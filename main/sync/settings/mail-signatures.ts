@@ -6,7 +6,7 @@ import {
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import { idOf, type Place, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
+import { idOf, type Place, type SharedSetting, translateRecord, withOthers } from './setting-contract.ts';
 import { fieldsOf, listOf, recordOf, unlessTooMuch, whole } from './three-way.ts';
 
 export const mailSignatures: SharedSetting<SignatureSettings> = {

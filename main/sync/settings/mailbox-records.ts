@@ -21,7 +21,7 @@ import {
   withSharedEntry,
 } from '../../settings/mailbox-scope.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
-import { type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
+import { type SharedSetting, translateRecord, withOthers } from './setting-contract.ts';
 import { eachVersion, fieldsOf, type Merge, members, recordOf as mergeRecords, whole } from './three-way.ts';
 
 type SharedKey =

@@ -8,8 +8,8 @@ import {
 import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { sharedGroupIds } from './account-groups.ts';
+import { idOf, type SharedSetting, withOtherEntries } from './setting-contract.ts';
 import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
-import { idOf, type SharedSetting, withOtherEntries } from './synced-setting.ts';
 import { listOf, whole } from './three-way.ts';
 
 export const savedSearches: SharedSetting<SavedSearch[]> = {

@@ -1,8 +1,8 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, planSyncSettings, settingsBaseline } from '../planner/account-auto-sync.ts';
-import type { SyncedSetting } from './synced-setting.ts';
-import { copiedSettings, type SyncSettings } from './synced-settings.ts';
+import type { SyncedSetting } from './setting-contract.ts';
+import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from './three-way.ts';
 
 /** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
@@ -14,7 +14,7 @@ type Things = Record<string, { value?: unknown }>;
 type Travels = (name: string, value: unknown) => boolean;
 
 const SECTIONS = Object.entries({
-  ...copiedSettings,
+  ...settingsInCopy,
   mailboxes: { empty: {}, merge: recordOf(fieldsOf<MailboxLook>()) },
 }) as [keyof Compared, Pick<SyncedSetting<object>, 'empty' | 'merge'>][];
 const NOTHING: Baseline = { local: {}, remote: {} };
@@ -137,7 +137,7 @@ export function inSingleThings(
   own: SyncSettings,
   copy: SyncSettings = {},
 ): Baseline | undefined {
-  if (!base || !Object.keys({ ...base.local, ...base.remote }).some((name) => name in copiedSettings)) {
+  if (!base || !Object.keys({ ...base.local, ...base.remote }).some((name) => name in settingsInCopy)) {
     return base;
   }
   const now = settingsBaseline(own, copy);

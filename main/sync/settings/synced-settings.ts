@@ -13,7 +13,7 @@ import {
 import { savedSearches } from './saved-searches.ts';
 
 /** The settings that travel with the accounts, in the server copy, under the names and in the order of its sections. */
-export const copiedSettings = {
+export const settingsInCopy = {
   appearance,
   accountGroups,
   mailRules,
@@ -27,7 +27,7 @@ export const copiedSettings = {
 };
 
 /** The settings in the document that the browser shares, under its names. The look of the program needs no mailbox. */
-export const sharedSettings = {
+export const settingsInDocument = {
   appearance,
   mailboxAppearance,
   senderDisplayNames,
@@ -44,10 +44,10 @@ type ValueOf<Setting> = Setting extends { empty: infer Value } ? Value : never;
 
 /** The settings of a server copy. They name an account by the hash of its address, never by its id. */
 export type SyncSettings = {
-  [Name in keyof typeof copiedSettings]?: ValueOf<(typeof copiedSettings)[Name]>;
+  [Name in keyof typeof settingsInCopy]?: ValueOf<(typeof settingsInCopy)[Name]>;
 };
 
-type AllShared = { [Name in keyof typeof sharedSettings]: ValueOf<(typeof sharedSettings)[Name]> };
+type AllShared = { [Name in keyof typeof settingsInDocument]: ValueOf<(typeof settingsInDocument)[Name]> };
 
 /** One version of what the devices share. It names a mailbox by its connection id, which all devices know. */
 export type WorkspaceProjection = Pick<AllShared, 'appearance'> & Partial<AllShared>;

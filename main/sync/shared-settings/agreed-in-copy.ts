@@ -1,7 +1,7 @@
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { MailboxRefs } from '../settings/setting-contract.ts';
+import { refFor } from '../settings/settings-in-copy.ts';
 import { hashOf } from '../settings/single-things.ts';
-import { refFor } from '../settings/sync-settings.ts';
-import type { MailboxRefs } from '../settings/synced-setting.ts';
 import type { Choose } from '../settings/three-way.ts';
 
 /**

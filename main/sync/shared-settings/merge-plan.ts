@@ -6,13 +6,14 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { isSetBack, readLineage, withNext } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
+import { idOf, type MailboxRefs } from '../settings/setting-contract.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
+import { captureSyncSettings } from '../settings/settings-in-copy.ts';
 import { hashesOf } from '../settings/single-things.ts';
-import { captureSyncSettings } from '../settings/sync-settings.ts';
-import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
-import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
+import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { createChoice, type Versions } from '../settings/three-way.ts';
 import { knowingTheCopy } from './agreed-in-copy.ts';
+import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
   applyNative,
   isKeptAlike,
@@ -23,8 +24,7 @@ import {
   remoteState,
   resetLocalGroupIds,
   withoutSupersededLegacySettings,
-} from './projections.ts';
-import type { WorkspaceDocument } from './sealed-settings.ts';
+} from './settings-in-document.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
 
 /** Of writes that never arrive, the last few tell enough. */
@@ -178,7 +178,7 @@ function settleConflict(
   const canResolve = (['windows', 'browser'] as const).some(
     (side) => merge(side).open.length < settled.open.length,
   );
-  const labels = settled.open.map((name) => sharedSettings[name as keyof WorkspaceProjection].label);
+  const labels = settled.open.map((name) => settingsInDocument[name as keyof WorkspaceProjection].label);
   const conflict = new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined, labels);
   return { ...settled, conflict };
 }

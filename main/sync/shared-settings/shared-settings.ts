@@ -5,7 +5,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
 import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { sharedSettings } from '../settings/synced-settings.ts';
+import { settingsInDocument } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
@@ -14,7 +14,7 @@ import { canShareSettings, createSettingsRun } from './settings-run.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 /** A change of any of these is one for the other devices. */
-const SHARED_KEYS = ['accounts' as const, ...Object.values(sharedSettings).flatMap(({ keys }) => keys)];
+const SHARED_KEYS = ['accounts' as const, ...Object.values(settingsInDocument).flatMap(({ keys }) => keys)];
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;

@@ -12,12 +12,12 @@ import {
   type Place,
   type SyncedSetting,
   storedIn,
-} from './synced-setting.ts';
-import { copiedSettings, type SyncSettings } from './synced-settings.ts';
+} from './setting-contract.ts';
+import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];
 
-const SETTINGS: [string, SyncedSetting<object>][] = Object.entries(copiedSettings);
+const SETTINGS: [string, SyncedSetting<object>][] = Object.entries(settingsInCopy);
 
 /** The settings of this computer as they travel. */
 export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
@@ -26,7 +26,7 @@ export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
   // They have another place for a mailbox that all devices share, or have shared.
   const present = { ...profile };
   for (const name of ['folderAppearances', 'externalImagePreferences'] as const) {
-    const own = copiedSettings[name].own?.(profile, { refs: ids, localGroupIds: new Set() });
+    const own = settingsInCopy[name].own?.(profile, { refs: ids, localGroupIds: new Set() });
     if (profile[name] || Object.keys(own ?? {}).length > 0) Object.assign(present, { [name]: own });
   }
   return readSettings(present, ids, new Set(Array.isArray(configured) ? configured : []));

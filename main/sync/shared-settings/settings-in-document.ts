@@ -3,7 +3,6 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from '../settings/account-groups.ts';
-import { SharedSettingsConflict, type Side, unreadableSettings } from '../settings/settings-conflict.ts';
 import {
   idOf,
   isOfForm,
@@ -12,14 +11,15 @@ import {
   type Place,
   type SharedSetting,
   storedIn,
-} from '../settings/synced-setting.ts';
-import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
+} from '../settings/setting-contract.ts';
+import { SharedSettingsConflict, type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { type Choose, createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 type Mailboxes = ReadonlySet<string>;
 
-const SETTINGS = Object.entries(sharedSettings) as [string, SharedSetting<object>][];
+const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
 
 /** The shared settings as this computer has them now. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {

@@ -4,7 +4,7 @@ import { randomSettings } from '../../../tests/random-settings.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
 import { copyJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { applySyncSettings, captureSyncSettings, normalizeSyncSettings } from './sync-settings.ts';
+import { applySyncSettings, captureSyncSettings, normalizeSyncSettings } from './settings-in-copy.ts';
 
 const ADDRESSES = ['anna@mail.ru', 'work@mail.ru', 'Home@mail.ru'];
 /** The same mailboxes on another computer have other ids. */
