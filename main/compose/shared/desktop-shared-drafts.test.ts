@@ -511,6 +511,16 @@ test('a shared letter can be scheduled, moved and taken back', async () => {
   expect((await here.state()).drafts).toMatchObject([{ id, revision: 1 }]);
 });
 
+test('a service that schedules nothing says so, and the letter stays where it is', async () => {
+  service.draftSettings.managedImapScheduling = false;
+  const here = startComputer();
+  const { id } = await here.saveDraft({ ...letter, to: '', shared: true, revision: 0 });
+  const sendAt = new Date(Date.now() + HOUR).toISOString();
+  const refusal = 'Отправка по расписанию недоступна на этом сервере.';
+  await expect(here.scheduleDraft({ id, sendAt, revision: 1 })).rejects.toThrow(refusal);
+  expect((await here.profile.load()).drafts ?? []).toEqual([]);
+});
+
 test('a letter that was refused at its time needs no look any more once it is sent by hand', async () => {
   const here = startComputer();
   const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });

@@ -21,10 +21,9 @@ import { createLetterPass } from './letter-pass.ts';
 import { requireSeen } from './letter-place.ts';
 import { createLetterSaving } from './letter-saving.ts';
 import { createSendThere } from './send-there.ts';
-import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { isOutOfReach } from './shared-draft-error.ts';
 import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
-import { travelOf } from './travelling-letter.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
@@ -121,14 +120,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   ): Promise<void> {
     const { session, draft } = await shared.schedulable(id, revision);
     const isTakenHome = await mutate((profile) => takeHome(profile, session, turns, draft));
-    const bring = async () => {
-      const canTravel = travelOf(await load(), id, session, Date.now());
-      if (!canTravel) throw new SharedDraftError('draft_scheduling_disabled', 503);
-      await letters.bring(session, id);
-    };
     try {
       const { accountId } = await scheduleHere(id);
-      await shared.withTrueCause(accountId, bring());
+      await shared.withTrueCause(accountId, letters.bring(session, id));
     } catch (error) {
       if (isOutOfReach(error)) return;
       await mutate((profile) => {

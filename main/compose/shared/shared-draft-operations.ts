@@ -20,7 +20,8 @@ import {
 } from './draft-session.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
-import { draftsConnection } from './shared-mailboxes.ts';
+import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
+import { isScheduledThere } from './travelling-letter.ts';
 
 export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
@@ -131,7 +132,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     /** The letter that is to be scheduled. While the service doesn't answer, as it was in the last list. */
     async schedulable(id: string, revision: number) {
-      const session = sessions.select(await load());
+      const profile = await load();
+      const session = sessions.select(profile);
       if (!session) throw new SharedDraftError(undefined, 503);
       const listed = session.drafts.find((draft) => draft.id === id);
       const asked = sessions.require().then(() => session.client.get(id));
@@ -139,7 +141,9 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
         if (listed && isOutOfReach(error)) return listed;
         throw error;
       });
-      if (draft.state !== 'draft' || draft.revision !== revision) throw conflict();
+      const sender = accountOfDrafts(profile, draft.connectionId, session);
+      if (draft.state !== 'draft' || draft.revision !== revision || !sender) throw conflict();
+      if (!isScheduledThere(sender, session)) throw new SharedDraftError('draft_scheduling_disabled', 503);
       return { session, draft };
     },
 

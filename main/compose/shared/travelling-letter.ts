@@ -1,3 +1,4 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { hasBeenThere, type StoredDraft } from '../drafts/stored-draft.ts';
@@ -35,17 +36,22 @@ function canMoveSchedule(
   profile: ProfileDocument,
   { accountId, there }: StoredDraft,
   item: ScheduledMailItem,
-  { sync, schedulingEnabled, managedImapScheduling }: DraftSession,
+  session: DraftSession,
   now: number,
 ): boolean {
-  const isManagedImap = profile.accounts.find(({ id }) => id === accountId)?.provider === 'custom';
-  const isOffered = schedulingEnabled && (!isManagedImap || managedImapScheduling);
-  if (!isOffered || item.status !== 'pending') return false;
+  const account = profile.accounts.find(({ id }) => id === accountId);
+  if (!account || !isScheduledThere(account, session) || item.status !== 'pending') return false;
   if (item.cloudTransfer) return !isStranded(profile, item, now);
   // Without a key of its own the service only schedules what it has already.
-  const mayMove = Boolean(sync.managedDataKey) || (there !== undefined && hasBeenThere(there));
+  const mayMove = Boolean(session.sync.managedDataKey) || (there !== undefined && hasBeenThere(there));
   return mayMove && Date.parse(item.sendAt) > now;
 }
+
+/** Whether the service sends letters of the mailbox at their time. */
+export const isScheduledThere = (
+  { provider }: Pick<MailAccount, 'provider'>,
+  { schedulingEnabled, managedImapScheduling }: DraftSession,
+): boolean => schedulingEnabled && (provider !== 'custom' || managedImapScheduling);
 
 /**
  * Neither side would ever send this letter: the mailbox it was to move to is no longer there, or its time has passed
