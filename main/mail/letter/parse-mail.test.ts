@@ -288,6 +288,12 @@ test('a file name of 4 MB in its header holds up nothing, and what follows is re
   expect(longest).toBeLessThan(1_000);
 });
 
+test('a letter of parts whose type has no end is read all the same', async () => {
+  const type = `multipart/${'mixed'.repeat(40_000)}; boundary=b`;
+  const source = `Content-Type: ${type}\r\n\r\n--b\r\nContent-Type: text/plain\r\n\r\nHello\r\n--b--\r\n`;
+  expect((await parseMail(Buffer.from(source))).text.trim()).toBe('Hello');
+});
+
 test('a long plain text beside HTML holds up nothing', async () => {
   const parts = ['text/html\r\n\r\n<p>1</p>', `text/plain\r\n\r\n${'>'.repeat(3_000_000)}`];
   const source = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts.map((part) => `--b\r\nContent-Type: ${part}\r\n`).join('')}--b--`;

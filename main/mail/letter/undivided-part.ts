@@ -4,6 +4,8 @@ import type { LetterText } from './letter-text.ts';
 import type { parseMail } from './parse-mail.ts';
 
 const MAX_BYTES = 256 * 1024;
+/** Of a field that is too long the end is not read, and without its delimiter the part would be divided for ever. */
+const MAX_TYPE_LENGTH = 100;
 const DELIMITER = /^--(\S.{0,200}?)[ \t]*\r?\n(?=[\w-]+:)/m;
 
 /**
@@ -35,7 +37,7 @@ export class UndividedPart {
     const content = Buffer.concat(this.#bytes);
     const [, boundary] = DELIMITER.exec(content.toString('latin1')) ?? [];
     const type = boundary
-      ? `${this.#node.contentType}; boundary="${boundary.replace(/["\\]/g, '\\$&')}"`
+      ? `${String(this.#node.contentType).slice(0, MAX_TYPE_LENGTH)}; boundary="${boundary.replace(/["\\]/g, '\\$&')}"`
       : 'text/plain';
     const header = Buffer.from(`Content-Type: ${type}\r\n\r\n`, 'latin1');
     const { text, html } = await parse(Readable.from([header, content], { objectMode: false }));
