@@ -320,7 +320,7 @@ test.each(['sent', 'scheduled', 'deleted'] as const)(
     await move.done;
     const sendAt = new Date(Date.now() + HOUR).toISOString();
     const asked = {
-      sent: () => here.sendMessage({ ...letter, draftId: id }),
+      sent: () => here.sendMessage({ ...letter, draftId: id, revision: 0 }),
       scheduled: () => here.scheduleDraft({ id, sendAt }),
       deleted: () => here.deleteDraft(id),
     }[end]();

@@ -193,7 +193,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       async sendMessage(input) {
         const { draftId = randomUUID(), revision } = input;
         const result = await withLetter(
-          { draftId, seen: revision, moved: 'Откройте общий черновик перед отправкой.' },
+          { draftId, seen: revision || undefined, moved: 'Откройте общий черновик перед отправкой.' },
           (id) => composer.operations.sendMessage({ ...input, ...(input.draftId && { draftId: id }) }),
           (id, known) => sendShared({ ...input, draftId: id, revision: known }),
         );
