@@ -4,7 +4,7 @@ import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
-import { publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { attachmentKey, publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { LetterAttachments } from '../sending/letter-attachments.ts';
 import { writeDraftArchive } from './draft-file.ts';
 import { DRAFT_FILE_FILTERS, isDraftId } from './draft-file-format.ts';
@@ -40,6 +40,8 @@ export function createDraftExport({ load, dialogs, attachments }: Dependencies) 
       try {
         const profile = await load();
         const drafts = ids.map((id) => draftToExport(profile, id));
+        // Without it nothing can be exported, wherever the user would have it.
+        if (drafts.some((draft) => draft.attachments.length > 0)) attachmentKey(profile, false).fill(0);
         const path = await dialogs.save({
           title: 'Экспортировать черновики',
           defaultName: 'Velmora Mail.velmora-drafts',

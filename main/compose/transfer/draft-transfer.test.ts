@@ -110,6 +110,15 @@ test('an export that misses a file names it, and leaves what was at the chosen p
   expect(String(await readFile(chosen))).toBe('прежний');
 });
 
+test('files that can not be opened are told before a place for the export is chosen', async () => {
+  const { store, exportDraftArchive } = await oldComputer();
+  await store.mutate((profile) => void Object.assign(profile, { draftAttachmentKey: 'damaged' }));
+  chosen = '';
+  const exporting = exportDraftArchive({ draftIds: ['short', 'plan'], passphrase });
+  await expect(exporting).rejects.toThrow('Не удалось открыть ключ вложений черновиков.');
+  expect(await exportDraftArchive({ draftIds: ['short'], passphrase })).toBe(false);
+});
+
 test('an import that fails midway or meets a changed draft leaves everything as it was', async () => {
   await oldComputer();
   const here = computer('new', { drafts: [testDraft('short', { accountId: 'new' })] });
