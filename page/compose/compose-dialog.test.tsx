@@ -50,7 +50,9 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   await expect.element(field('Кому')).toHaveValue('bo');
   await field('Кому').click();
   // A key held down, and a second press in haste, mean the address too.
+  const haste = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(1_000);
   await userEvent.keyboard('{ArrowDown}{Enter>5/}{Enter}');
+  haste.mockRestore();
   await expect.element(field('Кому')).toHaveValue('boris@example.org');
   await userEvent.keyboard('; ');
   await expect.element(page.getByRole('listbox', { name: 'Известные адреса' })).not.toBeInTheDocument();

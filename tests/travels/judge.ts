@@ -78,7 +78,9 @@ export function createJudge() {
         let change = alike.findLast((one) => !isReplaced(thing, one) && isNext(one));
         if (doing && (!change || doing.isEarly)) {
           const over = new Set(last && [last, ...last.over]);
-          change = { by: computer, value, over, isOpen: false, ...doing };
+          // Put back to what it was, it is no change that another computer could see.
+          const isOpen = [...over].some((earlier) => earlier.value === value);
+          change = { by: computer, value, over, isOpen, ...doing };
           changes.push(change);
         }
         change ??= alike.at(-1);

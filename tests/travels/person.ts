@@ -75,7 +75,9 @@ export function createPerson(names: readonly string[]) {
     if (auto?.status === 'conflict') {
       const { conflicts = [], settingsConflicts = [] } = auto;
       const { id, accounts, settings = [] } = await program.operations.syncPull();
+      // The window tells a difference of names, and says when the mark or the sign-in is another one.
       const differs = (address: string) =>
+        disputed.has(MAILBOXES) ||
         accounts.some(({ email, ...one }) => email === address && one.displayName !== one.localDisplayName);
       const isVisible = (label: string) => disputed.has(label) && settings.includes(label);
       const vain = [

@@ -2,15 +2,10 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import '../quick-pass-phrases.ts';
 import { storiesOf } from './stories.ts';
-import { travel, WHAT_HAPPENS, type What } from './travel.ts';
-
-/** Coloured in two ways, a mailbox is asked about, and the question shows only its name. Whoever mends that takes it off. */
-const NOT_YET_PLAYED: What[] = ['colours the mailbox'];
+import { travel, WHAT_HAPPENS } from './travel.ts';
 
 const { RUNS, SEED, PLAY } = process.env;
-const played = WHAT_HAPPENS.filter((what) =>
-  PLAY ? PLAY.split(',').includes(what) : !NOT_YET_PLAYED.includes(what),
-);
+const played = WHAT_HAPPENS.filter((what) => !PLAY || PLAY.split(',').includes(what));
 
 // `RUNS=5000 SEED=7 npx vitest run travels` plays others; `PLAY='goes offline,saves a search'` chooses.
 test('whatever happens on the way, no change is lost between computers, none comes back, and nobody is asked in vain', async () => {
