@@ -1,12 +1,12 @@
 import type { MailProvider } from '../main/mail/mail-provider.ts';
 import { createMailbox } from '../main/mailbox/mailbox.ts';
-import { type CloudMail, createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
+import { createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
 
 /** Nobody asks them: no mailbox here is connected through the sync service. */
 const connectedMailboxes = {
-  cloudMail: {} as CloudMail,
+  cloudMail: {} as Parameters<typeof createMailboxRoutes>[0]['cloudMail'],
   gatewayMail: {},
   gmailMail: () => Promise.reject(new Error('There is no Gmail.')),
 };

@@ -51,6 +51,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
       return connection.status === 'connected' ? undefined : reconnect();
     },
 
+    /** Lends a token, in place of the refused one when that is given. */
     async getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string> {
       const { session, connection } = await begin(account);
       if (connection.status !== 'connected') throw reconnect();

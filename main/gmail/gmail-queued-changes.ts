@@ -2,10 +2,9 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
-import type { FlagInput } from '../changes/mail-mutation.ts';
+import type { FlagInput, MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
 import { moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
-import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
 import { allMail, type GmailFolder, systemFolder } from './gmail-folders.ts';
@@ -28,17 +27,22 @@ type GmailMoveDescriptor = {
   options: Omit<GmailMutationInput, 'ids'>;
 };
 
+/** What is asked for, and what is known of the letters besides their numbers. */
+type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & { messages?: QueuedMessage[] | undefined };
+type Enqueue = (operation: string, args: unknown[]) => Promise<MutationResult | undefined>;
+
 type Dependencies = {
   numbersOf: (account: MailAccount) => Promise<MailboxNumbers>;
   folders: Pick<FolderList, 'forget'>;
 };
 
 /** Says queued changes in labels and hands them over. Gmail itself is not asked for anything. */
-export function createQueuedChanges({
-  numbersOf,
-  folders,
-}: Dependencies): GmailApiMail['executeQueuedMutation'] {
-  return async (account, { operation, input, messages = [] }, enqueue) => {
+export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
+  return async (
+    account: MailAccount,
+    { operation, input, messages = [] }: GmailJob,
+    enqueue: Enqueue,
+  ): Promise<MutationResult | undefined> => {
     if (operation !== 'batchMessages' && operation !== 'updateFlags') {
       const result = await enqueue(operation, [input]);
       folders.forget(account);

@@ -1,7 +1,8 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { joinTables } from '../kit/join-tables.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
+import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { createArchiveFeed } from './archive-feed.ts';
 import { createFolderList } from './folder-list.ts';
 import { createGmailChanges } from './gmail-changes.ts';
@@ -89,14 +90,14 @@ export function createGmail(dependencies: OperationDependencies) {
     },
   };
 
-  const sending: Omit<GmailApiMail, keyof MailProvider> = {
+  const sending = {
     noteAccessFailure,
-    sendRawMessage: (account, letter) => sendRawMessage(begin, account, letter),
-    async executeQueuedMutation(account, ...change) {
+    sendRawMessage: (account: MailAccount, letter: OutgoingLetter) => sendRawMessage(begin, account, letter),
+    async executeQueuedMutation(...change: Parameters<typeof execute>) {
       try {
-        return await execute(account, ...change);
+        return await execute(...change);
       } finally {
-        inbox.forget(account);
+        inbox.forget(change[0]);
       }
     },
   };
@@ -119,3 +120,5 @@ export function createGmail(dependencies: OperationDependencies) {
     },
   };
 }
+
+export type GmailApiMail = ReturnType<typeof createGmail>['mail'];

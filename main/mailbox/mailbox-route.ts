@@ -1,13 +1,14 @@
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { isSameConnection } from '../accounts/mailbox-identity.ts';
-import type { MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
+import type { MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
+import type { CloudMail } from '../connected/cloud-mail.ts';
+import type { GmailApiMail } from '../gmail/gmail.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 import type { MailService } from '../mail/mail-service.ts';
 import type { MailServiceContext } from '../mail/mail-service-context.ts';
 import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
-import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
@@ -26,39 +27,9 @@ type MailboxRoute = {
 };
 
 type TokenSource = { accessToken(account: MailAccount): Promise<string> };
-type Enqueue = (operation: string, args: unknown[]) => Promise<MutationResult | undefined>;
-
-/** The sync service, for the mailboxes that it signs in to. */
-export type CloudMail = {
-  /** Lends a token, in place of the refused one when that is given. */
-  getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string>;
-  /** Has a change carried out; the id of the job keeps it from being done twice. */
-  enqueueMutation(
-    account: MailAccount,
-    jobId: string,
-    operation: string,
-    args: unknown[],
-    options: { signal: AbortSignal },
-  ): Promise<MutationResult | undefined>;
-};
-
-/** What is asked for, and what is known of the letters besides their numbers. */
-type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & {
-  messages?: QueuedMessage[] | undefined;
-};
-
-/** The Gmail interface, for the Gmail mailboxes among them. A plain table: what it lacks is refused. */
-export type GmailApiMail = Partial<MailProvider> & {
-  /** Has a refused access token replaced. */
-  noteAccessFailure(account: MailAccount, error: unknown): Promise<void>;
-  sendRawMessage(account: MailAccount, letter: OutgoingLetter): Promise<DeliveryResult>;
-  /** Says the change in labels, the only folders Gmail has, and enqueues that. */
-  executeQueuedMutation(
-    account: MailAccount,
-    job: GmailJob,
-    enqueue: Enqueue,
-  ): Promise<MutationResult | undefined>;
-};
+/** A plain table: what it lacks is refused. */
+type GmailMail = Partial<MailProvider> &
+  Pick<GmailApiMail, 'noteAccessFailure' | 'sendRawMessage' | 'executeQueuedMutation'>;
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Speaks IMAP and SMTP. */
@@ -68,10 +39,12 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Signs in Gmail and Yandex mailboxes of this computer. */
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;
-  cloudMail: CloudMail;
+  /** The sync service, for the mailboxes that it signs in to. */
+  cloudMail: Pick<CloudMail, 'getAccessToken' | 'enqueueMutation'>;
   /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. A plain table, too. */
   gatewayMail: Partial<MailProvider>;
-  gmailMail: () => Promise<GmailApiMail>;
+  /** Serves the Gmail mailboxes among them. */
+  gmailMail: () => Promise<GmailMail>;
   onArrival: OnArrival;
 };
 
@@ -99,7 +72,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     sendGmail: (account, letter) => invokeGmail('sendRawMessage', account, letter) as Promise<DeliveryResult>,
   });
   /** When Gmail has refused the token, a new one is fetched in the background. */
-  async function invokeGmail(operation: keyof GmailApiMail, account: MailAccount, ...args: unknown[]) {
+  async function invokeGmail(operation: keyof GmailMail, account: MailAccount, ...args: unknown[]) {
     const gmail = await gmailMail();
     return perform(gmail, account, operation, args).catch((error) => {
       gmail.noteAccessFailure(account, error).catch(() => {});

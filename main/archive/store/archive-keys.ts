@@ -17,14 +17,14 @@ export type ArchiveKeys = {
 };
 
 /** One version of a folder: what it holds under one UIDVALIDITY. */
-type FolderVersion = {
+type EpochKeys = {
   account: string;
   folder: string;
   epoch: string;
   /** Positions count from here, so that they keep the order of UIDs without telling them. */
   origin: number;
 };
-export type MessagePlace = FolderVersion & { id: string; uid: number; position: number };
+export type MessageKeys = EpochKeys & { id: string; uid: number; position: number };
 
 export function deriveKeys(masterKey: Uint8Array): ArchiveKeys {
   const derive = (purpose: string) => derivedKey(masterKey, `velmora-mail/archive/${purpose}/v1`);
@@ -40,14 +40,14 @@ export function folderKey(keys: ArchiveKeys, accountId: string, path: string): s
 }
 
 /** The version that each set of keys was asked for last: most questions in a row are about the same one. */
-const lastVersions = new WeakMap<ArchiveKeys, { name: string; version: FolderVersion }>();
+const lastVersions = new WeakMap<ArchiveKeys, { name: string; version: EpochKeys }>();
 
 export function epochKeys(
   keys: ArchiveKeys,
   accountId: string,
   path: string,
   uidValidity: string | undefined,
-): FolderVersion {
+): EpochKeys {
   const name = JSON.stringify([accountId, path, epochName(uidValidity)]);
   const last = lastVersions.get(keys);
   if (last?.name === name) return last.version;
@@ -62,7 +62,7 @@ export function epochKeys(
 export function messageKeys(
   keys: ArchiveKeys,
   { accountId, folder, uidValidity, uid }: ArchivedRef,
-): MessagePlace {
+): MessageKeys {
   const version = epochKeys(keys, accountId, folder, uidValidity);
   const id = keyedId(keys, 'message', version.epoch, requireUid(uid));
   return { ...version, id, uid, position: version.origin + uid };

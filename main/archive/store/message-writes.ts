@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { archiveIncomplete, diskLowOr } from './archive-error.ts';
-import { type MessagePlace, messageKeys } from './archive-keys.ts';
+import { type MessageKeys, messageKeys } from './archive-keys.ts';
 import { type DiskSpace, spaceShare } from './disk-space.ts';
 import type { ArchivedRef, MailArchive } from './mail-archive.ts';
 import type { MessageFiles } from './message-files.ts';
@@ -94,7 +94,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
     // An early failure waits in the stream until it is read.
     source.on('error', () => {});
     let archive: OpenArchive;
-    let place: MessagePlace;
+    let place: MessageKeys;
     try {
       if (expectedSize !== undefined) requireSize(expectedSize);
       signal?.throwIfAborted();

@@ -1,10 +1,10 @@
 import type { Readable } from 'node:stream';
 import { archiveCancelled } from './archive-error.ts';
-import type { MessagePlace } from './archive-keys.ts';
+import type { MessageKeys } from './archive-keys.ts';
 
 /** A message that is being stored. */
 export type RunningWrite = {
-  readonly place: MessagePlace;
+  readonly place: MessageKeys;
   readonly signal: AbortSignal | undefined;
   /** Absent when the message is held in memory. */
   readonly source: Readable | undefined;
@@ -26,7 +26,7 @@ export function createRunningWrites() {
   return {
     find: (id: string): RunningWrite | undefined => writes.get(id),
 
-    begin(place: MessagePlace, signal: AbortSignal | undefined, source?: Readable): RunningWrite {
+    begin(place: MessageKeys, signal: AbortSignal | undefined, source?: Readable): RunningWrite {
       const done = Promise.resolve();
       const write = { place, signal, source, isCancelled: false, unfinishedBytes: 0, done };
       writes.set(place.id, write);
@@ -38,7 +38,7 @@ export function createRunningWrites() {
     },
 
     /** Ends the writes of messages that are about to be deleted. */
-    cancel(isMeant: (place: MessagePlace) => boolean): void {
+    cancel(isMeant: (place: MessageKeys) => boolean): void {
       for (const write of writes.values()) {
         if (!isMeant(write.place)) continue;
         write.isCancelled = true;

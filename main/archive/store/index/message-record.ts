@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { archiveCorrupt, DAMAGED_MESSAGE_RECORD } from '../archive-error.ts';
-import { dateOffset, epochName, type MessagePlace } from '../archive-keys.ts';
+import { dateOffset, epochName, type MessageKeys } from '../archive-keys.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';
 
@@ -25,7 +25,7 @@ export function placedSummary(summary: MessageSummary, ref: ArchivedRef): Messag
 /** Keeps the place of a message in the archive that is ordered by date. */
 export function writeChronology(
   index: IndexDatabase,
-  { id, epoch, position }: Pick<MessagePlace, 'id' | 'epoch' | 'position'>,
+  { id, epoch, position }: Pick<MessageKeys, 'id' | 'epoch' | 'position'>,
   { date }: MessageSummary,
 ): void {
   if (!index.isDateOrdered) return;

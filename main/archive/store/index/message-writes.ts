@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { withoutAbsent } from '../../../../shared/records.ts';
 import { errorCode } from '../../../../shared/user-error.ts';
-import { epochKeys, type MessagePlace, messageKeys } from '../archive-keys.ts';
+import { epochKeys, type MessageKeys, messageKeys } from '../archive-keys.ts';
 import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';
@@ -26,7 +26,7 @@ const DOWNLOADED_TOGETHER = 12;
 const MANY_MESSAGES = 2_000;
 
 type Reconciled = { changed: number; deleted: number; damaged: number[] };
-type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position'>;
+type PlacedRow = MessageRow & Pick<MessageKeys, 'account' | 'epoch' | 'position'>;
 
 export function messageWriteOperations(index: IndexDatabase) {
   const { sql } = index;
