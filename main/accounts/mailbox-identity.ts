@@ -138,7 +138,7 @@ export function mailboxKey(account: MailAccount): string {
   return JSON.stringify(mailboxBinding(account), [...BINDING_FIELDS]);
 }
 
-/** The same question for reminders, which have always stored this answer. */
+/** Which mailbox a reminder belongs to. Reminders have always stored it in this form. */
 export function reminderMailbox(account: MailAccount): string {
   const { provider, email, username, imap, cloudConnection: connection } = account;
   const wayThere = connection ? [connection.id, connection.methodEpoch ?? 0] : [];

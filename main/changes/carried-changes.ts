@@ -22,8 +22,8 @@ export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount
 }
 
 /**
- * The same when the account leads to another server now, where its letters have other UIDs: each change looks for its own
- * there. One that could hit other letters is dropped, and the user is told.
+ * Keeps the queued changes of an account that leads to another server now, where its letters have other UIDs: each looks for
+ * its own there. One that could hit other letters is dropped, and the user is told.
  */
 export function carryToOtherServer(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const isSameLogin = after.username !== undefined && after.username === before.username;

@@ -81,7 +81,7 @@ export function inputUids({ operation, input }: MessageJob): number[] {
   return operation === 'batchMessages' ? input.uids : [input.uid];
 }
 
-/** The same job for messages at another place. */
+/** The job, with an input that names its messages at this place. */
 export function moveInput(
   job: MessageJob,
   { folder, uidValidity }: Omit<MessagePlace, 'uid'>,

@@ -39,8 +39,8 @@ export function carryReminders(
 }
 
 /**
- * The same when the account leads to a server of another name or port. That may be the old one, or have its letters with
- * their numbers. Of any other server the folder's number differs, and the reminder finds nothing there.
+ * Keeps the reminders of an account that leads to a server of another name or port. That may be the old one, or have its
+ * letters with their numbers. Any other server has numbered the folder anew, and the reminder finds nothing there.
  */
 export function carryRemindersToOtherServer(
   profile: ProfileDocument,

@@ -42,7 +42,7 @@ export function inFolder(labels: readonly string[], { label }: GmailFolder): boo
   return labels.includes(label);
 }
 
-/** The same as Gmail lists it: what was thrown away keeps its labels, but is in no other folder, only in all mail. */
+/** Whether Gmail lists it there: what was thrown away keeps its labels, but is in no other folder, only in all mail. */
 export function inArchiveFolder(labels: readonly string[], folder: GmailFolder): boolean {
   const isForWaste = folderQuery(folder).includeSpamTrash;
   return inFolder(labels, folder) && (isForWaste || !(labels.includes('SPAM') || labels.includes('TRASH')));

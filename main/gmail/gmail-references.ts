@@ -23,7 +23,7 @@ export async function messageRef(
   return { id, folder: await folders.find(operation, folder, exactFolder || Boolean(uidValidity)) };
 }
 
-/** The same with the labels that the message has now, one of which must put it into the folder. */
+/** The message with its present labels. Fails when none of them puts it into the folder any more. */
 export async function checkedMessage(
   folders: Folders,
   operation: GmailOperation,

@@ -13,7 +13,7 @@ export function isUnreached(error: unknown): boolean {
 
 /** They name a connection that could not be made, whatever it was for. */
 const CONNECTING: readonly unknown[] = ['connect', 'getaddrinfo'];
-/** The same in the words of the browser, which on Windows and macOS does the asking. */
+/** How the browser says that nothing was connected. On Windows and macOS it does the asking. */
 const NOT_CONNECTED =
   /^net::ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|(?:PROXY_)?CONNECTION_FAILED|CONNECTION_(?:REFUSED|TIMED_OUT))$/;
 

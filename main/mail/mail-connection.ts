@@ -162,7 +162,7 @@ export async function withListClient<Result>(
   return orCancelled(work, signal);
 }
 
-/** The same connection, which takes no further command once the signal says so. */
+/** The connection as given, but it takes no further command once the signal says so. */
 export function whileWanted(client: ImapClient, signal: AbortSignal): ImapClient {
   return new Proxy(client, {
     get(target, name) {

@@ -27,7 +27,7 @@ type MailboxRoute = {
 };
 
 type TokenSource = { accessToken(account: MailAccount): Promise<string> };
-/** A plain table: what it lacks is refused. */
+/** What it lacks is refused. */
 type GmailMail = Partial<MailProvider> &
   Pick<GmailApiMail, 'noteAccessFailure' | 'sendRawMessage' | 'executeQueuedMutation'>;
 
@@ -41,7 +41,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   microsoftOAuth: TokenSource;
   /** The sync service, for the mailboxes that it signs in to. */
   cloudMail: Pick<CloudMail, 'getAccessToken' | 'enqueueMutation'>;
-  /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. A plain table, too. */
+  /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. What it lacks is refused. */
   gatewayMail: Partial<MailProvider>;
   /** Serves the Gmail mailboxes among them. */
   gmailMail: () => Promise<GmailMail>;

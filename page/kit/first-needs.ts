@@ -43,7 +43,7 @@ export function takeFirstState() {
   return state;
 }
 
-/** The same for stored letters, if these are the ones that the first question was for. */
+/** The stored letters, given once, if they are those that the first question was for and nothing has changed since. */
 export function takeFirstList(query: MailListQuery) {
   if (!query.cacheOnly) return undefined;
   const isSame = JSON.stringify(query) === JSON.stringify(FIRST_LIST);

@@ -16,7 +16,7 @@ export function messageKey(message: MessageRef): string {
   return key;
 }
 
-/** The same before and after a letter is moved. Copies of one e-mail share it. */
+/** Stays as it is when the letter is moved. Copies of one e-mail share it. */
 export function letterKey(message: MessageSummary): string {
   const { accountId, emailId, messageId } = message;
   return JSON.stringify([accountId, emailId || messageId || messageKey(message)]);

@@ -104,7 +104,7 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       draftsView,
       starredView,
       allFolders,
-      /** The same, or the list is grouped by folder: then it holds messages of all of them, too. */
+      /** Whether the list holds messages of all folders. Grouped by folder it does, too. */
       spansFolders: allFolders || listMode === 'folder',
       /** The folder that is listed; the starred view lists from the inbox on. */
       listingFolder: starredView ? 'INBOX' : folder,

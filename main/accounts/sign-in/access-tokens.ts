@@ -10,7 +10,7 @@ type CachedToken = {
   account: MailAccount;
   accessToken: string;
   expiresAt: number;
-  /** The same by `performance.now()`: it stands still while the computer sleeps, but nobody sets it back. */
+  /** When it expires by `performance.now()`, which stands still while the computer sleeps, but nobody sets back. */
   endsAt: number;
 };
 type Dependencies = ProfileStore & {

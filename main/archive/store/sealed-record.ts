@@ -8,11 +8,11 @@ const HEAD_BYTES = NONCE_BYTES + TAG_BYTES;
 
 /** Encrypts a JSON value. It only opens again under the same identity, so a copy in another row is noticed. */
 export function encryptMetadata(key: KeyObject, identity: string, value: unknown): Uint8Array {
-  return sealBytes(key, identity, Buffer.from(JSON.stringify(value)));
+  return encryptBytes(key, identity, Buffer.from(JSON.stringify(value)));
 }
 
 export function decryptMetadata(key: KeyObject, identity: string, sealed: Uint8Array): unknown {
-  const content = openBytes(key, identity, sealed);
+  const content = decryptBytes(key, identity, sealed);
   try {
     return JSON.parse(content.toString());
   } catch (error) {
@@ -20,8 +20,8 @@ export function decryptMetadata(key: KeyObject, identity: string, sealed: Uint8A
   }
 }
 
-/** The same for bytes. */
-export function sealBytes(key: KeyObject, identity: string, bytes: Uint8Array): Uint8Array {
+/** Encrypts bytes, which only open again under the same identity. */
+export function encryptBytes(key: KeyObject, identity: string, bytes: Uint8Array): Uint8Array {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(identity));
@@ -30,7 +30,7 @@ export function sealBytes(key: KeyObject, identity: string, bytes: Uint8Array): 
   return Buffer.concat([nonce, cipher.getAuthTag(), content]);
 }
 
-export function openBytes(key: KeyObject, identity: string, sealed: Uint8Array): Buffer {
+export function decryptBytes(key: KeyObject, identity: string, sealed: Uint8Array): Buffer {
   try {
     const nonce = sealed.subarray(0, NONCE_BYTES);
     const decipher = createDecipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });

@@ -54,7 +54,7 @@ export async function localState(
   return state && matchesArchiveMailbox(account, state) ? state : null;
 }
 
-/** The same of several folders, by their path, without those that have none. */
+/** The states of several folders, by their path, without those that have none. */
 export async function localStates(
   local: LocalMail,
   account: MailAccount,

@@ -36,7 +36,7 @@ export class SilentServers {
     this.#waited.delete(accountId);
   }
 
-  /** The same answer; but where none came the last time, it fails like then after a moment. */
+  /** Waits for the answer. Where none came the last time, it fails like then after a moment. */
   async orSoon<Answer>(accountId: string, answer: Promise<Answer>): Promise<Answer> {
     if (!this.#failures.has(accountId)) return answer;
     const failure = this.#failures.get(accountId);

@@ -27,7 +27,7 @@ export async function countedMessages(
   return countThreads(local, messages, listing).catch(() => messages);
 }
 
-/** The same for the pages of several folders, counted together. */
+/** Adds the sizes of conversations to the pages of several folders, counted together. */
 export async function countAcrossFolders(
   local: LocalMail,
   pages: readonly FolderPage[],

@@ -100,7 +100,7 @@ export function createGoogleEventWrites(dependencies: Dependencies) {
     return { present, calendar, editing };
   }
 
-  /** The same, for what has to end up in just the connection that the caller means. */
+  /** The calendar for a change that has to end up in just the connection that the caller means. */
   function writableIn({ connectionId, calendarId }: { connectionId: string; calendarId: string }): Writable {
     if (!isOperationId(connectionId) || !isResourceId(calendarId))
       throw invalidEdit('Проверьте календарь Google.');

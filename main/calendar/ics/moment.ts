@@ -60,7 +60,7 @@ export function wholeDay(moment: Moment): Moment {
 export const withZoneOf = (series: Moment, moment: Moment): Moment =>
   moment.allDay || moment.zone !== localZone ? moment : atClock(series, moment.wall);
 
-/** The same moment as the clock of the series shows it. */
+/** The moment as the clock of the series shows it. */
 export function onClockOf(series: Moment, moment: Moment): Moment {
   const { zone } = series;
   const { instant } = moment;

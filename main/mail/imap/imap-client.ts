@@ -97,7 +97,7 @@ export type ImapClient = {
   openMailbox(path: string, options?: { readOnly?: boolean }): Promise<OpenMailbox>;
   /** UIDs, ascending. */
   search(criteria: SearchCriteria): Promise<number[]>;
-  /** The same in a folder that it opens for reading. */
+  /** Searches a folder that it opens for reading. UIDs, ascending. */
   searchIn(path: string, criteria: SearchCriteria): Promise<number[]>;
   /** By UID: a list or a range such as "5:9". Messages that are gone are left out. Never marks as read. */
   fetch(uids: readonly number[] | string, items: FetchItems): Promise<FetchedMessage[]>;

@@ -9,9 +9,9 @@ const KEPT_MS = 3 * 60_000;
 const USUAL_CONNECTIONS = 3;
 /** Most questions are answered sooner than another connection is there. */
 const SHORT_PATIENCE_MS = 250;
-/** The same, where the mailbox has its usual connections. */
+/** How long a question waits for a connection that is in use, where the mailbox has its usual ones. */
 const PATIENCE_MS = 1_000;
-/** The same, where the server has refused one more: whoever has the connection may be in the middle of a long letter. */
+/** Where the server has refused one more: whoever has the connection may be in the middle of a long letter. */
 const LIMIT_PATIENCE_MS = 60_000;
 /** A connection that was silent for longer may have ended without a word: in the router, or while the computer slept. */
 const TRUSTED_MS = 10_000;

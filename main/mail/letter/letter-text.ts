@@ -7,7 +7,7 @@ import { decodable, decoderFor } from './letter-charset.ts';
 export type LetterText = {
   kind: 'plain' | 'html';
   text: string;
-  /** The same for texts that say the same thing in different forms. */
+  /** Equal for texts that say the same thing in different forms. */
   saying: unknown;
 };
 
@@ -41,7 +41,7 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   return pieces.join('') + lineEnd;
 }
 
-/** The same for a text that is short enough to be read at once. */
+/** Text of a letter that is short enough to be read at once. */
 export function decodeShortText(bytes: Buffer, charset: string | false): string {
   const decoder = decoderFor([bytes], charset);
   return readable(decoder.decode(decodable(bytes, decoder)));
@@ -71,7 +71,7 @@ export async function plainText(parts: readonly LetterText[]): Promise<string> {
   return withoutPiledMarks(texts.join('\n').slice(0, MAX_LETTER_TEXT));
 }
 
-/** The same as HTML, if any part of it is. */
+/** The whole letter as HTML, if any part of it is. */
 export async function joinedHtml(parts: readonly LetterText[]): Promise<string | undefined> {
   const written = parts.filter(isWritten);
   if (!written.some(({ kind }) => kind === 'html')) return undefined;

@@ -33,7 +33,7 @@ export async function readHtml(html: string, reader: HtmlReader): Promise<boolea
   const isOver = () => reader.finished || isTooIntricate;
   /** How deep the open head is; 0 outside of one. */
   let head = 0;
-  /** The same of heads that the parser still has open, though they are over. */
+  /** How deep each head is that the parser still has open, though it is over. */
   const endedHeads: number[] = [];
   const endHead = () => {
     endedHeads.push(head);

@@ -15,9 +15,9 @@ import { bytesAsStream } from './slices.ts';
 import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
 import { type HandedOver, smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
-/** Nobody waits longer with a letter that is ready to leave. */
+/** How long the Sent folder is looked at before a letter leaves, while its writer waits. */
 const LOOK_MS = 3_000;
-/** The same at a time when nobody waits. */
+/** How long the Sent folder is looked at for a scheduled letter, for which nobody waits. */
 const LONG_LOOK_MS = 60_000;
 
 /** A server without an index reads every letter that it searches: 50,000 take it up to 7 s, these less than 0.3 s. */

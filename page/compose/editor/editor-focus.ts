@@ -34,7 +34,7 @@ export function fieldPlace(editor: Element, target: Element): FieldPlace | undef
  */
 const closingField = (block: Element) => textFields(block).at(block.matches('[data-divisible]') ? -1 : 0);
 
-/** The same for the whole letter. */
+/** The field in which writing goes on at the end of the letter. */
 export const lastField = (editor: Element) => blocksOf(editor).map(closingField).findLast(Boolean);
 
 /** Puts the caret into a field of a block; -1 is where writing goes on at its end. */

@@ -18,7 +18,7 @@ export function withAddress(words: string, link: Element): string {
   return `${words.slice(0, end)} <${address}>${words.slice(end)}`;
 }
 
-/** The same for all ways to write an address. */
+/** Equal for all ways to write one address. */
 const fullAddress = (address: string) =>
   URL.parse(address.trim().replace(/^(https?:\/\/)?/i, 'https://'))?.href ?? address;
 

@@ -80,7 +80,7 @@ export class MessageFeed {
     void this.#load('refresh');
   }
 
-  /** The same at the user's request. */
+  /** Refreshes because the user has asked for new mail. Copies in its place are then told. */
   refreshForUser(): void {
     this.#isAskedFor = true;
     this.refresh();

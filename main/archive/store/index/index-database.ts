@@ -98,7 +98,7 @@ export class IndexDatabase {
     }
   }
 
-  /** The same without waiting for the disk. A power failure undoes such changes, the last ones first. */
+  /** A transaction that doesn't wait for the disk. A power failure undoes such changes, the last ones first. */
   quickTransaction<Result>(work: () => Result): Result {
     this.#database.exec('PRAGMA synchronous = NORMAL');
     try {

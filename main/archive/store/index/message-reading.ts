@@ -70,7 +70,7 @@ export function messageReadingOperations(index: IndexDatabase) {
       ORDER BY sort_time DESC, listed.position DESC LIMIT ${count}`;
   };
 
-  /** The same without opening any letter that can't have all the pieces. */
+  /** The next rows of a search. No letter is opened that can't have all the pieces. */
   const possibleRowsBefore = (
     epoch: string,
     before: number,

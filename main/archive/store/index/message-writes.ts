@@ -66,7 +66,7 @@ export function messageWriteOperations(index: IndexDatabase) {
       return index.quickTransaction(() => insertMessage(index, ref, summary, file).hasReplaced);
     },
 
-    /** The same for many messages that were written together, with their summaries as JSON. */
+    /** Adds many messages that were written together, with their summaries as JSON. True when one took another's place. */
     addMessages(summaries: string, files: readonly StoredFile[]): boolean {
       const messages = JSON.parse(summaries) as MessageSummary[];
       return index.quickTransaction(() => {

@@ -1,5 +1,5 @@
 import { mayHave, type WordFilter } from '../letters/word-filter.ts';
-import { openBytes, sealBytes } from '../sealed-record.ts';
+import { decryptBytes, encryptBytes } from '../sealed-record.ts';
 import type { IndexDatabase } from './index-database.ts';
 
 /** `message`: its row. */
@@ -21,7 +21,7 @@ export function writeWords(index: IndexDatabase, letters: readonly LetterWords[]
   const written = new Set(letters.map(({ message }) => message));
   const joined = letters.length < FULL_PACK ? lastPack(index) : [];
   const all = [...joined.filter(({ message }) => !written.has(message)), ...letters];
-  const data = sealBytes(index.keys.metadata, IDENTITY, packed(all));
+  const data = encryptBytes(index.keys.metadata, IDENTITY, packed(all));
   // A pack is replaced, never changed: a search that knows it knows it for good.
   const { lastInsertRowid } = sql.run`INSERT INTO word_packs (data) VALUES (${data})`;
   for (const { message } of all) {
@@ -65,7 +65,7 @@ export function readPack(index: IndexDatabase, pack: number): LetterWords[] {
 function openPack(index: IndexDatabase, pack: number): Buffer | undefined {
   const sealed = index.sql.get`SELECT data FROM word_packs WHERE id = ${pack}`?.data as Uint8Array;
   try {
-    return openBytes(index.keys.metadata, IDENTITY, sealed);
+    return decryptBytes(index.keys.metadata, IDENTITY, sealed);
   } catch {
     forgetPack(index, pack);
     return undefined;
