@@ -191,18 +191,13 @@ export function createComposer(dependencies: Dependencies) {
      * The attachments of a draft that goes to the sync service. `files` holds the content of those that are not among
      * `existing`, which are there already; the caller clears it.
      */
-    async sharedAttachments(input: DraftInput, existing?: readonly DraftAttachmentRef[]) {
+    async sharedAttachments(input: DraftInput, existing: DraftAttachmentRef[] = []) {
       const profile = await load();
-      const draft = profile.drafts?.find(({ id }) => id === input.id);
-      const find = (id: string) =>
-        existing?.find((attachment) => attachment.id === id) ?? attachments.resolve([id], draft, profile);
-      const chosen =
-        input.attachmentIds === undefined
-          ? (existing ?? attachments.ofDraft(draft, profile))
-          : readAttachmentIds(input.attachmentIds).flatMap(find);
-      const all = [...chosen, ...(await attachments.readForwarded(input.forward, profile))];
-      assertLetterAttachments(all);
-      return { attachments: all.map(attachmentReference), files: await readContents(all) };
+      const draft = profile.drafts?.find(({ id }) => id === input.id) ?? { attachments: existing };
+      const forwarded = await attachments.readForwarded(input.forward, profile);
+      const all = chooseAttachments(input, draft, profile, forwarded);
+      const added = all.filter(({ id }) => !existing.some((attachment) => attachment.id === id));
+      return { attachments: all.map(attachmentReference), files: await readContents(added) };
     },
   };
 }

@@ -138,14 +138,11 @@ export async function withContent<Result>(
 
 type AttachmentContent = { id: string; filename: string; bytes: Buffer };
 
-/** The content of every attachment that has one here. On a failure none is left in memory. */
-export async function readContents(
-  attachments: readonly (DraftAttachmentRef | LetterAttachment)[],
-): Promise<AttachmentContent[]> {
+/** The content of every attachment. On a failure none is left in memory. */
+export async function readContents(attachments: readonly LetterAttachment[]): Promise<AttachmentContent[]> {
   const files: AttachmentContent[] = [];
   try {
     for (const attachment of attachments) {
-      if (!('read' in attachment)) continue;
       const { id, filename } = attachment;
       files.push({ id, filename, bytes: await readContent(attachment) });
     }

@@ -44,8 +44,7 @@ function openClient(
     userId: user.id,
     vaultKey,
     ask: createDraftTransport({ load, origin, fetchImpl }).askAs(sync),
-    senderDisplayName: async () => senderName,
-    methodEpoch: async () => undefined,
+    sender: async () => ({ displayName: senderName }),
   });
 }
 

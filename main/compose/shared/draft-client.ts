@@ -23,10 +23,10 @@ type Dependencies = {
   userId: string;
   vaultKey: string;
   ask: AskDrafts;
-  /** The name that a mailbox is sent under. */
-  senderDisplayName(connectionId: string): Promise<string | undefined>;
-  /** Tells the service which way to sign in to the mailbox this computer knows of. */
-  methodEpoch(connectionId: string): Promise<number | undefined>;
+  /** The name that a mailbox is sent under, and which way to sign in to it this computer knows of. */
+  sender(
+    connectionId: string,
+  ): Promise<{ displayName?: string | undefined; methodEpoch?: number | undefined }>;
 };
 
 export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
@@ -48,7 +48,7 @@ export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */
 export function createDraftClient(dependencies: Dependencies) {
-  const { userId, vaultKey, ask, senderDisplayName, methodEpoch } = dependencies;
+  const { userId, vaultKey, ask, sender } = dependencies;
   const envelope = createDraftEnvelope(userId, vaultKey);
   const files = createDraftFiles(ask, envelope);
   /** Every file that a draft has named, also after another device has taken it out. */
@@ -124,12 +124,10 @@ export function createDraftClient(dependencies: Dependencies) {
     form: object,
     scheduledSender?: ScheduledSender,
   ): Promise<Blob> {
-    const epoch = await methodEpoch(draft.connectionId);
+    const { methodEpoch, displayName: ownName } = await sender(draft.connectionId);
     if (!draft.content) throw new SharedDraftError('draft_not_found', 404);
     const { attachments, migrationId, displayName, ...letter } = draft.content;
-    const name = normalizeSenderDisplayName(
-      scheduledSender ? scheduledSender.displayName : await senderDisplayName(draft.connectionId),
-    );
+    const name = normalizeSenderDisplayName(scheduledSender ? scheduledSender.displayName : ownName);
     if (name === null) throw new UserError('Некорректное имя отправителя.');
     const contents: { filename: string; content: Buffer }[] = [];
     try {
@@ -137,7 +135,7 @@ export function createDraftClient(dependencies: Dependencies) {
         contents.push({ filename: attachment.filename, content: await files.read(draft, attachment) });
       }
       return await deliveryBody(
-        { baseRevision: draft.revision, ...form, ...(epoch !== undefined && { methodEpoch: epoch }) },
+        { baseRevision: draft.revision, ...form, ...(methodEpoch !== undefined && { methodEpoch }) },
         { ...letter, ...(name && { displayName: name }) },
         contents,
       );

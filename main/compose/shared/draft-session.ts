@@ -56,13 +56,6 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
   const requireSame = ({ sync }: DraftSession) => transport.requireSame(sync);
 
   function open(sync: SyncSession, userId: string, vaultKey: string): DraftSession {
-    const sender = async (connectionId: string) => {
-      await requireSame(session);
-      const profile = await load();
-      const account = accountOfDrafts(profile, connectionId, session);
-      if (!account) throw new SharedDraftError('draft_conflict', 409);
-      return { profile, account };
-    };
     const ask = transport.askAs(sync);
     const client = createDraftClient({
       userId,
@@ -73,11 +66,14 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
           if (method !== 'GET' && isRefusal(error)) expectChanges(session);
           throw error;
         }),
-      async senderDisplayName(connectionId) {
-        const { profile, account } = await sender(connectionId);
-        return accountSenderDisplayName(profile, account.id);
+      async sender(connectionId) {
+        await requireSame(session);
+        const profile = await load();
+        const account = accountOfDrafts(profile, connectionId, session);
+        if (!account) throw new SharedDraftError('draft_conflict', 409);
+        const displayName = accountSenderDisplayName(profile, account.id);
+        return { displayName, methodEpoch: account.cloudConnection?.methodEpoch };
       },
-      methodEpoch: async (connectionId) => (await sender(connectionId)).account.cloudConnection?.methodEpoch,
     });
     const session: DraftSession = {
       sync,

@@ -93,8 +93,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       const previous = await editedDraft(session, id, baseRevision);
       if (previous && previous.connectionId !== connectionId) throw conflict();
 
-      const existing = previous?.content?.attachments ?? [];
-      const { attachments, files } = await composer.sharedAttachments(input, existing);
+      const { attachments, files } = await composer.sharedAttachments(input, previous?.content?.attachments);
       try {
         const migrationId = previous?.content?.migrationId;
         const content = {
