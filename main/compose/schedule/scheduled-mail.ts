@@ -17,6 +17,7 @@ import {
   type StoredDraft,
   unconfirmedSending,
 } from '../drafts/stored-draft.ts';
+import { isStranded, stopTransfer } from '../shared/travelling-letter.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -76,13 +77,16 @@ export function createScheduledMail(dependencies: Dependencies) {
 
   /**
    * What is still being sent before a tick begins was interrupted: the program ended, a write failed, or another
-   * person was signed in meanwhile. It may have left, and only the user can find out.
+   * person was signed in meanwhile. It may have left, and only the user can find out. So it is with what has got stuck on
+   * its way to the sync service.
    */
   async function recover(): Promise<void> {
-    const { scheduledMail = [] } = await load();
-    if (!scheduledMail.some(({ status }) => status === 'sending')) return;
+    const before = await load();
+    const isLeft = (item: ScheduledMailItem) => item.status === 'sending' || isStranded(before, item, now());
+    if (!before.scheduledMail?.some(isLeft)) return;
     await mutate((profile) => {
       for (const item of profile.scheduledMail ?? []) {
+        if (isStranded(profile, item, now())) stopTransfer(item);
         if (item.status !== 'sending') continue;
         item.status = 'attention';
         item.note = 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».';

@@ -93,6 +93,19 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
     });
   }
 
+  /** Answers false when somebody was faster. */
+  async function remove(session: DraftSession, record: SharedDraftRecord): Promise<boolean> {
+    const { id, revision, state, operationId } = record;
+    try {
+      const doubted = state === 'uncertain' ? operationId : undefined;
+      noteChange(session, await session.client.remove(id, revision, doubted));
+      return true;
+    } catch (error) {
+      if (error instanceof SharedDraftError && error.status === 409) return false;
+      throw error;
+    }
+  }
+
   /** Takes away what the service has of a letter that goes another way. No other device can send it any more. */
   async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Brought> {
     const { there } = draft;
@@ -101,13 +114,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
     const isOther = standing(there, record) === 'other';
     if (isOther || !record) return { isOther, record };
     await composer.bringFiles(draft);
-    try {
-      noteChange(session, await session.client.remove(record.id, record.revision));
-    } catch (error) {
-      // Somebody was faster.
-      if (!(error instanceof SharedDraftError && error.status === 409)) throw error;
-      return { isOther: true, record: await find(session, there.id) };
-    }
+    if (!(await remove(session, record))) return { isOther: true, record: await find(session, there.id) };
     await mutate((profile) => {
       const own = profile.drafts?.find(({ id }) => id === draft.id);
       if (own) leavePlace(profile, own);
@@ -200,6 +207,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: Dependenc
 
   return {
     find,
+    remove,
     bringText,
     withdraw,
     part,

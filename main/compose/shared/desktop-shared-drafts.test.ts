@@ -749,6 +749,7 @@ test.each([
   prepare();
   await afterMoves(here);
   later(wait);
+  await here.tick();
   const [row] = await here.listScheduledMail();
   expect(row).toMatchObject({ status: 'attention', note: expect.stringContaining('требует проверки') });
   await here.cancelScheduledMail('one');
@@ -805,7 +806,7 @@ test('a letter that another device has sent from its half-moved copy is not sent
   expect(service.sentMail).toHaveLength(1);
 });
 
-test('a full disk hides no drafts while a letter is to be given back', async () => {
+test('a letter that was to move to a mailbox that is gone is given back as soon as the disk has room', async () => {
   const cloudTransfer = {
     ownerId: 'anna',
     connectionId: 'gone',
@@ -813,8 +814,8 @@ test('a full disk hides no drafts while a letter is to be given back', async () 
   };
   const here = startComputer(scheduled({ cloudTransfer }));
   here.profile.failure = new Error('disk full');
-  await here.state();
-  await here.state();
+  await expect(here.tick()).rejects.toThrow('disk full');
+  await here.tick();
   expect(await here.listScheduledMail()).toMatchObject([{ status: 'attention' }]);
 });
 

@@ -176,7 +176,6 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     },
 
     async state(profile: ProfileDocument): Promise<SharedDraftState> {
-      await pass.settleStranded(profile);
       const session = sessions.select(profile);
       if (session) {
         await awaitListing(session);
@@ -227,7 +226,6 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async listScheduledMail() {
         const profile = await load();
-        await pass.settleStranded(profile);
         const session = sessions.select(profile);
         const [local] = await Promise.all([
           schedule.operations.listScheduledMail(),

@@ -1,4 +1,3 @@
-import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { changeIf } from '../../profile/change-if.ts';
@@ -8,10 +7,9 @@ import type { Composer } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
-import { type DraftSession, noteChange } from './draft-session.ts';
+import type { DraftSession } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
-import { SharedDraftError } from './shared-draft-error.ts';
-import { isStranded, stopTransfer, travelOf } from './travelling-letter.ts';
+import { travelOf } from './travelling-letter.ts';
 
 const PASS_SPACING_MS = 30_000;
 
@@ -71,14 +69,7 @@ export function createLetterPass({ load, mutate, composer, turns, letters, accou
     const { there } = copy;
     const record = await letters.find(session, there.id);
     if (record && isLeftOver(there, record)) {
-      const { id, revision, state, operationId } = record;
-      await session.client.remove(id, revision, state === 'uncertain' ? operationId : undefined).then(
-        (removed) => noteChange(session, removed),
-        (error: unknown) => {
-          // Somebody has written on it in this moment.
-          if (!(error instanceof SharedDraftError && error.status === 409)) throw error;
-        },
-      );
+      await letters.remove(session, record);
       accountsChanged();
     }
     await mutate((profile) => {
@@ -136,18 +127,6 @@ export function createLetterPass({ load, mutate, composer, turns, letters, accou
         .finally(() => {
           running = undefined;
         });
-    },
-
-    /** Gives the scheduled letters back that have got stuck on their way to the service. */
-    async settleStranded(profile: ProfileDocument): Promise<void> {
-      const isStuck = (newest: ProfileDocument) => (item: ScheduledMailItem) =>
-        turns.isFree(item.draftId) && isStranded(newest, item, Date.now());
-      if (!profile.scheduledMail?.some(isStuck(profile))) return;
-      await mutate((newest) => {
-        newest.scheduledMail?.filter(isStuck(newest)).forEach(stopTransfer);
-      }).catch(() => {
-        // A full disk must not hide the mailboxes and drafts. The next look at the schedule tries again.
-      });
     },
   };
 }
