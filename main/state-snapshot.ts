@@ -12,7 +12,7 @@ import { publicAccount } from './accounts/mail-account.ts';
 import { isReleased } from './accounts/released-mailbox.ts';
 import type { MailOAuthService } from './accounts/sign-in/mail-oauth.ts';
 import { moveFolderAppearances } from './changes/folder-settings.ts';
-import type { MailMutationQueue } from './changes/mail-mutation.ts';
+import type { MailMutationQueue } from './changes/mail-mutation-queue.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from './settings/folder-appearances.ts';
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';

@@ -28,6 +28,7 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
   let wanted = false;
   let stopped = false;
 
+  /** Asks for work now or after `delay` milliseconds. */
   function wake(delay = 0): void {
     if (stopped) return;
     if (delay > 0) {

@@ -1,6 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
+import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { messagePlace } from '../../shared/mail/message.ts';
+import { type MessagePlace, type MessageRef, messagePlace } from '../../shared/mail/message.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
@@ -10,26 +12,39 @@ import { pendingInboxDelta } from './folder-deltas.ts';
 import { folderPlans, listingPath, projectedPath } from './folder-paths.ts';
 import { createJobProcessor, type JobDependencies } from './job-processor.ts';
 import { createJobRunner } from './job-runner.ts';
-import type { MailMutationQueue, QueuedMessage } from './mail-mutation.ts';
+import type {
+  FolderChangePlan,
+  FolderInputs,
+  FolderOperation,
+  MailMutationJob,
+  MessageInputs,
+  MessageJobOptions,
+  MessageOperation,
+  QueuedMessage,
+} from './mail-mutation.ts';
 import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isProvisional } from './numbering.ts';
 import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
+export type MailMutationQueue = ReturnType<typeof createMailMutationQueue>;
+
 /**
- * Keeps every change in the profile until its server has it. `enqueue.ts` writes it down, `job-runner.ts` and
+ * Every change of a mailbox goes through it, and stays in the profile until its server has it. `enqueue.ts` writes it down, `job-runner.ts` and
  * `job-processor.ts` bring it to the server, and `mail-projection.ts` shows it in listings from the first moment on.
  */
-export function createMailMutationQueue(dependencies: JobDependencies): MailMutationQueue {
+export function createMailMutationQueue(dependencies: JobDependencies) {
   const { load, mutate } = dependencies;
   const stopping = new AbortController();
   const catalogs = createFolderCatalogs();
   const processor = createJobProcessor(dependencies, catalogs, stopping.signal);
   const runner = createJobRunner({ load, mutate, run: processor.process });
 
-  const jobsFor = (profile: ProfileDocument, account: MailAccount) =>
+  /** The account's jobs that still show in listings, oldest first. */
+  const jobsFor = (profile: ProfileDocument, account: MailAccount): MailMutationJob[] =>
     shownJobs(profile, account, Date.now()).map((job) =>
       isPending(job) && processor.mayBeDone(job) ? { ...job, mayBeDone: true } : job,
     );
+  /** The last confirmed folders with every queued change applied. */
   function foldersFor(profile: ProfileDocument, account: MailAccount): MailFolder[] {
     const jobs = jobsFor(profile, account).filter((job) => !catalogs.isNewerThan(account, job));
     return applyFolderChanges(catalogs.confirmed(profile, account), folderPlans(jobs));
@@ -45,7 +60,16 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     foldersFor,
     rememberFolders: catalogs.remember,
     hasCatalog: catalogs.has,
-    inboxUnread(profile, account, told, askedAt) {
+    /**
+     * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at
+     * `askedAt` (by `performance.now()`); without it the count is null when no change is queued or nothing is known.
+     */
+    inboxUnread(
+      profile: ProfileDocument,
+      account: MailAccount,
+      told: number | undefined,
+      askedAt: number,
+    ): number | null {
       const jobs = jobsFor(profile, account);
       if (told === undefined && !jobs.some(isPending)) return null;
       // The server may have counted a change that was under way already, or not yet. So it is with one that the sync
@@ -56,10 +80,19 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       const count = isCertain ? told : (catalogs.inboxUnread(profile, account) ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
-    listingFolder: (profile, account, folder) => listingPath(jobsFor(profile, account), folder),
-    projectedFolder: (profile, account, folder) => projectedPath(jobsFor(profile, account), folder),
+    /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
+    listingFolder: (profile: ProfileDocument, account: MailAccount, folder: string) =>
+      listingPath(jobsFor(profile, account), folder),
+    /** The path that a folder of the server will have; null when it is about to go. */
+    projectedFolder: (profile: ProfileDocument, account: MailAccount, folder: string) =>
+      projectedPath(jobsFor(profile, account), folder),
 
-    async queueMessages(account, operation, input, options) {
+    async queueMessages<Operation extends MessageOperation>(
+      account: MailAccount,
+      operation: Operation,
+      input: MessageInputs[Operation],
+      options: MessageJobOptions,
+    ): Promise<QueuedMessage[]> {
       const messages = await mutate((profile) => {
         keepFolders(profile, account);
         const { job, messages } = enqueueMessages(profile, account, operation, input, options);
@@ -70,7 +103,8 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       return messages;
     },
 
-    async noteFlags(account, place, changes) {
+    /** The server has these flags by another way. What was queued before no longer hides them in listings. */
+    async noteFlags(account: MailAccount, place: MessagePlace, changes: FlagChanges): Promise<void> {
       const key = placeKey(place);
       const isAbout = ({ source }: QueuedMessage) => placeKey(source) === key;
       await changeIf(mutate, (profile) => {
@@ -82,7 +116,13 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       });
     },
 
-    async queueFolder(account, operation, input, validate) {
+    /** `validate` may refuse the planned change inside the write that would queue it. */
+    async queueFolder<Operation extends FolderOperation>(
+      account: MailAccount,
+      operation: Operation,
+      input: FolderInputs[Operation],
+      validate?: (profile: ProfileDocument, plan: FolderChangePlan) => void,
+    ): Promise<{ path?: string }> {
       const plan = await mutate((profile) => {
         const plan = planFolderChange(foldersFor(profile, account), operation, input);
         validate?.(profile, plan);
@@ -96,16 +136,17 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       return plan.path === undefined ? {} : { path: plan.path };
     },
 
-    resolveReference(profile, account, ref) {
+    /** Where a message that a projected listing shows is on the server now. */
+    resolveReference(profile: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef {
       const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(ref));
       if (isProvisional(place)) throw unknownPlace();
       return { accountId: account.id, ...place };
     },
 
     wake: runner.wake,
-    serverAnswered: (account) => runner.retry(account.id),
+    serverAnswered: (account: MailAccount) => runner.retry(account.id),
 
-    status(profile) {
+    status(profile: ProfileDocument): MailMutationStatus {
       const { accountId, count: failed = 0, error } = profile.mailMutationFailure ?? {};
       const failure = accountId !== undefined && error !== undefined ? { accountId, error } : {};
       const { count, first } = pendingJobs(profile);
@@ -113,7 +154,8 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       return { pending: count, ...(count > 0 && { waitingAccounts: waiting }), failed, ...failure };
     },
 
-    async stop() {
+    /** Completes when the running work has ended. Nothing runs or is recorded afterwards. */
+    async stop(): Promise<void> {
       stopping.abort();
       await runner.stop();
     },

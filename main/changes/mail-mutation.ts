@@ -1,11 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { MessagePlace, MessageRef, MutationSummary } from '../../shared/mail/message.ts';
+import type { MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
-import type { ProfileDocument } from '../profile/profile-document.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -139,52 +137,3 @@ export type MessageJobOptions = {
 };
 /** `error` is for the user; without it the server has done the change, of all messages or only of the `applied` ones. */
 export type JobEnd = { error?: string; applied?: number[] | undefined };
-
-/** Every change of a mailbox goes through it: written first, shown at once, carried out in order. */
-export type MailMutationQueue = {
-  queueMessages<Operation extends MessageOperation>(
-    account: MailAccount,
-    operation: Operation,
-    input: MessageInputs[Operation],
-    options: MessageJobOptions,
-  ): Promise<QueuedMessage[]>;
-  /** The server has these flags by another way. What was queued before no longer hides them in listings. */
-  noteFlags(account: MailAccount, place: MessagePlace, changes: FlagChanges): Promise<void>;
-  /** `validate` may refuse the planned change inside the write that would queue it. */
-  queueFolder<Operation extends FolderOperation>(
-    account: MailAccount,
-    operation: Operation,
-    input: FolderInputs[Operation],
-    validate?: (profile: ProfileDocument, plan: FolderChangePlan) => void,
-  ): Promise<{ path?: string }>;
-  /** Where a message that a projected listing shows is on the server now. */
-  resolveReference(profile: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef;
-  /** The account's jobs that still show in listings, oldest first. */
-  jobsFor(profile: ProfileDocument, account: MailAccount): MailMutationJob[];
-  /** The last confirmed folders with every queued change applied. */
-  foldersFor(profile: ProfileDocument, account: MailAccount): MailFolder[];
-  /** `askedAt` says when the server told them, by `Date.now()`. */
-  rememberFolders(account: MailAccount, folders: MailFolder[], askedAt?: number): void;
-  hasCatalog(account: MailAccount): boolean;
-  /**
-   * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at
-   * `askedAt` (by `performance.now()`); without it the count is null when no change is queued or nothing is known.
-   */
-  inboxUnread(
-    profile: ProfileDocument,
-    account: MailAccount,
-    told: number | undefined,
-    askedAt: number,
-  ): number | null;
-  /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
-  listingFolder(profile: ProfileDocument, account: MailAccount, folder: string): string | null;
-  /** The path that a folder of the server will have; null when it is about to go. */
-  projectedFolder(profile: ProfileDocument, account: MailAccount, folder: string): string | null;
-  /** Asks for work now or after `delay` milliseconds. */
-  wake(delay?: number): void;
-  /** The account's server can be reached: changes that wait for it are tried at once. */
-  serverAnswered(account: MailAccount): void;
-  status(profile: ProfileDocument): MailMutationStatus;
-  /** Completes when the running work has ended. Nothing runs or is recorded afterwards. */
-  stop(): Promise<void>;
-};

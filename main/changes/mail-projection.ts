@@ -11,7 +11,8 @@ import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { confirmedFolder } from './folder-paths.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';
-import type { MailMutationJob, MailMutationQueue } from './mail-mutation.ts';
+import type { MailMutationJob } from './mail-mutation.ts';
+import type { MailMutationQueue } from './mail-mutation-queue.ts';
 import { type ProjectedMessage, playJobs } from './projected-messages.ts';
 
 /** Shows the queued changes of the accounts in a page that their servers or the archive answered. */

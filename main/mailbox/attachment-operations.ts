@@ -14,7 +14,7 @@ import { matches } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
-import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { saveFile } from '../kit/save-file.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';

@@ -8,7 +8,8 @@ import {
   messagePlace,
 } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { MailMutationQueue, MessageJobOptions } from '../changes/mail-mutation.ts';
+import type { MessageJobOptions } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { isProvisional } from '../changes/numbering.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';

@@ -4,7 +4,7 @@ import { FOLDER_APPEARANCE_CHANGED, validPath } from '../../shared/mail/folder.t
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findChangedAccount } from '../accounts/stored-account.ts';
-import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { inputText } from '../kit/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import {

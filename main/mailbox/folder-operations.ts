@@ -12,8 +12,8 @@ import type {
   FolderInputs,
   FolderOperation,
   MailMutationJob,
-  MailMutationQueue,
 } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 

@@ -5,7 +5,8 @@ import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts'
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
-import type { MailMutationJob, MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationJob } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
 import type { MessagePage } from '../mail/mail-provider.ts';

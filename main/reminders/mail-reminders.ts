@@ -2,7 +2,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type RemindedMessage } from '../../shared/reminders/mail-reminder.ts';
-import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';

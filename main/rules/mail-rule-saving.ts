@@ -1,6 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { MailRule, MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
-import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { mailRuleVersion } from './stored-mail-rules.ts';
 
