@@ -7,20 +7,17 @@ import { validMessageRef } from './message-reference.ts';
 const MAX_RECENT_IMAGE_MESSAGES = 24;
 const MAX_IMAGES_PER_MESSAGE = 8;
 
+export type RecentImages = ReturnType<typeof createRecentImages>;
+
 /**
  * The pictures of the messages that the user opened last. When the user allows the pictures of one message, exactly
  * these may load, whatever the page asks for.
  */
-export type RecentImages = {
-  /** Called for every message that was read for the page. */
-  record(message: FormattedMessage): void;
-  includes(message: unknown, url: string): boolean;
-};
-
-export function createRecentImages(): RecentImages {
+export function createRecentImages() {
   const messages = new Map<string, Set<string>>();
   return {
-    record(message) {
+    /** Called for every message that was read for the page. */
+    record(message: FormattedMessage): void {
       const key = imageMessageKey(message);
       if (!key) return;
       messages.delete(key);
@@ -29,7 +26,7 @@ export function createRecentImages(): RecentImages {
       const [oldest] = messages.keys();
       if (oldest && messages.size > MAX_RECENT_IMAGE_MESSAGES) messages.delete(oldest);
     },
-    includes(message, url) {
+    includes(message: unknown, url: string): boolean {
       return messages.get(imageMessageKey(message) ?? '')?.has(url) ?? false;
     },
   };

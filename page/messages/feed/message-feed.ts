@@ -41,7 +41,7 @@ const ARCHIVE_CHANGE_DEBOUNCE_MS = 2_000;
 
 type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
 
-/** What the feed needs of its surroundings. */
+/** What the feed needs of its surroundings. `create-message-list.ts` gives it. */
 export type FeedDependencies = PageSignals & {
   list(request: MailListQuery, signal: AbortSignal): Promise<CursorListing>;
   publish(feed: MailFeed): void;
