@@ -39,6 +39,8 @@ import {
 } from './stored-draft.ts';
 
 export type Composer = ReturnType<typeof createComposer>;
+/** The letters of this computer, for whoever exchanges them with the sync service. */
+export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & { composer: Composer; turns: LetterTurns };
 
 /** A draft of the sync service that is written on here. */
 export type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;

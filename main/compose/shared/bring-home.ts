@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { Composer } from '../drafts/composer.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
@@ -14,11 +14,7 @@ import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 const FILES_WAIT_MS = 30_000;
 const WAIT_MS = 10_000;
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  sessions: DraftSessions;
-  composer: Composer;
-  turns: LetterTurns;
-};
+type Dependencies = LettersHere & { sessions: DraftSessions };
 
 /** Writes a letter of the service into the drafts of this computer, unless it is among them. Answers its id there. */
 export function takeHome(

@@ -2,10 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import type { Composer } from '../drafts/composer.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import {
   draftContent,
   hasBeenThere,
@@ -25,13 +24,12 @@ import { stopTransfer, travelOf } from './travelling-letter.ts';
 /** The service will never take this letter as it is. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { composer: Composer; turns: LetterTurns };
 /** `isOther`: what the service has isn't the letter of this computer, so nothing was changed there. */
 type Brought = { isOther: boolean; record: SharedDraftRecord | undefined };
 export type LetterBringer = ReturnType<typeof createLetterBringer>;
 
 /** Brings letters of this computer to the service. Whoever calls has the turn of the letter. */
-export function createLetterBringer({ load, mutate, composer, turns }: Dependencies) {
+export function createLetterBringer({ load, mutate, composer, turns }: LettersHere) {
   async function find({ client }: DraftSession, id: string): Promise<SharedDraftRecord | undefined> {
     return client.get(id).catch((error: unknown) => {
       if (isMissing(error)) return undefined;

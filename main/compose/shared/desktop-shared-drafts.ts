@@ -6,11 +6,10 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
-import type { Composer } from '../drafts/composer.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import { hasMoved, MOVED, publicDraft, scheduledDraft, typedRecipients } from '../drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { createBringHome, takeHome } from './bring-home.ts';
@@ -29,10 +28,8 @@ import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 const SNAPSHOT_WAIT_MS = 250;
 const MOVE_AGAIN_MS = 30_000;
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  composer: Composer;
+type Dependencies = LettersHere & {
   schedule: ScheduledMail;
-  turns: LetterTurns;
   origin: string;
   fetchImpl: typeof fetch;
   /** The page is to ask for the state anew. */
@@ -45,19 +42,17 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
  * service, all others on this computer.
  */
 export function createDesktopSharedDrafts(dependencies: Dependencies) {
-  const { load, mutate, composer, schedule, turns, origin, fetchImpl, accountsChanged, connectionTrouble } =
-    dependencies;
+  const { schedule, origin, fetchImpl, accountsChanged, connectionTrouble, ...here } = dependencies;
+  const { load, mutate, composer, turns } = here;
   const sessions = createDraftSessions({
     load,
     origin,
     fetchImpl,
     onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
   });
-  const shared = createSharedDraftOperations({
-    ...{ load, sessions, composer, turns, accountsChanged, connectionTrouble },
-  });
-  const letters = createLetterBringer({ load, mutate, composer, turns });
-  const pass = createLetterPass({ load, mutate, composer, turns, letters, accountsChanged });
+  const shared = createSharedDraftOperations({ ...here, sessions, accountsChanged, connectionTrouble });
+  const letters = createLetterBringer(here);
+  const pass = createLetterPass({ ...here, letters, accountsChanged });
   let announced: Promise<unknown> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
   const laterMoves = createPeriodicLoop(async () => {
@@ -71,10 +66,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     laterMoves.start();
     laterMoves.wake();
   };
-  const save = createLetterSaving({
-    ...{ load, sessions, shared, composer, turns },
-    onKept: moveSoon,
-  });
+  const save = createLetterSaving({ ...here, sessions, shared, onKept: moveSoon });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -152,9 +144,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   return {
-    sendThere: createSendThere({ load, mutate, sessions, letters, turns, shared }),
+    sendThere: createSendThere({ ...here, sessions, letters, shared }),
     /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
-    keepLetters: createBringHome({ load, mutate, sessions, composer, turns }),
+    keepLetters: createBringHome({ ...here, sessions }),
 
     /** A file of a draft of the service, which this computer does not have. */
     async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
@@ -214,7 +206,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         const draft = profile.drafts?.find((entry) => entry.id === id);
         return draft ? publicDraft(draft, profile) : shared.getSharedDraft(id);
       },
-      ...createDraftRecovery({ load, mutate, turns }),
+      ...createDraftRecovery(here),
 
       async scheduleDraft(input) {
         const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ ...input, id });

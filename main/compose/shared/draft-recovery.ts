@@ -1,14 +1,11 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ProfileStore } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/attachment-rules.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import { letterOf } from '../drafts/stored-draft.ts';
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { turns: LetterTurns };
-
 /** The drafts of this computer as they were when they moved to the service. */
-export function createDraftRecovery({ load, mutate, turns }: Dependencies) {
+export function createDraftRecovery({ load, mutate, turns }: LettersHere) {
   return {
     async listDraftRecovery() {
       const { draftRecovery = [] } = await load();

@@ -1,10 +1,9 @@
 import { errorCode } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { changeIf } from '../../profile/change-if.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import type { Composer } from '../drafts/composer.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import { type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSession } from './draft-session.ts';
@@ -13,12 +12,7 @@ import { travelOf } from './travelling-letter.ts';
 
 const PASS_SPACING_MS = 30_000;
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  composer: Composer;
-  turns: LetterTurns;
-  letters: LetterBringer;
-  accountsChanged: () => void;
-};
+type Dependencies = LettersHere & { letters: LetterBringer; accountsChanged: () => void };
 
 /** Settles in the background what the service and this computer both know of: letters that move, end or are in doubt. */
 export function createLetterPass({ load, mutate, composer, turns, letters, accountsChanged }: Dependencies) {

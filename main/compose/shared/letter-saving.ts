@@ -1,9 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import type { ProfileStore } from '../../profile/profile-document.ts';
-import type { BegunDraft, Composer } from '../drafts/composer.ts';
-import type { LetterTurns, Whereabouts } from '../drafts/letter-turns.ts';
+import type { BegunDraft, LettersHere } from '../drafts/composer.ts';
+import type { Whereabouts } from '../drafts/letter-turns.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
@@ -15,11 +14,9 @@ const SAVE_WAIT_MS = 1_000;
 const LARGE_FILES = 1_000_000;
 
 type Draft = DraftInput & { id: string };
-type Dependencies = Pick<ProfileStore, 'load'> & {
+type Dependencies = LettersHere & {
   sessions: DraftSessions;
   shared: SharedDraftOperations;
-  composer: Composer;
-  turns: LetterTurns;
   /** A draft is here now that has to move to the service, or can move at last. */
   onKept: () => void;
 };

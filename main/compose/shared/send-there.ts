@@ -1,8 +1,8 @@
 import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import {
   hasBeenThere,
   type StoredDraft,
@@ -16,10 +16,9 @@ import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+type Dependencies = LettersHere & {
   sessions: DraftSessions;
   letters: LetterBringer;
-  turns: LetterTurns;
   shared: Pick<SharedDraftOperations, 'withTrueCause'>;
 };
 

@@ -6,9 +6,7 @@ import type {
 } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { inputText } from '../../kit/input-text.ts';
-import type { ProfileStore } from '../../profile/profile-document.ts';
-import type { Composer } from '../drafts/composer.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LettersHere } from '../drafts/composer.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import type { SaveInput } from './draft-client.ts';
 import {
@@ -23,10 +21,8 @@ import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
 import { isScheduledThere } from './travelling-letter.ts';
 
-export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
+export type SharedDraftDependencies = LettersHere & {
   sessions: DraftSessions;
-  composer: Composer;
-  turns: LetterTurns;
   accountsChanged: () => void;
   /** Why the service can't send from a mailbox, when that lies in its connection. */
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
