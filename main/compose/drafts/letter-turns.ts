@@ -11,22 +11,16 @@ export function createLetterTurns() {
   const turns = new Map<string, Promise<void>>();
   const moves = new Map<string, Whereabouts>();
 
-  function whereIs(id: string, known: Whereabouts = { id }): Whereabouts {
+  function follow(id: string, isOnService: boolean, known: Whereabouts = { id }): Whereabouts {
     const next = moves.get(id);
-    if (!next) return known;
-    return next.id === id ? next : whereIs(next.id, next);
-  }
-
-  /** The same for whoever knows the letter as one of the service: what became of its text here is another letter. */
-  function whereOnService(id: string, known: Whereabouts = { id }): Whereabouts {
-    const next = moves.get(id);
-    if (next?.revision === undefined) return known;
-    return next.id === id ? next : whereOnService(next.id, next);
+    if (!next || (isOnService && next.revision === undefined)) return known;
+    return next.id === id ? next : follow(next.id, isOnService, next);
   }
 
   return {
-    whereIs: (id: string) => whereIs(id),
-    whereOnService: (id: string) => whereOnService(id),
+    whereIs: (id: string) => follow(id, false),
+    /** For whoever knows the letter as one of the service: what became of its text here is another letter. */
+    whereOnService: (id: string) => follow(id, true),
     moved: (id: string, to: Whereabouts) => void moves.set(id, to),
 
     isFree: (id: string) => !turns.has(id),

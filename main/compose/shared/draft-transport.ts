@@ -1,4 +1,3 @@
-import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ServiceRequest } from '../../sync/ask-service.ts';
 import { createSessionRequests } from '../../sync/session-requests.ts';
@@ -59,8 +58,7 @@ export function createDraftTransport(dependencies: Dependencies) {
         maxRefusalBytes: MAX_REPLY_BYTES,
       });
       if (reply.ok) return reply.value;
-      const { status, error, value } = reply;
-      throw new SharedDraftError(error || undefined, status, isRecord(value) ? value.draft : undefined);
+      throw new SharedDraftError(reply.error || undefined, reply.status);
     };
 
   return { isUsable, requireSame, askAs };

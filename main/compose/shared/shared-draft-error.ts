@@ -17,14 +17,11 @@ type KnownCode = keyof typeof TEXTS;
 /** A refusal by the sync service, or by this program in its place. */
 export class SharedDraftError extends UserError {
   readonly status: number;
-  /** The draft as the service sent it with its refusal, still sealed. */
-  readonly current: unknown;
 
-  constructor(code: string | undefined, status: number, current?: unknown) {
+  constructor(code: string | undefined, status: number) {
     super(textOf(code, status), { code });
     this.name = 'SharedDraftError';
     this.status = status;
-    this.current = current;
   }
 }
 
