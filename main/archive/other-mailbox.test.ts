@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
-import { forgetOtherMailboxes } from './other-mailbox.ts';
+import { forgetOtherMailboxes } from './forget-other-mailboxes.ts';
 
 const anna = testAccount({ email: 'anna@velmora.test', password: 'secret' }, { host: 'imap', port: 993 });
 const shared = (archiveMailboxId?: string): MailAccount => ({

@@ -12,11 +12,11 @@ import type {
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages } from './archived-pages.ts';
+import { countAcrossFolders, countedMessages } from './conversation-sizes.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { createLivePages } from './live-pages.ts';
 import { SilentServers } from './silent-servers.ts';
 import { createTextSearch } from './text-search.ts';
-import { countAcrossFolders, countedMessages } from './thread-counts.ts';
 
 /** Failures that only the user can end. They are told beside the stored page. */
 const TOLD_FAILURES = [

@@ -18,10 +18,10 @@ import {
   localState,
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
+import { countAcrossFolders, countedMessages } from './conversation-sizes.ts';
 import { searchFolder } from './local-search.ts';
 import { createMissingPreviews } from './missing-previews.ts';
 import type { TextSearch } from './text-search.ts';
-import { countAcrossFolders, countedMessages } from './thread-counts.ts';
 
 const FOLDER_PAGE = 20;
 
