@@ -1,6 +1,6 @@
 import type { MailProviderKey, PresetProvider, ServerConfig } from './account.ts';
 
-export type ProviderPreset = { name: string; imap: ServerConfig; smtp: ServerConfig };
+type ProviderPreset = { name: string; imap: ServerConfig; smtp: ServerConfig };
 
 const implicitTls = (host: string, port: number): ServerConfig => ({ host, port, secure: true });
 const startTls = (host: string): ServerConfig => ({ host, port: 587, secure: false });

@@ -13,7 +13,7 @@ export const validMailReminderId = isLowerCaseUuid;
 export const validMailReminderOwner = isIdentifier;
 const invalid = () => mailReminderError('mail_reminder_invalid');
 
-export function isDueTime(value: unknown): value is string {
+function isDueTime(value: unknown): value is string {
   if (!matches(value, INSTANT)) return false;
   const time = new Date(value);
   return !Number.isNaN(time.getTime()) && time.toISOString() === value;
