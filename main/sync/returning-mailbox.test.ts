@@ -6,6 +6,7 @@ import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { createAccountRemoval } from '../accounts/account-removal.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { accountImagePolicy } from '../settings/image-policies.ts';
 import { changeUnasked } from './own-changes.ts';
 
 const HOME = 'home@mail.ru';
@@ -112,3 +113,34 @@ test('a damaged setting keeps nobody from learning that a mailbox is disconnecte
   const { accounts } = await load();
   expect(accounts.find(({ email }) => email === SHARED)?.cloudConnection).toBeUndefined();
 });
+
+test.each(['trusts a sender', 'trusts two'])(
+  'a mailbox connected for all devices keeps its pictures: the second computer %s',
+  async (what) => {
+    const service = createSyncService();
+    const account = validateAccount({ id: 'shared', provider: 'gmail', email: SHARED, password: 'x' });
+    const trusting = (...senders: string[]) => ({ mode: 'trusted' as const, senders, domains: [] });
+    const first = createSyncComputer(service, {
+      accounts: [account],
+      externalImagePreferences: { shared: trusting('boris@mail.ru') },
+    });
+    const second = createSyncComputer(service);
+    await first.signIn('register');
+    await second.signIn();
+    connectMailbox(service.user('anna@example.org'), {
+      provider: 'gmail',
+      email: SHARED,
+      clientId: CLIENT_IDS.gmail,
+    });
+    await first.sync();
+    const senders = what === 'trusts two' ? ['boris@mail.ru', 'shop@mail.ru'] : ['boris@mail.ru'];
+    await second.mutate((profile) => {
+      profile.externalImagePreferences = { [profile.accounts[0]?.id ?? '']: trusting(...senders) };
+    });
+    await settle([second, first]);
+    for (const { load } of [first, second]) {
+      const profile = await load();
+      expect(accountImagePolicy(profile, profile.accounts[0]?.id ?? '')).toEqual(trusting(...senders));
+    }
+  },
+);

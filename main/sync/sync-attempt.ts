@@ -125,14 +125,13 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   /**
-   * The settings of connected mailboxes travel another way. Whoever wrote a copy that is new here may have known earlier
-   * which mailboxes these are.
+   * The settings of connected mailboxes travel another way, and so must a change that was made here meanwhile. Whoever wrote
+   * a copy that is new here may have known earlier which mailboxes these are: it isn't read before the answer is there.
    */
   async function learnConnections({ session, auto }: Attempt, { payload }: ServerCopy): Promise<void> {
+    if (!session.managedDataKey || (await refreshConnectedMail())) return;
     const isNew = payload !== null && sealOf(payload) !== (await load()).syncCopiesSeen?.at(-1);
-    if (!session.managedDataKey || !isNew) return;
-    const isKnown = await refreshConnectedMail();
-    if (!isKnown && (auto.failures ?? 0) < PATIENCE) {
+    if (isNew && (auto.failures ?? 0) < PATIENCE) {
       throw new UserError('Список подключённых ящиков недоступен.');
     }
   }

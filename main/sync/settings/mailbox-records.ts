@@ -76,10 +76,15 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
     withoutOld(ours, { base, web }, profile, refs) {
       const { entries, migrated } = sharedOf(profile);
       const accountIds = new Map([...refs].map(([accountId, id]) => [id, accountId]));
+      // What was agreed on with the server copy tells better whether a value was touched.
+      const agreed = profile.sync?.auto?.base?.local ?? {};
+      const copied = new Set(
+        profile.accounts.flatMap(({ id, email }) => (email.toLowerCase() in agreed ? [id] : [])),
+      );
       return recordOf(Object.keys(ours), (id) => {
         const [mine, theirs] = [ours[id], web[id]];
-        const isDecided = migrated.includes(id) || mine === undefined || theirs === undefined;
-        if (!withoutOld || isDecided) return mine;
+        const isDecided = migrated.includes(id) || copied.has(accountIds.get(id) ?? '');
+        if (!withoutOld || isDecided || mine === undefined || theirs === undefined) return mine;
         const old = { profile, accountId: accountIds.get(id) ?? '', isUntouched: entries[id] === undefined };
         return withoutOld(mine, { base: base[id], web: theirs }, old);
       });
