@@ -299,7 +299,7 @@ export function createController(options: ControllerOptions): Controller {
     desktop: options.notices,
     tellsReleasesAfter: options.tellsReleases ? version : undefined,
   });
-  const letIn = (accountId: string) => archiveSync.connectionChanged(accountId, false);
+  const signInWorks = (accountId: string) => archiveSync.connectionChanged(accountId, false);
   const accountRemoval = createAccountRemoval({
     changeUnasked,
     load,
@@ -344,7 +344,7 @@ export function createController(options: ControllerOptions): Controller {
         clipboard,
         mailOAuth,
         carryMailbox,
-        letIn,
+        signInWorks,
         syncMailboxChanges,
       }),
       accountRemoval.operations,
@@ -355,7 +355,7 @@ export function createController(options: ControllerOptions): Controller {
         mailOAuth,
         microsoftOAuth,
         carryMailbox,
-        letIn,
+        signInWorks,
       }),
       createAccountGroups({
         async mutate(change) {

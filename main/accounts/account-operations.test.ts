@@ -57,7 +57,7 @@ function createOperations(accounts: MailAccount[] = [], mail = createMailService
     clipboard: { writeText: async (text) => void copied.push(text) },
     mailOAuth: { forget() {} },
     carryMailbox,
-    letIn() {},
+    signInWorks() {},
     syncMailboxChanges: async () => {},
   });
   return { ...operations, profile, copied, stored: async () => (await profile.load()).accounts };
@@ -159,7 +159,7 @@ function createSignIn(authorization: AuthorizationServer, mail = localMail()) {
   };
   const services = { mailOAuth: createMailOAuth(signIn), microsoftOAuth: createMicrosoftOAuth(signIn) };
   return {
-    ...createBrowserSignIn({ ...profile, mail, carryMailbox, letIn() {}, ...services }),
+    ...createBrowserSignIn({ ...profile, mail, carryMailbox, signInWorks() {}, ...services }),
     profile,
     env: signIn.env,
   };

@@ -17,8 +17,8 @@ type Dependencies = ProfileStore & {
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
   carryMailbox: CarryMailbox;
-  /** Called after a successful sign-in: an earlier failure of the mailbox no longer counts. */
-  letIn: (accountId: string) => void;
+  /** Called after a successful sign-in: the download forgets an earlier failure of the mailbox. */
+  signInWorks: (accountId: string) => void;
   /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
   syncMailboxChanges: () => Promise<void>;
 };
@@ -28,7 +28,8 @@ type Dependencies = ProfileStore & {
  * write then refuses when the account was changed meanwhile.
  */
 export function createAccountOperations(dependencies: Dependencies) {
-  const { load, mutate, mail, clipboard, mailOAuth, carryMailbox, letIn, syncMailboxChanges } = dependencies;
+  const { load, mutate, mail, clipboard, mailOAuth, carryMailbox, signInWorks, syncMailboxChanges } =
+    dependencies;
 
   return {
     async addAccount(input) {
@@ -71,7 +72,7 @@ export function createAccountOperations(dependencies: Dependencies) {
         carryMailbox(profile, stored, account);
       });
       mailOAuth.forget(account.id);
-      letIn(account.id);
+      signInWorks(account.id);
       await syncMailboxChanges();
       return publicAccount(account);
     },
@@ -120,7 +121,7 @@ export function createAccountOperations(dependencies: Dependencies) {
       replaceAccount(profile, account);
       if (connectionChanged) carryMailbox(profile, stored, account);
     });
-    if (isTested) letIn(account.id);
+    if (isTested) signInWorks(account.id);
     if (connectionChanged || passwordChanged) await syncMailboxChanges();
     return publicAccount(account);
   }

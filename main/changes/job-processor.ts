@@ -50,7 +50,7 @@ export function createJobProcessor(
     dependencies;
   /** Folder changes of this run of the program that have not reached the server yet. */
   const neverSent = new Set<string>();
-  /** Mailboxes whose first change of this run of the program has begun. The last run may have been killed in the middle of it. */
+  /** Mailboxes that had a change in this run of the program. Nobody knows whether the last run had begun their first one. */
   const begun = new Set<string>();
   /** Pending changes that the server was asked for, so that its listings may show them already. */
   const asked = new Set<string>();

@@ -95,7 +95,7 @@ export type FolderJob = JobState &
       messages?: undefined;
     };
   }[FolderOperation];
-/** One queued change of a mailbox, kept in the profile until its server has it. It is dead once no account has its binding. */
+/** One queued change of a mailbox, kept in the profile until its server has it. It is dropped once no account has its binding. */
 export type MailMutationJob = MessageJob | FolderJob;
 
 export type MailMutationFailure = { accountId: string; count: number; error: string };

@@ -21,9 +21,9 @@ export function unknownPlace(): UserError {
 }
 
 /**
- * Answers where a message that the page shows, or showed before it was moved, is on the server now: a queued move
- * has not happened yet, an applied one has left the new place. Where the server never told the new UID, the place
- * names only the folder (see `isProvisional`).
+ * Answers where a message that the page shows, or showed before it was moved, is on the server now. A queued move has not
+ * happened yet, and of an applied one the new place was noted. Where the server never told the new UID, the place names
+ * only the folder (see `isProvisional`).
  */
 export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);

@@ -75,7 +75,7 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
         clipboard: { writeText: async () => {} },
         mailOAuth: { forget: nothing },
         carryMailbox,
-        letIn: nothing,
+        signInWorks: nothing,
         syncMailboxChanges: async () => {},
       }),
       ...createAccountRemoval({ ...store, signIns: [], localCopies: [], changeUnasked }).operations,

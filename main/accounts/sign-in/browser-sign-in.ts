@@ -18,7 +18,7 @@ type Dependencies = ProfileStore & {
   microsoftOAuth: MicrosoftOAuth;
   carryMailbox: CarryMailbox;
   /** Called after a successful sign-in: an earlier failure of the mailbox no longer counts. */
-  letIn: (accountId: string) => void;
+  signInWorks: (accountId: string) => void;
 };
 
 /** A sign-in that the browser has finished, and the account it is for. */
@@ -36,7 +36,7 @@ type FinishedSignIn = {
 
 /** Connects mailboxes through the browser. An account is stored only once its servers accepted the new access. */
 export function createBrowserSignIn(dependencies: Dependencies) {
-  const { load, mutate, mail, mailOAuth, microsoftOAuth, carryMailbox, letIn } = dependencies;
+  const { load, mutate, mail, mailOAuth, microsoftOAuth, carryMailbox, signInWorks } = dependencies;
   async function saveOAuthAccount(signIn: FinishedSignIn): Promise<PublicMailAccount> {
     const { previous, grant, signal, service, refused } = signIn;
     const { accessToken, refreshToken, expiresAt } = grant;
@@ -57,7 +57,7 @@ export function createBrowserSignIn(dependencies: Dependencies) {
     });
     if (refreshToken) service.cacheGrant(account, grant);
     else service.forget(account.id);
-    letIn(account.id);
+    signInWorks(account.id);
     return publicAccount(account);
   }
 
