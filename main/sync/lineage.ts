@@ -1,23 +1,41 @@
 /** A service is restored from a backup of the last weeks. */
 const MAX_LINEAGE = 200;
+/** Of writes that never arrive, the last few tell enough. */
+const MAX_UNANSWERED = 4;
 
 export const withNext = (lineage: readonly string[], next: string): string[] =>
   [...lineage.filter((mark) => mark !== next), next].slice(-MAX_LINEAGE);
 
+/** Noted before a write: the answer may be lost, or the program end before it comes. */
+export const withWrite = <Write>(unanswered: readonly Write[] = [], next: Write): Write[] =>
+  [...unanswered, next].slice(-MAX_UNANSWERED);
+
+type Stored = {
+  revision: number;
+  isEmpty: boolean;
+  /** The marks of all that it was made from, its own last. */
+  lineage: readonly string[];
+  /** False where an earlier version of the program may have written it, which leaves no marks. */
+  hasAllMarks: boolean;
+};
+
 /**
- * What is stored on the service carries the marks of all that it was made from. Whether `stored` was not made from what this
- * computer has seen last: the service had lost the newest, and others may have gone on without it. An earlier version of the
- * program, which leaves no marks, may have written what `hasAllMarks` isn't said of.
+ * Whether the service has lost the newest that this computer has seen there. `known`: it is back at something seen before, so
+ * all that differs here is newer. `unknown`: others have gone on from there, and what differs was agreed on by nobody.
  */
-export function isSetBack(
-  seen: readonly string[] = [],
-  stored: readonly string[],
-  { hasAllMarks }: { hasAllMarks: boolean },
-): boolean {
+export function setBackTo(
+  {
+    revision: newest = 0,
+    lineage: seen = [],
+  }: { revision?: number | undefined; lineage?: readonly string[] | undefined },
+  { revision, isEmpty, lineage, hasAllMarks }: Stored,
+): 'known' | 'unknown' | undefined {
   const last = seen.at(-1);
-  if (last === undefined || stored.includes(last)) return false;
-  const isShort = hasAllMarks ? stored.length < MAX_LINEAGE : stored.length === 0;
-  return isShort || seen.some((mark) => stored.includes(mark));
+  const isShort = hasAllMarks ? lineage.length < MAX_LINEAGE : isEmpty;
+  const isWithoutLast =
+    last !== undefined && !lineage.includes(last) && (isShort || seen.some((mark) => lineage.includes(mark)));
+  if (revision >= newest && !isWithoutLast) return undefined;
+  return isEmpty || seen.includes(lineage.at(-1) ?? '') ? 'known' : 'unknown';
 }
 
 export function readLineage(value: unknown): string[] {

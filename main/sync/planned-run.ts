@@ -2,10 +2,10 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { Baselines } from './kept-baselines.ts';
-import { isSetBack } from './lineage.ts';
+import { setBackTo } from './lineage.ts';
 import type { MailboxPlan } from './mailbox-choice.ts';
 import { type AutoSyncState, fingerprints, planAutoSync } from './planner/account-auto-sync.ts';
-import { lineageOf, type OpenedCopy, type ServerCopy, sealOf } from './server-copy.ts';
+import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
 import { hashesOf, type SettingsPlan } from './settings/single-things.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
@@ -41,10 +41,13 @@ export function planRun(
   const lineage = lineageOf(remote, read);
   // Another computer may have gone on from our copy before we learnt that it had arrived.
   const written = profile.syncCopiesWritten?.findLast(({ seal }) => lineage.includes(seal));
-  const isOlder =
-    read.revision < (session.revision ?? 0) ||
-    isSetBack(profile.syncCopiesSeen, lineage, { hasAllMarks: false });
-  const known: Baselines = isOlder ? baselinesOfOlder(profile, auto, read, remote) : (written ?? auto);
+  const setBack = setBackTo(
+    { revision: session.revision, lineage: profile.syncCopiesSeen },
+    { revision: read.revision, isEmpty: read.payload === null, lineage, hasAllMarks: false },
+  );
+  const known: Baselines = setBack
+    ? baselinesOfOlder(profile, auto, remote, setBack === 'known')
+    : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
   const accounts: MailboxPlan = {
     ...planAutoSync(profile.accounts, remote.accounts, known.base, isPublished),
@@ -70,18 +73,15 @@ export function planRun(
   };
 }
 
-/**
- * The service has lost its newest copies. All that differs here is newer, unless others have gone on from a copy that this
- * computer doesn't know. Then only a mailbox that was removed here doesn't come back with it.
- */
+/** The service has lost its newest copies. A mailbox that was removed here doesn't come back with one that is unknown here. */
 function baselinesOfOlder(
-  { accounts: ours, syncCopiesSeen = [] }: ProfileDocument,
+  { accounts: ours }: ProfileDocument,
   { base }: AutoSyncState,
-  { payload }: ServerCopy,
   { accounts, settings = {} }: OpenedCopy,
+  isKnown: boolean,
 ): Baselines {
-  const [known, things] = [fingerprints(accounts), hashesOf(settings)];
-  if (payload === null || syncCopiesSeen.includes(sealOf(payload) ?? '')) {
+  if (isKnown) {
+    const [known, things] = [fingerprints(accounts), hashesOf(settings)];
     return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
   }
   const here = fingerprints(ours);

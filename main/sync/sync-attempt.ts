@@ -4,6 +4,7 @@ import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { carryChanged } from './changed-mailboxes.ts';
+import { withWrite } from './lineage.ts';
 import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
 import {
   type Attempt,
@@ -39,8 +40,6 @@ const MAX_FAILURES = 6;
 const MAX_ROUNDS = 3;
 /** So often a run waits until it is known which mailboxes are connected for all devices. */
 const PATIENCE = 3;
-/** Of copies that never arrive, the last few tell enough. */
-const MAX_WRITTEN = 4;
 
 type NextCopy = {
   revision: number;
@@ -165,10 +164,9 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       seal: payload.tag,
       ...agreedBy(run, run.profile, settings, { awaited: true }),
     };
-    // Noted first: the profile may change or the program end before the answer comes, or the answer be lost. Our own
-    // copy would then look like somebody else's changes.
+    // Our own copy would otherwise look like somebody else's changes.
     await mutateUnchanged(run, (profile) => {
-      profile.syncCopiesWritten = [...(profile.syncCopiesWritten ?? []), written].slice(-MAX_WRITTEN);
+      profile.syncCopiesWritten = withWrite(profile.syncCopiesWritten, written);
     });
     const body = { baseRevision: read.revision, payload };
     const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));

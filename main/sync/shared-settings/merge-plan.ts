@@ -4,7 +4,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
-import { isSetBack, readLineage, withNext } from '../lineage.ts';
+import { readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
 import { idOf, type MailboxRefs } from '../settings/setting-contract.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
@@ -26,9 +26,6 @@ import {
   withoutSupersededLegacySettings,
 } from './settings-in-document.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
-
-/** Of writes that never arrive, the last few tell enough. */
-const MAX_UNANSWERED = 4;
 
 export type FetchedDocument = { revision: number; document: WorkspaceDocument };
 /** A side that the user chose, and the conflict that it was chosen for. */
@@ -70,18 +67,13 @@ export function planMerge(
   const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
   const lineage = readLineage(document.lineage);
-  // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
-  const isOlder =
-    !isReset &&
-    (revision < (record?.revision ?? 0) || isSetBack(record?.lineage, lineage, { hasAllMarks: true }));
+  const stored = { revision, isEmpty: revision === 0, lineage, hasAllMarks: true };
+  const setBack = isReset ? undefined : setBackTo(record ?? {}, stored);
   const web = projectRemote(document, mailboxes);
-  // Unless others haven't gone on from there: what we have is newer then, and what is missing here was deleted since.
-  const last = lineage.at(-1);
-  const isRestored = isOlder && (last === undefined ? revision === 0 : record?.lineage?.includes(last));
   const { ownerId, writes = [] } = profile.sharedSettingsUnanswered ?? {};
   const arrived = writes.findLast(({ mark }) => ownerId === profile.sync?.userId && lineage.includes(mark));
-  const remembered = isReset || isOlder ? undefined : (arrived?.own ?? record?.applied);
-  const base = isRestored ? web : agreedSettings(remembered, record?.accounts, refs);
+  const remembered = isReset || setBack ? undefined : (arrived?.own ?? record?.applied);
+  const base = setBack === 'known' ? web : agreedSettings(remembered, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
   const versions = { base, own, web };
 
@@ -91,12 +83,12 @@ export function planMerge(
     const isFirst = !record && !preferred;
     const side = isFirst ? 'browser' : preferred;
     const choice = createChoice(side);
-    const choose = isOlder ? choice : knowingTheCopy(profile, refs, choice);
+    const choose = setBack ? choice : knowingTheCopy(profile, refs, choice);
     return mergeShared(versions, { preferred: side, isFirst, choose });
   }
   const { merged, open, conflict } = settleConflict(merge, versions, resolution);
   // Once anything had been agreed on, the next run would take the rest of an older document for news.
-  if (conflict && isOlder) throw conflict;
+  if (conflict && setBack) throw conflict;
   // What the user is to choose stays as it is on both sides. Everything else travels meanwhile.
   const withOpen = (settings: WorkspaceProjection, undecided: WorkspaceProjection): WorkspaceProjection => ({
     ...settings,
@@ -211,8 +203,8 @@ export function commitMerge(
 export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boolean {
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   if (writes.some(({ mark }) => mark === write.mark)) return false;
-  const next = [...writes, write].slice(-MAX_UNANSWERED);
-  profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes: next };
+  const ownerId = profile.sync?.userId ?? '';
+  profile.sharedSettingsUnanswered = { ownerId, writes: withWrite(writes, write) };
   return true;
 }
 
