@@ -190,7 +190,7 @@ export function createComposer(dependencies: Dependencies) {
     bringFiles,
 
     /**
-     * The attachments of a draft that goes to the sync service. `files` holds the content of those that are not among
+     * The attachments of a draft that goes to the sync service. `readAdded` answers the content of those that are not among
      * `existing`, which are there already; the caller clears it.
      */
     async sharedAttachments(input: DraftInput, existing: DraftAttachmentRef[] = []) {
@@ -199,7 +199,7 @@ export function createComposer(dependencies: Dependencies) {
       const forwarded = await attachments.readForwarded(input.forward, profile);
       const all = chooseAttachments(input, draft, profile, forwarded);
       const added = all.filter(({ id }) => !existing.some((attachment) => attachment.id === id));
-      return { attachments: all.map(attachmentReference), files: await readContents(added) };
+      return { attachments: all.map(attachmentReference), readAdded: () => readContents(added) };
     },
   };
 }

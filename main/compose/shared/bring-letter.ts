@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { DraftInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
@@ -11,6 +12,7 @@ import {
   leavePlace,
   makeOwnLetter,
   noteLostFiles,
+  type Place,
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
@@ -37,6 +39,35 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     });
   }
 
+  /** Stores a text there, unless somebody else goes on with `known`, which the service has at this place. */
+  async function write(
+    session: DraftSession,
+    place: Place,
+    known: SharedDraftRecord | undefined,
+    letter: DraftInput,
+    onSealed: (writing: string) => Promise<void>,
+  ): Promise<Brought> {
+    const { id, connectionId } = place;
+    const { attachments, readAdded } = await composer.sharedAttachments(letter, known?.content?.attachments);
+    const isMigration = id !== letter.id;
+    const migrationId = known?.content?.migrationId ?? (isMigration ? id : undefined);
+    const content: SharedDraftManifest = {
+      ...draftContent(letter),
+      attachments,
+      ...(migrationId !== undefined && { migrationId }),
+    };
+    const found = standing(place, known, content);
+    if (found === 'same' || found === 'other') return { isOther: found === 'other', record: known };
+    const baseRevision = known?.revision ?? 0;
+    const files = await readAdded();
+    try {
+      const draft = { id, connectionId, baseRevision, content, files, isMigration, onSealed };
+      return { isOther: false, record: await session.client.save(draft) };
+    } finally {
+      for (const { bytes } of files) bytes.fill(0);
+    }
+  }
+
   /** Stores the text of a draft there. The draft stays here, and knows of it before anything can have arrived. */
   async function bringText(
     session: DraftSession,
@@ -47,48 +78,21 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     const place = placeFor(draft, session.userId, connectionId);
     const record = await find(session, place.id);
     const letter = publicDraft(draft, await load());
-    const isMigration = place.id !== draft.id;
-    const migrationId = record?.content?.migrationId ?? (isMigration ? place.id : undefined);
-    const content: SharedDraftManifest = {
-      ...draftContent(letter),
-      attachments: letter.attachments,
-      ...(migrationId !== undefined && { migrationId }),
-    };
-    const found = standing(place, record, content);
-    if (found === 'same' || found === 'other') return { isOther: found === 'other', record };
     const attachmentIds = letter.attachments.map(({ id }) => id);
-    const { files } = await composer.sharedAttachments(
-      { ...letter, attachmentIds },
-      record?.content?.attachments,
-    );
-    const revision = record?.revision ?? 0;
     try {
-      const saved = await session.client.save({
-        id: place.id,
-        connectionId,
-        baseRevision: revision,
-        content,
-        files,
-        isMigration,
-        onSealed: (writing) =>
-          notePlace(draft.id, { ...place, revision, writings: [...place.writings, writing] }),
+      return await write(session, place, record, { ...letter, attachmentIds }, async (writing) => {
+        const writings = [...place.writings, writing];
+        await mutate((profile) => {
+          const own = profile.drafts?.find(({ id }) => id === draft.id);
+          if (own) own.there = { ...place, revision: record?.revision ?? 0, writings };
+        });
       });
-      return { isOther: false, record: saved };
     } catch (error) {
       // Somebody was faster, perhaps a save of this computer that was given up.
       if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
       const [newest = draft] = ((await load()).drafts ?? []).filter(({ id }) => id === draft.id);
       return bringText(session, newest, connectionId, true);
-    } finally {
-      for (const { bytes } of files) bytes.fill(0);
     }
-  }
-
-  async function notePlace(draftId: string, there: NonNullable<StoredDraft['there']>): Promise<void> {
-    await mutate((profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (draft) draft.there = there;
-    });
   }
 
   /** Answers false when somebody was faster. */
@@ -206,6 +210,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
   return {
     find,
     remove,
+    write,
     bringText,
     withdraw,
     part,

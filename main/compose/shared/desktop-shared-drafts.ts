@@ -50,8 +50,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     fetchImpl,
     onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
   });
-  const shared = createSharedDraftOperations({ ...here, sessions, accountsChanged, connectionTrouble });
   const letters = createLetterBringer(here);
+  const shared = createSharedDraftOperations({
+    ...{ ...here, sessions, letters, accountsChanged, connectionTrouble },
+  });
   const pass = createLetterPass({ ...here, letters, accountsChanged });
   let announced: Promise<unknown> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */

@@ -7,15 +7,8 @@ import type {
 import { UserError } from '../../../shared/user-error.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import { draftContent } from '../drafts/stored-draft.ts';
-import type { SaveInput } from './draft-client.ts';
-import {
-  type DraftSession,
-  type DraftSessions,
-  expectChanges,
-  noteChange,
-  tellSent,
-} from './draft-session.ts';
+import type { LetterBringer } from './bring-letter.ts';
+import { type DraftSessions, expectChanges, noteChange, tellSent } from './draft-session.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
@@ -23,6 +16,7 @@ import { isScheduledThere } from './travelling-letter.ts';
 
 export type SharedDraftDependencies = LettersHere & {
   sessions: DraftSessions;
+  letters: LetterBringer;
   accountsChanged: () => void;
   /** Why the service can't send from a mailbox, when that lies in its connection. */
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
@@ -34,7 +28,7 @@ const conflict = () => new SharedDraftError('draft_conflict', 409);
 
 /** What can be done with drafts that the service keeps for all devices. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
-  const { load, sessions, composer, turns, accountsChanged, connectionTrouble } = dependencies;
+  const { load, sessions, letters, composer, turns, accountsChanged, connectionTrouble } = dependencies;
 
   async function open() {
     const session = await sessions.require();
@@ -64,49 +58,29 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     }
   }
 
-  /** The draft that a save goes on with, if it is still as the writer knew it. */
-  async function editedDraft(session: DraftSession, id: string, revision: number) {
-    if (revision === 0) return undefined;
-    const draft = await session.client.get(id);
-    if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
-    if (draft.state !== 'draft' || draft.revision !== revision) throw conflict();
-    return draft;
-  }
-
   return {
     withTrueCause,
 
     async saveDraft(
       input: DraftInput & { id: string },
-      onSealed?: SaveInput['onSealed'],
+      onSealed: (writing: string) => Promise<void>,
     ): Promise<PublicDraft> {
       const { session, profile } = await open();
-      const { client } = session;
       const connectionId = draftsConnection(profile, input.accountId, session);
       if (!connectionId) throw new SharedDraftError(undefined, 503);
       const id = inputText(input.id, 'черновик', 100);
-      const baseRevision = input.revision ?? 0;
-      const previous = await editedDraft(session, id, baseRevision);
-      if (previous && previous.connectionId !== connectionId) throw conflict();
-
-      const { attachments, files } = await composer.sharedAttachments(input, previous?.content?.attachments);
-      try {
-        const migrationId = previous?.content?.migrationId;
-        const content = {
-          ...draftContent(input),
-          attachments,
-          ...(migrationId !== undefined && { migrationId }),
-        };
-        const saved = await client.save({ id, connectionId, baseRevision, content, files, onSealed });
-        noteChange(session, saved);
-        turns.moved(id, { id, revision: saved.revision });
-        await composer.operations.releaseAttachments(files.map((file) => file.id));
-        const shown = publicSharedDraft(saved, profile, session);
-        if (!shown) throw conflict();
-        return shown;
-      } finally {
-        for (const { bytes } of files) bytes.fill(0);
-      }
+      const { revision = 0 } = input;
+      const place = { id, connectionId, revision, writings: [] };
+      const known = revision === 0 ? undefined : await session.client.get(id);
+      const { isOther, record } = await letters.write(session, place, known, input, onSealed);
+      if (record?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
+      if (isOther || record?.state !== 'draft') throw conflict();
+      noteChange(session, record);
+      turns.moved(id, { id, revision: record.revision });
+      const shown = publicSharedDraft(record, profile, session);
+      if (!shown) throw conflict();
+      await composer.operations.releaseAttachments(shown.attachments.map((file) => file.id));
+      return shown;
     },
 
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
