@@ -155,12 +155,11 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       const profile = await load();
       const session = sessions.select(profile);
       if (!session) return undefined;
-      const places = profile.drafts?.flatMap(({ there, attachments }) =>
+      const places = (profile.drafts ?? []).flatMap(({ there, attachments }) =>
         there && attachments?.some(({ id }) => id === file.id) ? there.id : [],
       );
-      for (const id of new Set(
-        [...(places ?? []), session.client.namedFile(file.id)?.draftId ?? []].flat(),
-      )) {
+      const named = session.client.namedFile(file.id);
+      for (const id of new Set(named ? [named.draftId, ...places] : places)) {
         const content = await readServiceFile(session, id, file).catch((cause: Error) => {
           throw new UnreachedServer(cause.message, { cause });
         });
