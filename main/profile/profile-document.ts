@@ -41,7 +41,7 @@ export interface ProfileDocument {
 /** For whoever treats all members alike, known or not. */
 export const membersOf = (profile: ProfileDocument) => profile as object as JsonRecord;
 
-/** How every service reads and changes the profile. */
+/** How every service reads and changes the profile. `profile-store.ts` does it. */
 export type ProfileStore = {
   /** The committed document. Nobody changes it in place. */
   load(): Promise<ProfileDocument>;

@@ -1,7 +1,7 @@
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
 import type { MessageRef } from '../../../shared/mail/message.ts';
 
-/** Keeps the archive up to date with the mail servers in the background. */
+/** Downloads mail in the background: `mail-archive-sync.ts` over IMAP, `gmail-archive-sync.ts` from Gmail's own interface. */
 export type MailArchiveWorker = {
   /** Runs the first step at once. */
   start(): void;

@@ -57,8 +57,8 @@ export type ArchiveStorageUsage = {
 export type RawLetter = { stream: Readable; size: number };
 
 /**
- * The encrypted copy of downloaded mail on this computer. It opens at its first use. A caller can tell its failures
- * apart by their codes, which all begin with ARCHIVE_.
+ * The encrypted copy of downloaded mail on this computer, as `create-mail-archive.ts` makes it. It opens at its first use. A
+ * caller can tell its failures apart by their codes, which all begin with ARCHIVE_.
  */
 export type MailArchive = {
   ensureAvailable(): Promise<void>;
