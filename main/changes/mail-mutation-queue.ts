@@ -29,8 +29,8 @@ import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 export type MailMutationQueue = ReturnType<typeof createMailMutationQueue>;
 
 /**
- * Every change of a mailbox goes through it, and stays in the profile until its server has it. `enqueue.ts` writes it down, `job-runner.ts` and
- * `job-processor.ts` bring it to the server, and `mail-projection.ts` shows it in listings from the first moment on.
+ * Every change of a mailbox goes through it, and stays in the profile until its server has it. `enqueue.ts` writes it down,
+ * `job-runner.ts` and `job-processor.ts` bring it to the server, and `mail-projection.ts` shows it in listings at once.
  */
 export function createMailMutationQueue(dependencies: JobDependencies) {
   const { load, mutate } = dependencies;

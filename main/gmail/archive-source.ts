@@ -33,8 +33,8 @@ export type GmailMessageInspection = {
 };
 
 /**
- * Gmail as the archive's downloader sees it; `archive-feed.ts` does the work. A position that Gmail no longer knows fails with
- * `GMAIL_HISTORY_EXPIRED` or `GMAIL_ARCHIVE_PAGE_EXPIRED`, a limit with `GMAIL_API_RATE` and the time of the next try in `retryAt`.
+ * Gmail as the archive's downloader sees it: `archive-feed.ts`. A position that Gmail no longer knows fails with
+ * `GMAIL_HISTORY_EXPIRED` or `GMAIL_ARCHIVE_PAGE_EXPIRED`, a limit with `GMAIL_API_RATE` and the next try in `retryAt`.
  */
 export type GmailArchiveSource = {
   archiveCatalog(account: MailAccount, signal?: AbortSignal): Promise<GmailArchiveCatalog>;

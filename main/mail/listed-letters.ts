@@ -8,7 +8,7 @@ const MAX_FOLDERS = 60;
 /** Some servers tell the same count of changes for ever. */
 const TRUST_MS = 5 * 60_000;
 
-type ListedFolder = {
+type ShownFolder = {
   uidValidity: string;
   letters: Map<number, FetchedMessage>;
   /** The marks of the letters that were asked for since the folder was last found changed. */
@@ -25,7 +25,7 @@ type ListedFolder = {
  * A list is asked for every half minute, and its headers are nearly all that it takes from the line.
  */
 export class ListedLetters {
-  readonly #folders = new Map<string, ListedFolder>();
+  readonly #folders = new Map<string, ShownFolder>();
 
   /** The letters of a range of sequence numbers of the open folder. */
   async fetchNewest(client: ImapClient, account: DirectAccount, range: string): Promise<FetchedMessage[]> {
@@ -41,7 +41,7 @@ export class ListedLetters {
     return rows;
   }
 
-  async #fetchRange(client: ImapClient, folder: ListedFolder, range: string): Promise<FetchedMessage[]> {
+  async #fetchRange(client: ImapClient, folder: ShownFolder, range: string): Promise<FetchedMessage[]> {
     const { letters } = folder;
     if (letters.size === 0) return (await client.fetchBySequence(range, SUMMARY_ITEMS)).map(toKeep);
     const marks = await client.fetchBySequence(range, { flags: true, internalDate: true });
@@ -74,13 +74,13 @@ export class ListedLetters {
     return rows;
   }
 
-  #openFolder({ mailbox }: ImapClient, { id, username, imap }: DirectAccount): ListedFolder | undefined {
+  #openFolder({ mailbox }: ImapClient, { id, username, imap }: DirectAccount): ShownFolder | undefined {
     if (!mailbox?.uidValidity) return undefined;
     // On another server the same numbers name other letters.
     const key = JSON.stringify([id, username, imap.host, imap.port, mailbox.path]);
     const { uidValidity } = mailbox;
     const before = this.#folders.get(key);
-    const folder: ListedFolder =
+    const folder: ShownFolder =
       before?.uidValidity === uidValidity
         ? before
         : { uidValidity, letters: new Map(), marks: new Map(), version: undefined, trustedUntil: 0 };

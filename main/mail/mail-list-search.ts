@@ -1,5 +1,5 @@
 import { fail } from '../kit/mail-input.ts';
-import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap/imap-client.ts';
+import type { FetchedMessage, FetchItems, ImapClient, ImapSearch } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 
 const FIRST_SPAN = 1_024;
@@ -7,7 +7,7 @@ const WIDEST_SPAN = 1_048_576;
 const SCAN_SIZE = 96;
 
 /** UIDs, newest first. A refused search must not look like a folder without matches. */
-async function searchNewestFirst(client: ImapClient, criteria: SearchCriteria): Promise<number[]> {
+async function searchNewestFirst(client: ImapClient, criteria: ImapSearch): Promise<number[]> {
   try {
     return (await client.search(criteria)).reverse();
   } catch (error) {
@@ -22,7 +22,7 @@ async function searchNewestFirst(client: ImapClient, criteria: SearchCriteria): 
  */
 export async function findPageUids(
   client: ImapClient,
-  criteria: SearchCriteria,
+  criteria: ImapSearch,
   wanted: number,
   beforeUid: number | undefined,
 ): Promise<number[]> {
@@ -49,7 +49,7 @@ export async function findPageUids(
 /** Messages that only their fetched data can tell apart, and below which UID the next page starts. */
 export async function findMatchingPage(
   client: ImapClient,
-  criteria: SearchCriteria,
+  criteria: ImapSearch,
   wanted: number,
   beforeUid: number | undefined,
   items: FetchItems,

@@ -4,7 +4,7 @@ import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { cleanString, fail, folderName } from '../kit/mail-input.ts';
 import { pagesOfFolders } from './folder-pages.ts';
-import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
+import type { FetchedMessage, ImapClient, ImapFolder, ImapSearch } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
 import { readHeader, senderOf } from './letter/letter-header.ts';
 import type { ListedLetters } from './listed-letters.ts';
@@ -149,7 +149,9 @@ async function pageRows(
   }
   if (beforeUid === undefined && Object.keys(criteria).length === 0) {
     const first = Math.max(1, total - limit);
-    const found = newestFirst(await request.listedLetters.fetchNewest(client, account, `${first}:${total}`));
+    const found = highestUidFirst(
+      await request.listedLetters.fetchNewest(client, account, `${first}:${total}`),
+    );
     // Some servers now and then answer only after they have said that they are done.
     if (found.length === 0 && client.mailbox?.exists !== 0) {
       return fail('Не удалось получить список писем.', 'SEARCH_FAILED');
@@ -173,7 +175,7 @@ async function summaries(
   const { headersOnly, emailId, snippetBudget, folderRole = requestedRole(request) } = request;
   const { query, exactSender } = request.search;
   const summarize = () =>
-    newestFirst(rows).map((row): MessageSummary => {
+    highestUidFirst(rows).map((row): MessageSummary => {
       const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
       return {
         ...summary,
@@ -196,7 +198,7 @@ function requestedRole({ folder = '', exactFolder }: Request): string | undefine
   return !exactFolder && standardName(folder) === 'Junk' ? '\\Junk' : undefined;
 }
 
-function pageCriteria(search: MailSearch): SearchCriteria {
+function pageCriteria(search: MailSearch): ImapSearch {
   const { query, unreadOnly, starredOnly, exactSender, from = exactSender, since, before } = search;
   return {
     ...(query && { or: [{ subject: query }, { from: query }, { to: query }, { body: query }] }),
@@ -221,6 +223,6 @@ function checkedRequest({ listedLetters }: MailServiceContext, options: ListingO
   return { ...options, listedLetters, limit, search: { ...search, query } };
 }
 
-function newestFirst(rows: readonly FetchedMessage[]): FetchedMessage[] {
+function highestUidFirst(rows: readonly FetchedMessage[]): FetchedMessage[] {
   return rows.toSorted((a, b) => b.uid - a.uid);
 }

@@ -1,7 +1,7 @@
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
 import { summaryThreadLinks } from '../../shared/mail/thread-links.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
+import type { FetchedMessage, ImapClient, ImapFolder, ImapSearch } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 import { threadFolders } from './thread-folders.ts';
@@ -134,6 +134,6 @@ class ThreadSearch {
   }
 }
 
-function anyHeader(ids: readonly string[]): SearchCriteria {
+function anyHeader(ids: readonly string[]): ImapSearch {
   return { or: ids.flatMap((id) => THREAD_HEADER_FIELDS.map((field) => ({ header: { [field]: id } }))) };
 }

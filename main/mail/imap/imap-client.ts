@@ -16,7 +16,7 @@ import { atom, type ImapSession, messageSet } from './library/imap-session.ts';
 
 export type { FetchedMessage, FetchItems };
 export type BodyStructure = MessageStructureObject;
-export type SearchCriteria = SearchObject;
+export type ImapSearch = SearchObject;
 
 /** One folder of a LIST answer. */
 export type ImapFolder = {
@@ -96,9 +96,9 @@ export type ImapClient = {
 
   openMailbox(path: string, options?: { readOnly?: boolean }): Promise<OpenMailbox>;
   /** UIDs, ascending. */
-  search(criteria: SearchCriteria): Promise<number[]>;
+  search(criteria: ImapSearch): Promise<number[]>;
   /** Searches a folder that it opens for reading. UIDs, ascending. */
-  searchIn(path: string, criteria: SearchCriteria): Promise<number[]>;
+  searchIn(path: string, criteria: ImapSearch): Promise<number[]>;
   /** By UID: a list or a range such as "5:9". Messages that are gone are left out. Never marks as read. */
   fetch(uids: readonly number[] | string, items: FetchItems): Promise<FetchedMessage[]>;
   fetchBySequence(range: string, items: FetchItems): Promise<FetchedMessage[]>;
