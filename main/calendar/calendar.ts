@@ -18,6 +18,7 @@ import {
 } from './calendar-events.ts';
 import { copyToShared } from './copy-to-shared.ts';
 import { readBoundedFile } from './ics/calendar-file.ts';
+import type { createDesktopCalendarSync } from './shared-calendar.ts';
 import { isReadableEvent, listedEvent, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
 
 type Dependencies = {
@@ -25,11 +26,7 @@ type Dependencies = {
   vault: Vault;
   dialogs: FileDialogs;
   /** Without it all events stay on this computer. */
-  shared: {
-    open(): Promise<SharedCalendarHandle | undefined>;
-    /** As it was when it was last read or written, without asking its service. */
-    lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined>;
-  };
+  shared: ReturnType<typeof createDesktopCalendarSync>;
   now?: () => Date;
 };
 

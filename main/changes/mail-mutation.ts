@@ -114,7 +114,7 @@ export type MutationResult = {
 };
 
 /**
- * Carries out one job; its input already names the messages where they are now. A failure whose code is final ends
+ * Carries out one job, as `change-execution.ts` does; its input already names the messages where they are now. A failure whose code is final ends
  * the job, any other is tried again, after `retryAfterMs` when the failure carries it.
  */
 export type ExecuteMutation = (

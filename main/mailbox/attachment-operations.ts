@@ -7,13 +7,13 @@ import {
 import { diskNames } from '../../server/src/disk-names.ts';
 import { isServedByGateway } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
+import type { Calendar } from '../calendar/calendar.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { saveFile } from '../kit/save-file.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
@@ -33,7 +33,7 @@ type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   remoteMail: Pick<MailProvider, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'resolveReference'>;
   dialogs: Pick<FileDialogs, 'save'>;
-  calendar: { importBuffer(bytes: Buffer): Promise<CalendarImportResult> };
+  calendar: Pick<Calendar, 'importBuffer'>;
 };
 
 /** Shows, saves and imports the attachments of received messages. */

@@ -1,12 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type {
-  ExecuteMutation,
-  FlagInput,
-  MailMutationJob,
-  MutationResult,
-} from '../changes/mail-mutation.ts';
+import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
+import type { ExecuteMutation, FlagInput, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
 
 /** More changes than are still shown on top of the server's lists. */
@@ -15,13 +11,7 @@ const KEPT_TIMES = 1_000;
 type Dependencies = MailboxRoutes & {
   archiveSync: { invalidateFolderCatalog(accountId: string): void };
   /** Writes a change that the server has into the local archive. */
-  reflectQueuedMutation: (
-    account: MailAccount,
-    operation: MailMutationJob['operation'],
-    input: MailMutationJob['input'],
-    result: MutationResult | undefined,
-    signal: AbortSignal,
-  ) => Promise<void>;
+  reflectQueuedMutation: MailArchiveView['reflectQueuedMutation'];
 };
 
 /** Brings the user's changes to whatever serves the mailbox, and then into the local archive. */
