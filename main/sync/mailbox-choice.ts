@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { type AutoSyncPlan, fingerprints, isSameMailbox } from './planner/account-auto-sync.ts';
+import { type AutoSyncPlan, fingerprints, isSetUpAlike } from './planner/account-auto-sync.ts';
 import { refFor } from './settings/settings-in-copy.ts';
 import type { Compared, SettingsPlan } from './settings/single-things.ts';
 
@@ -66,12 +66,12 @@ export async function settleMailboxes(
     const isIt = ({ email }: MailAccount) => email.toLowerCase() === address;
     const other = theirs.find(isIt);
     const after = plan.remoteAfter.find(isIt);
-    if (!other || !after || isSameMailbox(own, other)) return;
+    if (!other || !after || isSetUpAlike(own, other)) return;
     const isDisputed = plan.conflicts.includes(own.email);
     const isPulled = plan.pull.some(([pulled]) => pulled === address);
-    if (!isDisputed && !isPulled && isSameMailbox(after, other)) return;
+    if (!isDisputed && !isPulled && isSetUpAlike(after, other)) return;
 
-    const hasOtherSignIn = !isSameMailbox(withLookOf(own, other), other);
+    const hasOtherSignIn = !isSetUpAlike(withLookOf(own, other), other);
     const changed = isPulled ? other : own;
     const signIn = isDisputed && hasOtherSignIn ? await chooseSignIn(own, other) : changed;
     const ref = refFor(own);
@@ -80,7 +80,7 @@ export async function settleMailboxes(
     const here = withLookOf(signIn ?? own, lookIn(pull, own));
     const there = { ...withoutAccountGrant(withLookOf(signIn ?? other, lookIn(push, other))), id: other.id };
     settled.pull = settled.pull.filter(([pulled]) => pulled !== address);
-    if (!isSameMailbox(here, own)) settled.pull.push([address, withoutAccountGrant(here)]);
+    if (!isSetUpAlike(here, own)) settled.pull.push([address, withoutAccountGrant(here)]);
     settled.remoteAfter = settled.remoteAfter.map((account) => (isIt(account) ? there : account));
     const isQuestion = conflicts.some((name) => name.startsWith(`mailboxes\n${ref}`));
     if (isQuestion) settled.conflicts.push(own.email);

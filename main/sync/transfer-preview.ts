@@ -5,7 +5,7 @@ import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { isSameMailbox } from './planner/account-auto-sync.ts';
+import { isSetUpAlike } from './planner/account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import type { Section } from './settings/single-things.ts';
@@ -70,7 +70,7 @@ export function compareWithProfile(
     const known = local.get(key);
     const previous = known && withoutAccountGrant(known);
     const account = withoutAccountGrant(incoming);
-    const status = !previous ? 'new' : isSameMailbox(account, previous) ? 'unchanged' : 'changed';
+    const status = !previous ? 'new' : isSetUpAlike(account, previous) ? 'unchanged' : 'changed';
     return { key, previous, account, status };
   });
   if (new Set(entries.map(({ key }) => key)).size < entries.length) {

@@ -13,7 +13,7 @@ import type { AccountSyncContext } from './account-sync-context.ts';
 import { carryChanged } from './changed-mailboxes.ts';
 import {
   fingerprints,
-  isSameMailbox,
+  isSetUpAlike,
   preserveLocalOAuthGrant,
   reviewedBaseline,
   synced,
@@ -255,7 +255,7 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
   // Nobody was asked about a sign-in. Its mail server decides in the next run.
   for (const { key, account } of transfer.entries) {
     const local = accounts.find(({ email }) => email.toLowerCase() === key);
-    if (local && !isSameMailbox(withLookOf(local, account), account)) {
+    if (local && !isSetUpAlike(withLookOf(local, account), account)) {
       delete base.local[key];
       delete base.remote[key];
     }

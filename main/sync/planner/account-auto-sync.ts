@@ -178,8 +178,7 @@ export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccoun
 }
 
 /** The same address, opened and shown in the same way. */
-export const isSameMailbox = (one: MailAccount, other: MailAccount) =>
-  fingerprint(one) === fingerprint(other);
+export const isSetUpAlike = (one: MailAccount, other: MailAccount) => fingerprint(one) === fingerprint(other);
 
 function fingerprint(account: MailAccount): string {
   const { id, cloudConnection, ...rest } = withoutAccountGrant(account);
