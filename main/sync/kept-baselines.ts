@@ -1,5 +1,6 @@
 import { withoutAbsent } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { hasBegunAnew } from './lineage.ts';
 import { type AutoSyncState, fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { hashesOf } from './settings/single-things.ts';
@@ -34,11 +35,11 @@ export function firstBaselines(
   const { workspaceSync, syncBaselines } = profile;
   const kept = syncBaselines?.ownerId === userId ? syncBaselines : undefined;
   const shared = workspaceSync?.ownerId === userId ? workspaceSync : undefined;
-  const known = kept?.dataGeneration ?? shared?.dataGeneration;
-  const isLower = kept !== undefined && revision < (kept.revision ?? 0);
-  // An older service doesn't tell the generation, nor does a registration; then only the number shows that data began anew.
-  const isReset = dataGeneration !== undefined && (known === undefined ? isLower : known !== dataGeneration);
-  if (isReset) return resetBaselines(profile);
+  const known = {
+    dataGeneration: kept?.dataGeneration ?? shared?.dataGeneration,
+    revision: kept?.revision ?? 0,
+  };
+  if (hasBegunAnew(known, { dataGeneration, revision })) return resetBaselines(profile);
   return kept ? baselinesOf(kept) : {};
 }
 

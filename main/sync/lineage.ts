@@ -38,6 +38,21 @@ export function setBackTo(
   return isEmpty || seen.includes(lineage.at(-1) ?? '') ? 'known' : 'unknown';
 }
 
+/**
+ * Whether the service's data began anew since then. A registration doesn't tell their generation, nor does an older service:
+ * then only a lower revision shows it.
+ */
+export function hasBegunAnew(
+  known: { dataGeneration?: string | undefined; revision?: number },
+  now: { dataGeneration?: string | undefined; revision: number },
+): boolean {
+  if (now.dataGeneration === undefined) return false;
+  if (known.dataGeneration !== undefined || known.revision === undefined) {
+    return known.dataGeneration !== now.dataGeneration;
+  }
+  return now.revision < known.revision;
+}
+
 export function readLineage(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((mark) => typeof mark === 'string').slice(-MAX_LINEAGE) : [];
 }

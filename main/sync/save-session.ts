@@ -73,9 +73,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
     sessionChanged();
     renewDeviceSession().catch(() => {});
     dropForeignPreview(session);
-    if (isCurrent() && (hasNewSettings || session.managedDataKey)) {
-      await refreshConnectedMail({ refreshWorkspace: hasNewSettings });
-    }
+    if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshWorkspace: true });
     const runsByItself = automatic.isStarted() || session.managedDataKey;
     if (runsByItself && !session.legacyCopy && !isHeldBack) {
       await automatic.settled();

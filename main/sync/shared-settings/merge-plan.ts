@@ -4,7 +4,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
-import { readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
+import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
 import { idOf, type MailboxRefs } from '../settings/setting-contract.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
@@ -211,21 +211,9 @@ export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boole
 function participantsOf(profile: ProfileDocument, revision: number): Participants {
   const { sync, workspaceSync: record } = profile;
   if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict(false);
-  const isReset =
-    sync?.dataGeneration !== undefined && isFromBeforeReset(record, sync.dataGeneration, revision);
+  // A computer that has never shared anything brings what it has.
+  const isReset = Boolean(record && hasBegunAnew(record, { dataGeneration: sync?.dataGeneration, revision }));
   const refs = accountRefs(profile, isReset);
   const localGroupIds = isReset ? resetLocalGroupIds(profile, refs) : new Set(record?.localGroupIds);
   return { refs, mailboxes: new Set(refs.values()), localGroupIds, isReset };
-}
-
-/** A registration doesn't tell the generation; then a document that began anew shows by its revision. */
-function isFromBeforeReset(
-  record: SharedSettingsRecord | undefined,
-  dataGeneration: string,
-  revision: number,
-): boolean {
-  // A computer that has never shared anything brings what it has.
-  if (!record) return false;
-  const { dataGeneration: known, revision: newest } = record;
-  return known === undefined && newest !== undefined ? revision < newest : known !== dataGeneration;
 }
