@@ -1,6 +1,5 @@
 import type { MailAccount, PublicMailAccount } from '../shared/accounts/account.ts';
 import { publicAccountGroups } from '../shared/accounts/account-group.ts';
-import type { MailboxAppearance } from '../shared/accounts/mailbox-appearance.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
 import type { PublicDraft } from '../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../shared/compose/scheduled-mail.ts';
@@ -18,6 +17,7 @@ import { accountFolderAppearances, cleanFolderAppearances } from './settings/fol
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
 import { effectiveAppearance } from './settings/portable-appearance.ts';
 import { senderNamesForAccounts } from './settings/sender-names.ts';
+import type { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 import { NO_SERVICE, SYNC_ORIGIN } from './sync/sync-origin.ts';
 
 export type SharedDraftState = {
@@ -43,13 +43,10 @@ type Dependencies = {
   localSchedules: (profile: ProfileDocument) => ScheduledMailView[];
   /** Ends an expired session first. */
   accountSync: { publicState(): Promise<SyncPublicState> };
-  sharedSettings: {
-    refresh(): unknown;
-    error(profile: ProfileDocument): string | undefined;
-    conflict(profile: ProfileDocument): boolean;
-    asked(profile: ProfileDocument): string[];
-    mailboxAppearance(profile: ProfileDocument): Record<string, MailboxAppearance>;
-  };
+  sharedSettings: { refresh(): unknown } & Pick<
+    ReturnType<typeof createDesktopWorkspace>,
+    'error' | 'conflict' | 'asked' | 'mailboxAppearance'
+  >;
   sharedDrafts: { state(profile: ProfileDocument): Promise<SharedDraftState> };
   cloudMail: { capabilities(profile: ProfileDocument): CloudMailCapabilities };
 };

@@ -1,8 +1,8 @@
-import type { OfflineMessage } from '../../shared/archive/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { MailArchiveWorker } from './store/mail-archive-worker.ts';
+import type { OfflineMail } from './store/offline-mail.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -13,12 +13,7 @@ declare module '../profile/profile-document.ts' {
 
 type Dependencies = ProfileStore & {
   /** Copies of opened messages, encrypted on this computer. */
-  offlineMail: {
-    /** Fails when nothing can be encrypted here. */
-    ensureAvailable(): Promise<void>;
-    list(accountIds: ReadonlySet<string>): Promise<OfflineMessage[]>;
-    clear(): Promise<void>;
-  };
+  offlineMail: Pick<OfflineMail, 'ensureAvailable' | 'list' | 'clear'>;
   archiveSync: Pick<MailArchiveWorker, 'status' | 'wake'>;
   /** Deletes what is left on this computer of removed accounts. */
   clearRemovedArchives: () => Promise<void>;

@@ -3,13 +3,10 @@ import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import { runEach } from '../kit/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
+import type { LocalArchive } from './local-archive.ts';
 
 /** The downloaders of the local archive. */
-type ArchiveSync = {
-  wake(accountId: string): void;
-  connectionChanged(accountId: string, managedGmail: boolean): void;
-  pauseChanged(paused: boolean): void;
-};
+type ArchiveSync = Pick<LocalArchive['sync'], 'wake' | 'connectionChanged' | 'pauseChanged'>;
 
 /**
  * Tells the downloaders of new servers and connections, and of accounts that are gone. Also of the pause, which is another

@@ -49,6 +49,7 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
   }
 
   return {
+    /** Fails when nothing can be encrypted here. */
     ensureAvailable: cache.requireProtection,
     list: (accountIds: ReadonlySet<string>) =>
       inTurn(async () => (await read()).filter(({ accountId }) => accountIds.has(accountId))),
