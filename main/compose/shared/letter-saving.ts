@@ -30,7 +30,8 @@ export function createLetterSaving(dependencies: Dependencies) {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
     const session = sessions.latest(profile);
-    const source = session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
+    const sourceId = copyFrom ? turns.whereOnService(copyFrom.id).id : id;
+    const source = session?.drafts.find((draft) => draft.id === sourceId);
     if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
@@ -40,7 +41,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     const lost =
       copyFrom && named && (await composer.bringFiles({ attachments: named }).catch(() => undefined));
     // Without a network the files of a copy are still where its original is.
-    const idThere = copyFrom && !lost ? copyFrom.id : id;
+    const idThere = lost ? id : sourceId;
     const begun: BegunDraft = {
       attachments: named ?? source?.content?.attachments ?? [],
       there: { id: idThere, connectionId, revision: copyFrom ? 0 : revision, writings },
@@ -67,13 +68,10 @@ export function createLetterSaving(dependencies: Dependencies) {
       });
     // The draft moves only when it is known what has become of this save.
     const saving = turns.take(() => ({ id: input.id }), ask);
-    const saved = await Promise.race([saving, wait(SAVE_WAIT_MS, undefined, { ref: false })]).catch(
-      async (error: unknown) => {
-        const kept = isOutOfReach(error) && (await keepHere(input, writings));
-        if (!kept) throw error;
-        return kept;
-      },
-    );
+    const silence = wait(SAVE_WAIT_MS, undefined, { ref: false });
+    const saved = await Promise.race([saving, silence]).catch((error: unknown) => {
+      if (!isOutOfReach(error)) throw error;
+    });
     if (saved) return saved;
     keeping = keepHere(input, writings).catch(() => undefined);
     const kept = await keeping;
@@ -96,11 +94,7 @@ export function createLetterSaving(dependencies: Dependencies) {
   }
 
   return async function save(input: Draft): Promise<PublicDraft> {
-    const { copyFrom } = input;
-    if (copyFrom) {
-      const source = turns.whereOnService(copyFrom.id).id;
-      return saveThere({ ...input, copyFrom: { ...copyFrom, id: source } });
-    }
+    if (input.copyFrom) return saveThere(input);
     for (;;) {
       const { id, revision }: Whereabouts = input.shared
         ? turns.whereOnService(input.id)

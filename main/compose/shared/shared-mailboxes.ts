@@ -34,12 +34,12 @@ export function draftsConnection(
 }
 
 export function accountOfDrafts(
-  profile: ProfileDocument,
+  { accounts }: ProfileDocument,
   connectionId: string,
-  owner: DraftOwner,
+  { userId, providers }: DraftOwner,
 ): MailAccount | undefined {
-  const shown = { ...owner, ending: new Set<string>() };
-  return profile.accounts.find(({ id }) => draftsConnection(profile, id, shown) === connectionId);
+  const owned = accounts.find((account) => ownedConnection(account, userId) === connectionId);
+  return owned && providers.includes(owned.provider) ? owned : undefined;
 }
 
 /** The id that a draft of this computer has on the service once it has moved there. */
