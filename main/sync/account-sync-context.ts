@@ -3,6 +3,7 @@ import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 import type { SessionKeeper } from './session-keeper.ts';
+import type { SyncSession } from './sync-session.ts';
 import type { SyncTransport } from './sync-transport.ts';
 
 /** What the operations of the sync account share. Built once, by `createAccountSync`. */
@@ -18,7 +19,7 @@ export type AccountSyncContext = Pick<ProfileStore, 'load' | 'mutate'> &
      */
     counters: { authGeneration: number; autoGeneration: number };
     /** After a session was saved or has ended. */
-    sessionChanged(): void;
+    sessionChanged(now: SyncSession): void;
     /** False when the service didn't tell which mailboxes are connected for all devices. */
     refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
     carryMailbox: CarryMailbox;

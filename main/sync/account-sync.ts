@@ -16,6 +16,7 @@ import { createSessionKeeper, isExpired, sameSession } from './session-keeper.ts
 import { createSignIn } from './sign-in.ts';
 import { syncFailure } from './sync-failures.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
+import type { SyncSession } from './sync-session.ts';
 import { createSyncTransport } from './sync-transport.ts';
 import { createTransfer } from './transfer.ts';
 
@@ -48,11 +49,7 @@ export function createAccountSync(dependencies: Dependencies) {
     mutate,
     origin,
     isProduction,
-    onEnded(session) {
-      sessionChanged();
-      const previewed = transfer.preview.current()?.remote?.session;
-      if (previewed && sameSession(previewed, session)) transfer.preview.clear();
-    },
+    onEnded: () => noteSession({}),
   });
   const transport = createSyncTransport({
     origin,
@@ -66,7 +63,7 @@ export function createAccountSync(dependencies: Dependencies) {
     origin,
     isProduction,
     openExternal,
-    sessionChanged,
+    sessionChanged: noteSession,
     refreshConnectedMail,
     carryMailbox,
     testConnection: dependencies.testConnection,
@@ -91,13 +88,16 @@ export function createAccountSync(dependencies: Dependencies) {
     context,
     automatic: automatic.runs,
     renewDeviceSession,
-    dropForeignPreview(session) {
-      const previewed = transfer.preview.current()?.remote?.session;
-      if (previewed && !sameSession(previewed, session)) transfer.preview.clear();
-    },
   });
   const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession });
   const signIn = createSignIn({ context, dataKeys, saveAuthenticatedSession });
+
+  /** A copy that was read for another session is no longer for the user to review. */
+  function noteSession(now: SyncSession): void {
+    sessionChanged();
+    const previewed = transfer.preview.current()?.remote?.session;
+    if (previewed && !sameSession(previewed, now)) transfer.preview.clear();
+  }
 
   async function publicState(): Promise<SyncPublicState> {
     const stored = await keeper.current();

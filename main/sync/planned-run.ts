@@ -22,7 +22,6 @@ export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 export type PlannedRun = {
   started: Attempt;
   profile: ProfileDocument;
-  local: { accounts: Record<string, string>; settings: SyncSettings };
   read: ServerCopy;
   remote: OpenedCopy;
   /** What both sides last agreed on. */
@@ -61,7 +60,6 @@ export function planRun(
   return {
     started,
     profile,
-    local: { accounts: accounts.localBefore, settings: captureSyncSettings(profile) },
     read,
     remote,
     known,
@@ -95,10 +93,11 @@ export function accountsOfBoth({ localBefore, pull, remoteAfter }: MailboxPlan):
   return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
 }
 
-export function isSameLocal(profile: ProfileDocument, { local }: PlannedRun): boolean {
+/** Whether nothing that travels has changed here since the run was planned. */
+export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
   return (
-    isDeepStrictEqual(fingerprints(profile.accounts), local.accounts) &&
-    isDeepStrictEqual(captureSyncSettings(profile), local.settings)
+    isDeepStrictEqual(fingerprints(now.accounts), accounts.localBefore) &&
+    isDeepStrictEqual(captureSyncSettings(now), captureSyncSettings(profile))
   );
 }
 

@@ -26,12 +26,10 @@ type Dependencies = {
   context: AccountSyncContext;
   automatic: AutomaticRuns;
   renewDeviceSession(): Promise<void>;
-  /** Drops a reviewed copy of an earlier session. */
-  dropForeignPreview(session: SyncSession): void;
 };
 
 export function createSaveSession(dependencies: Dependencies): SaveSession {
-  const { context, automatic, renewDeviceSession, dropForeignPreview } = dependencies;
+  const { context, automatic, renewDeviceSession } = dependencies;
   const { mutate, origin, counters, sessionChanged, refreshConnectedMail } = context;
 
   return async (session, remote, generation, replacedToken) => {
@@ -70,9 +68,8 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       );
     });
 
-    sessionChanged();
+    sessionChanged(session);
     renewDeviceSession().catch(() => {});
-    dropForeignPreview(session);
     if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshWorkspace: true });
     const runsByItself = automatic.isStarted() || session.managedDataKey;
     if (runsByItself && !session.legacyCopy && !isHeldBack) {

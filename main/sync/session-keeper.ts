@@ -12,7 +12,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   isProduction: boolean;
   /** Runs after a session has ended. */
-  onEnded(session: SyncSession): void;
+  onEnded(): void;
 };
 
 /** Looks after the one signed-in session: whether it may be used, whether it is still the same, and its end. */
@@ -35,7 +35,7 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
       };
       return true;
     });
-    if (hasEnded) onEnded(snapshot);
+    if (hasEnded) onEnded();
   }
 
   /** The session for an operation that the user asks for. */

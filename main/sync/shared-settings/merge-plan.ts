@@ -70,8 +70,8 @@ export function planMerge(
   const stored = { revision, isEmpty: revision === 0, lineage, hasAllMarks: true };
   const setBack = isReset ? undefined : setBackTo(record ?? {}, stored);
   const web = projectRemote(document, mailboxes);
-  const { ownerId, writes = [] } = profile.sharedSettingsUnanswered ?? {};
-  const arrived = writes.findLast(({ mark }) => ownerId === profile.sync?.userId && lineage.includes(mark));
+  const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
+  const arrived = writes.findLast(({ mark }) => lineage.includes(mark));
   const remembered = isReset || setBack ? undefined : (arrived?.own ?? record?.applied);
   const base = setBack === 'known' ? web : agreedSettings(remembered, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
@@ -203,8 +203,7 @@ export function commitMerge(
 export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boolean {
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   if (writes.some(({ mark }) => mark === write.mark)) return false;
-  const ownerId = profile.sync?.userId ?? '';
-  profile.sharedSettingsUnanswered = { ownerId, writes: withWrite(writes, write) };
+  profile.sharedSettingsUnanswered = { writes: withWrite(writes, write) };
   return true;
 }
 

@@ -19,4 +19,4 @@ export type SharedSettingsRecord = {
  * Writes to the service that may have arrived without an answer, the newest last. Once one has, what this computer had then
  * is what both sides agreed on: all else in it was a change of somebody else.
  */
-export type UnansweredWrites = { ownerId: string; writes: { mark: string; own: WorkspaceProjection }[] };
+export type UnansweredWrites = { writes: { mark: string; own: WorkspaceProjection }[] };
