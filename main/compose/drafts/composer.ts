@@ -9,11 +9,7 @@ import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
-import {
-  createLetterAttachments,
-  type LetterAttachment,
-  readContents,
-} from '../sending/letter-attachments.ts';
+import { createLetterAttachments, type LeavingFile, readContents } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import {
   assertAttachmentSize,
@@ -66,7 +62,7 @@ export function createComposer(dependencies: Dependencies) {
   const picks = createPickedAttachments(dialogs);
   const attachments = createLetterAttachments({ mail, picks, attachmentStore });
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
-  const sending = createLeaving({
+  const leaving = createLeaving({
     ...{ load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, bringFiles, now },
     saveDraft: (input) => saveDraft(input),
   });
@@ -112,7 +108,7 @@ export function createComposer(dependencies: Dependencies) {
   function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
     findChangedAccount(profile, accountId);
     const draft = profile.drafts?.find((entry) => entry.id === id);
-    if (sending.isSending(id) || (!draft && sending.hasLeft(id))) {
+    if (leaving.isSending(id) || (!draft && leaving.hasLeft(id))) {
       throw new UserError('Этот черновик уже отправляется или отправлен.');
     }
     assertNotScheduled(profile, id);
@@ -123,8 +119,8 @@ export function createComposer(dependencies: Dependencies) {
     { attachmentIds }: DraftInput,
     draft: BegunDraft | undefined,
     profile: ProfileDocument,
-    forwarded: readonly LetterAttachment[],
-  ): LetterAttachment[] {
+    forwarded: readonly LeavingFile[],
+  ): LeavingFile[] {
     const chosen =
       attachmentIds === undefined
         ? attachments.ofDraft(draft, profile)
@@ -155,14 +151,14 @@ export function createComposer(dependencies: Dependencies) {
       assertNotScheduled(profile, id);
       dropDraft(profile, id);
     });
-    sending.forget(id);
+    leaving.forget(id);
   }
 
   return {
     operations: {
       saveDraft: (input) => saveDraft(input),
       deleteDraft: (input) => deleteDraft(typeof input === 'string' ? input : input.id),
-      sendMessage: (input) => sending.send(input),
+      sendMessage: (input) => leaving.send(input),
       selectAttachments: () => picks.select(),
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
     } satisfies Partial<OperationTable>,
@@ -171,8 +167,8 @@ export function createComposer(dependencies: Dependencies) {
     /** Keeps a draft of the sync service here. Its files may still be only there. */
     continueDraft: saveDraft,
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
-    sendScheduled: sending.send,
-    isSending: sending.isSending,
+    sendScheduled: leaving.send,
+    isSending: leaving.isSending,
     /** The user chose this file here, and no draft has taken it yet. */
     isPicked: (attachmentId: string) => picks.find(attachmentId) !== undefined,
     /** Goes on with what an earlier run of the program has left. */
@@ -180,7 +176,7 @@ export function createComposer(dependencies: Dependencies) {
     /** Settles when no letter is on its way any more. */
     async stop(): Promise<void> {
       sentCopies.stop();
-      await sending.settled();
+      await leaving.settled();
     },
 
     /** Of the files that the user chose here, and no draft has taken yet. */

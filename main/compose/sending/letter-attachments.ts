@@ -12,7 +12,7 @@ import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import { attachmentKey, type StoredDraft } from '../drafts/stored-draft.ts';
 
 /** An attachment of a letter that is being written, with the way to its content. */
-export type LetterAttachment = DraftAttachmentRef & {
+export type LeavingFile = DraftAttachmentRef & {
   /** Already in the store, under its id. */
   isStored: boolean;
   /** The bytes are the caller's, who clears them after use. */
@@ -32,7 +32,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
   function ofDraft(
     draft: Pick<StoredDraft, 'attachments'> | undefined,
     profile: ProfileDocument,
-  ): LetterAttachment[] {
+  ): LeavingFile[] {
     return storedAttachments(draft).map((attachment) => ({
       ...attachment,
       isStored: true,
@@ -57,9 +57,9 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
       ids: readonly string[],
       draft: Pick<StoredDraft, 'attachments'> | undefined,
       profile: ProfileDocument,
-    ): LetterAttachment[] {
+    ): LeavingFile[] {
       const stored = ofDraft(draft, profile);
-      const attachments = ids.map((id): LetterAttachment => {
+      const attachments = ids.map((id): LeavingFile => {
         const known = stored.find((attachment) => attachment.id === id);
         if (known) return known;
         const pick = picks.find(id);
@@ -71,10 +71,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
       return attachments;
     },
 
-    async readForwarded(
-      forward: DraftInput['forward'],
-      profile: ProfileDocument,
-    ): Promise<LetterAttachment[]> {
+    async readForwarded(forward: DraftInput['forward'], profile: ProfileDocument): Promise<LeavingFile[]> {
       if (!forward) return [];
       const account = findAccount(profile, forward.source.accountId);
       requireCurrentMethodRef(account, forward.source);
@@ -93,7 +90,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
      * `discard` them when the profile does not get to know them.
      */
     async store(
-      attachments: readonly LetterAttachment[],
+      attachments: readonly LeavingFile[],
       profile: ProfileDocument,
       written: string[],
     ): Promise<void> {
@@ -116,7 +113,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
 }
 
 /** The content of an attachment, which the caller clears after use. */
-async function readContent({ size, read }: LetterAttachment): Promise<Buffer> {
+async function readContent({ size, read }: LeavingFile): Promise<Buffer> {
   const content = await read();
   if (content.length === size) return content;
   content.fill(0);
@@ -125,7 +122,7 @@ async function readContent({ size, read }: LetterAttachment): Promise<Buffer> {
 
 /** Hands over the content of an attachment and clears it afterwards. */
 export async function withContent<Result>(
-  attachment: LetterAttachment,
+  attachment: LeavingFile,
   use: (content: Buffer) => Result | Promise<Result>,
 ): Promise<Result> {
   const content = await readContent(attachment);
@@ -139,7 +136,7 @@ export async function withContent<Result>(
 type AttachmentContent = { id: string; filename: string; bytes: Buffer };
 
 /** The content of every attachment. On a failure none is left in memory. */
-export async function readContents(attachments: readonly LetterAttachment[]): Promise<AttachmentContent[]> {
+export async function readContents(attachments: readonly LeavingFile[]): Promise<AttachmentContent[]> {
   const files: AttachmentContent[] = [];
   try {
     for (const attachment of attachments) {

@@ -10,7 +10,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { attachmentReference } from '../drafts/attachment-rules.ts';
 import {
   clearContents,
-  type LetterAttachment,
+  type LeavingFile,
   type LetterAttachments,
   readContents,
 } from './letter-attachments.ts';
@@ -31,7 +31,7 @@ export const NO_SENT_COPY =
  * A delivered letter that the Sent folder lacks. Its source lies encrypted among the files of the drafts, cut into
  * pieces that are no larger than theirs.
  */
-export type UnfiledCopy = { accountId: string; messageId: string; attachments: DraftAttachmentRef[] };
+type UnfiledCopy = { accountId: string; messageId: string; attachments: DraftAttachmentRef[] };
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'fileSentCopy'>;
@@ -130,7 +130,7 @@ function mayBeReadLater(error: unknown): boolean {
   return 'syscall' in error ? errorCode(error) !== 'ENOENT' : mayBeReadLater(error.cause);
 }
 
-function inPieces(source: Buffer): LetterAttachment[] {
+function inPieces(source: Buffer): LeavingFile[] {
   const count = Math.ceil(source.length / MAX_ATTACHMENT_BYTES);
   return Array.from({ length: count }, (_, index) => {
     const piece = source.subarray(index * MAX_ATTACHMENT_BYTES, (index + 1) * MAX_ATTACHMENT_BYTES);

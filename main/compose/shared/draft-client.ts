@@ -6,7 +6,7 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { deliveryBody } from './delivery-message.ts';
 import { createDraftEnvelope, isDraftRecord, writingOf } from './draft-envelope.ts';
-import { createDraftFiles, type DraftFile } from './draft-files.ts';
+import { createDraftFiles, type DraftAttachmentFile } from './draft-files.ts';
 import type { AskDrafts } from './draft-transport.ts';
 import {
   receiptNotes,
@@ -34,7 +34,7 @@ export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
   baseRevision: number;
   content: SharedDraftManifest;
   /** Files that the service doesn't have yet. */
-  files?: readonly DraftFile[];
+  files?: readonly DraftAttachmentFile[];
   /** The draft is being moved here from the drafts of this computer. */
   isMigration?: boolean;
   /** Called before anything can be stored: whoever is interrupted later finds his own writing again. */

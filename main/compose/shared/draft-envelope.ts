@@ -5,7 +5,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { openSealedBytes, sealBytes } from '../../kit/sealed-bytes.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 
-/** The same in every client, for ever: what was sealed under it opens under nothing else. */
+/** What was sealed under this label opens under no other: every client has it, and it never changes. */
 const PURPOSE = 'velmora-mail:shared-drafts:v1';
 const KEY_BYTES = 32;
 /** 12 bytes as base64. */

@@ -8,7 +8,7 @@ import type { AskDrafts } from './draft-transport.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
-export type DraftFile = { id: string; bytes: Buffer };
+export type DraftAttachmentFile = { id: string; bytes: Buffer };
 type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
 
 /** The attachments of shared drafts. An id names the same bytes for as long as its draft lives. */
@@ -31,7 +31,11 @@ export function createDraftFiles(ask: AskDrafts, envelope: DraftEnvelope) {
       return content;
     },
 
-    async store(draft: Place, { id, bytes }: DraftFile, headers: Record<string, string>): Promise<void> {
+    async store(
+      draft: Place,
+      { id, bytes }: DraftAttachmentFile,
+      headers: Record<string, string>,
+    ): Promise<void> {
       const body = await blobOf(await envelope.sealAttachment(draft, id, bytes));
       const path = `${pathOf(draft, id)}?connectionId=${encodeURIComponent(draft.connectionId)}`;
       const type = { 'Content-Type': 'application/octet-stream' };

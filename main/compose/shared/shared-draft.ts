@@ -1,6 +1,6 @@
 import type { DraftAttachmentRef, DraftContent } from '../../../shared/compose/draft.ts';
 
-export type SharedDraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
+type DraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
 type DeliveryReceipt = { rejectedCount?: number; sentCopySaved?: boolean };
 
 /** What is sealed: a draft as its writer left it. */
@@ -18,7 +18,7 @@ export type SharedDraftRecord = {
   connectionId: string;
   /** Each save raises it by one, nothing else does. */
   revision: number;
-  state: SharedDraftState;
+  state: DraftState;
   updatedAt: number | string;
   /** Tells this writing of the draft from every other one. */
   writing?: string;

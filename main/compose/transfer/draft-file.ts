@@ -8,7 +8,7 @@ import { readExactly } from '../../kit/read-exactly.ts';
 import { temporaryName } from '../../kit/replace-file.ts';
 import { saveFile } from '../../kit/save-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
-import { type LetterAttachment, withContent } from '../sending/letter-attachments.ts';
+import { type LeavingFile, withContent } from '../sending/letter-attachments.ts';
 import {
   attachmentBinding,
   damagedDraftFile,
@@ -24,7 +24,7 @@ import {
   SALT_BYTES,
 } from './draft-file-format.ts';
 
-type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: LetterAttachment[] };
+type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: LeavingFile[] };
 
 /** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
 export async function writeDraftArchive(
@@ -57,7 +57,7 @@ async function* blocks(
   key: Buffer,
   header: Buffer,
   manifest: Buffer,
-  attachments: readonly LetterAttachment[],
+  attachments: readonly LeavingFile[],
 ): AsyncGenerator<Buffer> {
   const manifestBlock = await sealBytes(manifest, key, header);
   yield header;

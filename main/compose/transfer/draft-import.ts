@@ -15,7 +15,7 @@ import {
 } from '../drafts/attachment-rules.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
-import type { LetterAttachment, LetterAttachments } from '../sending/letter-attachments.ts';
+import type { LeavingFile, LetterAttachments } from '../sending/letter-attachments.ts';
 import { readDraftIds } from './draft-export.ts';
 import { type DraftFile, openDraftArchive } from './draft-file.ts';
 import { DRAFT_FILE_FILTERS, type FiledDraft } from './draft-file-format.ts';
@@ -94,7 +94,7 @@ export function createDraftImport({ load, mutate, dialogs, attachments }: Depend
       const { accountEmail, mailSignature, ...text } = draft;
       const signature = storeDraftSignature(profile, mailSignature);
       const replaced = action === 'replace' && profile.drafts?.find(({ id }) => id === draft.id);
-      const files = draft.attachments.map((filed): LetterAttachment => {
+      const files = draft.attachments.map((filed): LeavingFile => {
         return { ...filed, id: randomUUID(), isStored: false, read: () => file.readAttachment(filed) };
       });
       await attachments.store(files, profile, written);
