@@ -114,6 +114,25 @@ test('a damaged setting keeps nobody from learning that a mailbox is disconnecte
   expect(accounts.find(({ email }) => email === SHARED)?.cloudConnection).toBeUndefined();
 });
 
+test('a signature that was on its way when its mailbox was connected for all devices arrives', async () => {
+  const service = createSyncService();
+  const account = validateAccount({ id: 'shared', provider: 'gmail', email: SHARED, password: 'x' });
+  const [first, second] = [createSyncComputer(service, { accounts: [account] }), createSyncComputer(service)];
+  await first.signIn('register');
+  await sign(first, SHARED, 'Прежняя');
+  await first.sync();
+  await second.signIn();
+  await sign(second, SHARED, 'Новая');
+  await second.sync();
+  connectMailbox(service.user('anna@example.org'), {
+    provider: 'gmail',
+    email: SHARED,
+    clientId: CLIENT_IDS.gmail,
+  });
+  await settle([first, second]);
+  for (const computer of [first, second]) expect(await signatures(computer)).toEqual({ [SHARED]: 'Новая' });
+});
+
 test.each(['trusts a sender', 'trusts two'])(
   'a mailbox connected for all devices keeps its pictures: the second computer %s',
   async (what) => {

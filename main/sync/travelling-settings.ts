@@ -31,7 +31,13 @@ const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
 export function travellingSettings(profile: ProfileDocument, accounts: readonly MailAccount[]) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
-  const connected = new Set(profile.accounts.filter(({ id }) => refs?.has(id)).map(refFor));
+  /** Whether this computer has shared the settings of a connected mailbox in the document yet. */
+  const connected = new Map(
+    profile.accounts.flatMap((account) => {
+      const id = refs?.get(account.id);
+      return id ? [[refFor(account), id in (profile.workspaceSync?.accounts ?? {})] as const] : [];
+    }),
+  );
   const captured = captureSyncSettings(profile);
   const isOfBoth = new Set(accounts.map(refFor));
   const own = ofBoth(captured, profile.accounts);
@@ -44,12 +50,14 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
     return { ...normalizeSyncSettings(settings, accounts), mailboxes: Object.fromEntries(looks) };
   }
 
-  function travels(name: string, value: unknown): boolean {
+  function travels(name: string, value: unknown): boolean | 'last' {
     const [section = '', ...way] = name.split('\n');
     if (!refs || ONLY_COPIED.includes(section)) return true;
     const { criteria } = (value ?? {}) as { criteria?: { accountId?: string } };
     const mailbox = way.find((step) => REFERENCE.test(step)) ?? criteria?.accountId;
-    return mailbox !== undefined && !connected.has(mailbox);
+    if (mailbox === undefined) return false;
+    if (!connected.has(mailbox)) return true;
+    return connected.get(mailbox) ? false : 'last';
   }
 
   return {

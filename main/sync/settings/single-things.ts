@@ -10,8 +10,8 @@ export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> 
 export type Section = keyof SyncSettings;
 /** Entries of the settings, and fields of entries, by their names. */
 type Things = Record<string, { value?: unknown }>;
-/** Whether the server copy is the place of a thing. */
-type Travels = (name: string, value: unknown) => boolean;
+/** Whether the server copy is the place of a thing. `last`: no longer, but what others had changed there still comes over. */
+type Travels = (name: string, value: unknown) => boolean | 'last';
 
 const SECTIONS = Object.entries({
   ...settingsInCopy,
@@ -179,7 +179,9 @@ function differences(
 ): [ours: Things, theirs: Things] {
   const [ours, theirs]: [Things, Things] = [{}, {}];
   visitThings(own, copy, (name, { own: here, web: there }) => {
-    if (sameJson(here, there) || !travels(name, here ?? there)) return;
+    const way = !sameJson(here, there) && travels(name, here ?? there);
+    const isAsAgreed = here === undefined ? !(name in base.local) : hashOf(here) === base.local[name];
+    if (!way || (way === 'last' && !isAsAgreed)) return;
     if (here !== undefined || name in base.local) ours[name] = here === undefined ? {} : { value: here };
     if (there !== undefined || name in base.remote)
       theirs[name] = there === undefined ? {} : { value: there };
