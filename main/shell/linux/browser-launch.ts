@@ -75,7 +75,12 @@ const START_TIMEOUT = 60_000;
 
 type LaunchedBrowser = DevToolsPipe & {
   /** The page in the window. */
-  page: { id: string; session: DevToolsSession; isPrivate: boolean };
+  page: {
+    id: string;
+    session: DevToolsSession;
+    /** Known only when all of the browser has started. */
+    isPrivate: Promise<boolean>;
+  };
 };
 
 /** Opens a window of the installed browser that keeps nothing on disk and reaches no network. */
@@ -130,15 +135,13 @@ export async function attachToPage({ browser, session }: DevToolsPipe): Promise<
     flatten: true,
     filter: [{ type: 'page' }],
   });
-  const [{ sessionId, targetInfo }, { defaultBrowserContextId }] = await Promise.all([
-    attached,
-    browser.send('Target.getBrowserContexts'),
-  ]);
-  return {
-    id: targetInfo.targetId,
-    session: session(sessionId),
-    isPrivate: targetInfo.browserContextId !== defaultBrowserContextId,
-  };
+  const contexts = browser.send('Target.getBrowserContexts');
+  const { sessionId, targetInfo } = await attached;
+  const isPrivate = contexts.then(
+    ({ defaultBrowserContextId }) => targetInfo.browserContextId !== defaultBrowserContextId,
+  );
+  isPrivate.catch(() => {});
+  return { id: targetInfo.targetId, session: session(sessionId), isPrivate };
 }
 
 function browserArguments(folder: string, options: BrowserOptions): string[] {
@@ -218,6 +221,18 @@ export async function hasRoomInMemory(): Promise<boolean> {
     bsize: 0,
   }));
   return type === TMPFS && bavail * bsize >= BROWSER_BYTES;
+}
+
+/** Where administrators leave their rules for the installed browser. */
+const POLICIES = ['/etc/chromium', '/etc/chromium-browser', '/etc/opt/chrome'].map((path) =>
+  join(path, 'policies'),
+);
+
+export async function hasPolicies(): Promise<boolean> {
+  const lists = await Promise.all(
+    POLICIES.map((path) => readdir(path, { recursive: true, withFileTypes: true }).catch(() => [])),
+  );
+  return lists.flat().some((entry) => !entry.isDirectory());
 }
 
 /** Every start gets a folder of its own: a killed start may leave a locked one behind. */

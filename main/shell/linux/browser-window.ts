@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
-import { type BrowserOptions, hasRoomInMemory, launchBrowser } from './browser-launch.ts';
+import { type BrowserOptions, hasPolicies, hasRoomInMemory, launchBrowser } from './browser-launch.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { prepareFrameProcesses } from './frame-processes.ts';
 import { guardPage } from './page-guards.ts';
@@ -181,11 +181,16 @@ export async function openBrowserWindow(
 async function launchPrivately(options: BrowserOptions): ReturnType<typeof launchBrowser> {
   const { onDevToolsAddress } = options;
   const { promise: isKept, resolve: keep } = Promise.withResolvers<void>();
-  const browser = await launchBrowser({
+  const launched = launchBrowser({
     ...options,
     onDevToolsAddress: onDevToolsAddress && ((address) => void isKept.then(() => onDevToolsAddress(address))),
   });
-  if (browser.page.isPrivate) {
+  // Where there are no rules, nobody waits for the browser to say that it keeps to none.
+  const [browser, isRuled] = await Promise.all([launched, hasPolicies()]);
+  const { isPrivate } = browser.page;
+  if (!isRuled || (await isPrivate)) {
+    // Nothing has been typed yet, should it turn out to be an ordinary window all the same.
+    isPrivate.then((is) => is || browser.process.kill('SIGKILL')).catch(() => {});
     keep();
     return browser;
   }
