@@ -113,7 +113,7 @@ export function createDraftClient(dependencies: Dependencies) {
     }
     return {
       schedules,
-      enabled: last.enabled === true,
+      schedulingEnabled: last.enabled === true,
       managedImapScheduling: last.managedImapScheduling === true,
     };
   }

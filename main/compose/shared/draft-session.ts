@@ -12,6 +12,8 @@ import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
 const DEFAULT_PROVIDERS = ['yandex'];
+/** Of a service that sends no letters at their time. */
+export const NO_SCHEDULING = { schedules: [], schedulingEnabled: false, managedImapScheduling: false };
 export const NOT_LISTED = 'Не удалось обновить общие черновики. Повторите попытку.';
 
 /** What is known of the drafts on the service while one person is signed in. */
@@ -82,9 +84,7 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       enabled: undefined,
       providers: DEFAULT_PROVIDERS,
       drafts: [],
-      schedules: [],
-      schedulingEnabled: false,
-      managedImapScheduling: false,
+      ...NO_SCHEDULING,
       error: undefined,
       migrationPaused: false,
       migrationError: undefined,
@@ -126,21 +126,16 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       session.migrationPaused = migrationPaused;
       if (migrationPaused) session.migrationError = undefined;
       const scheduling = await client.listSchedules().catch((error: unknown) => {
-        return isMissing(error) ? { schedules: [], enabled: false, managedImapScheduling: false } : undefined;
+        return isMissing(error) ? NO_SCHEDULING : undefined;
       });
       const profile = await load();
       if (session.changes !== changes) return true;
       if (scheduling) rememberSent(session, scheduling.schedules, profile);
-      session.drafts = drafts;
-      if (!scheduling) return true;
-      session.schedules = scheduling.schedules;
-      session.schedulingEnabled = scheduling.enabled;
-      session.managedImapScheduling = scheduling.managedImapScheduling;
+      Object.assign(session, { drafts, ...scheduling });
       return true;
     } catch (error) {
       if (isMissing(error)) {
-        const off = { enabled: false, schedulingEnabled: false, managedImapScheduling: false };
-        Object.assign(session, off, { error: undefined, drafts: [], schedules: [] });
+        Object.assign(session, { enabled: false, error: undefined, drafts: [], ...NO_SCHEDULING });
       } else session.error = NOT_LISTED;
       return !isOutOfReach(error);
     }

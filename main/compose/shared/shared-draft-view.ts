@@ -3,7 +3,7 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { hasBeenThere } from '../drafts/stored-draft.ts';
-import type { DraftSession } from './draft-session.ts';
+import { type DraftSession, NO_SCHEDULING } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import {
   receiptNotes,
@@ -92,10 +92,7 @@ export function sharedDraftState(
   profile: ProfileDocument,
   session: DraftSession | undefined,
 ): SharedDraftState {
-  if (!session) {
-    const off = { enabled: false, schedulingEnabled: false, managedImapScheduling: false };
-    return { ...off, ids: [], drafts: [], schedules: [] };
-  }
+  if (!session) return { enabled: false, ids: [], drafts: [], ...NO_SCHEDULING };
   const { enabled = false, schedulingEnabled, managedImapScheduling } = session;
   const error = session.error ?? session.migrationError;
   // A letter that is also here is listed by this computer.
