@@ -10,8 +10,8 @@ import { createAccountRemoval } from '../accounts/account-removal.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
+import { fingerprints, settingsBaseline } from './account-auto-sync.ts';
 import { changeUnasked } from './own-changes.ts';
-import { fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
 

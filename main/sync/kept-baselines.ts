@@ -1,7 +1,7 @@
 import { withoutAbsent } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import { hasBegunAnew } from './lineage.ts';
-import { type AutoSyncState, fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { hashesOf } from './settings/single-things.ts';
 import type { SyncSession } from './sync-session.ts';

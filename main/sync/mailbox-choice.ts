@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { type AutoSyncPlan, fingerprints, isSetUpAlike } from './planner/account-auto-sync.ts';
+import { type AutoSyncPlan, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
 import { refFor } from './settings/settings-in-copy.ts';
 import type { Compared, SettingsPlan } from './settings/single-things.ts';
 

@@ -1,5 +1,5 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type Baseline, fingerprints } from './planner/account-auto-sync.ts';
+import { type Baseline, fingerprints } from './account-auto-sync.ts';
 import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
 import { hashesOf } from './settings/single-things.ts';
 

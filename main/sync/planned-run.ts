@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { type AutoSyncState, fingerprints, planAutoSync } from './account-auto-sync.ts';
 import type { Baselines } from './kept-baselines.ts';
 import { setBackTo } from './lineage.ts';
 import type { MailboxPlan } from './mailbox-choice.ts';
-import { type AutoSyncState, fingerprints, planAutoSync } from './planner/account-auto-sync.ts';
 import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
 import { hashesOf, type SettingsPlan } from './settings/single-things.ts';

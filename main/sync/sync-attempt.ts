@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { type AutoSyncState, mergeLocalAccounts, synced } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { carryChanged } from './changed-mailboxes.ts';
 import { withWrite } from './lineage.ts';
@@ -16,7 +17,6 @@ import {
   settingsAfterPush,
   type WrittenCopy,
 } from './planned-run.ts';
-import { type AutoSyncState, mergeLocalAccounts, synced } from './planner/account-auto-sync.ts';
 import {
   checkRemote,
   createCopyOpening,

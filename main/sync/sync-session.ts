@@ -1,5 +1,5 @@
 import { isRecord } from '../../shared/records.ts';
-import type { AutoSyncState } from './planner/account-auto-sync.ts';
+import type { AutoSyncState } from './account-auto-sync.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
 
 /** The signed-in session, or what is left of it after the user signed out. The page never sees it. */

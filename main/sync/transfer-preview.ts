@@ -5,7 +5,7 @@ import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { isSetUpAlike } from './planner/account-auto-sync.ts';
+import { isSetUpAlike } from './account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import type { Section } from './settings/single-things.ts';

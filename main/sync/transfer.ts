@@ -9,15 +9,15 @@ import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { saveFile } from '../kit/save-file.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
-import type { AccountSyncContext } from './account-sync-context.ts';
-import { carryChanged } from './changed-mailboxes.ts';
 import {
   fingerprints,
   isSetUpAlike,
   preserveLocalOAuthGrant,
   reviewedBaseline,
   synced,
-} from './planner/account-auto-sync.ts';
+} from './account-auto-sync.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import { carryChanged } from './changed-mailboxes.ts';
 import {
   checkRemote,
   decryptRemoteVault,

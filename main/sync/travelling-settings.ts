@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { chosenLook } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
-import type { Baseline } from './planner/account-auto-sync.ts';
+import type { Baseline } from './account-auto-sync.ts';
 import { withGroupsOf, withoutUnusedGroups } from './settings/account-groups.ts';
 import {
   captureSyncSettings,

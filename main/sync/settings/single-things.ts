@@ -1,6 +1,6 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import { type Baseline, planSyncSettings, settingsBaseline } from '../planner/account-auto-sync.ts';
+import { type Baseline, planSyncSettings, settingsBaseline } from '../account-auto-sync.ts';
 import type { SyncedSetting } from './setting-contract.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from './three-way.ts';
@@ -206,12 +206,5 @@ function mergeSection(
   terms: Pick<MergeTerms, 'choose' | 'isFirst' | 'visit'>,
 ): object {
   const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
-  return merge(
-    { base, own, web: copy },
-    {
-      ...terms,
-      name: section,
-      preferred: undefined,
-    },
-  );
+  return merge({ base, own, web: copy }, { ...terms, name: section, preferred: undefined });
 }

@@ -6,7 +6,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
-import { idOf, type MailboxRefs } from '../settings/setting-contract.ts';
+import { idOf, type MailboxRefs, type Participants } from '../settings/setting-contract.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
 import { hashesOf } from '../settings/single-things.ts';
@@ -31,16 +31,9 @@ export type FetchedDocument = { revision: number; document: WorkspaceDocument };
 /** A side that the user chose, and the conflict that it was chosen for. */
 export type Resolution = { side: Side; fingerprint: string };
 
-/** Who takes part on this computer, and on what terms. */
-type Participants = {
-  refs: MailboxRefs;
-  mailboxes: ReadonlySet<string>;
-  localGroupIds: ReadonlySet<string>;
+export type MergePlan = Participants & {
   /** The service's data began anew. What this computer remembers of them must not fill the new document. */
   isReset: boolean;
-};
-
-export type MergePlan = Participants & {
   /** This computer's settings that the merge was made from, and after it. */
   native: WorkspaceProjection;
   merged: WorkspaceProjection;
@@ -62,7 +55,8 @@ export function planMerge(
   resolution?: Resolution,
 ): MergePlan {
   const participants = participantsOf(profile, fetched.revision);
-  const { refs, mailboxes, isReset } = participants;
+  const { refs, isReset } = participants;
+  const mailboxes = new Set(refs.values());
   const { revision, document } = fetched;
   const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
@@ -119,7 +113,10 @@ export function planMerge(
   const agreed: SharedSettingsRecord = {
     ownerId: userId,
     applied,
-    accounts: { ...(!isReset && record?.accounts), ...accountsOf(refs) },
+    accounts: {
+      ...(!isReset && record?.accounts),
+      ...Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId])),
+    },
     revision: changesDocument ? revision + 1 : revision,
     ...(next.lineage !== undefined && { lineage: readLineage(next.lineage) }),
     ...(dataGeneration !== undefined && { dataGeneration }),
@@ -138,9 +135,6 @@ export function planMerge(
     write: { mark, own: withOpen(own, base) },
   };
 }
-
-const accountsOf = (refs: MailboxRefs) =>
-  Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
 
 /** What this computer and the service last agreed on for the mailboxes that are connected now. */
 function agreedSettings(
@@ -207,12 +201,15 @@ export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boole
   return true;
 }
 
-function participantsOf(profile: ProfileDocument, revision: number): Participants {
+function participantsOf(
+  profile: ProfileDocument,
+  revision: number,
+): Participants & Pick<MergePlan, 'isReset'> {
   const { sync, workspaceSync: record } = profile;
   if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict(false);
   // A computer that has never shared anything brings what it has.
   const isReset = Boolean(record && hasBegunAnew(record, { dataGeneration: sync?.dataGeneration, revision }));
   const refs = accountRefs(profile, isReset);
   const localGroupIds = isReset ? resetLocalGroupIds(profile, refs) : new Set(record?.localGroupIds);
-  return { refs, mailboxes: new Set(refs.values()), localGroupIds, isReset };
+  return { refs, localGroupIds, isReset };
 }

@@ -17,8 +17,6 @@ import { settingsInDocument, type WorkspaceProjection } from '../settings/synced
 import { type Choose, createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
-type Mailboxes = ReadonlySet<string>;
-
 const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
 
 /** The shared settings as this computer has them now. */
@@ -35,7 +33,10 @@ export function projectNative(profile: ProfileDocument, participants: Participan
 }
 
 /** The settings of a document that concern these mailboxes. What is damaged fails as a whole. */
-export function projectRemote(document: WorkspaceDocument, mailboxes: Mailboxes): WorkspaceProjection {
+export function projectRemote(
+  document: WorkspaceDocument,
+  mailboxes: ReadonlySet<string>,
+): WorkspaceProjection {
   const ids = new Map([...mailboxes].map((id) => [id, id]));
   return project((name, setting) => {
     const stored = document[name];
@@ -91,7 +92,7 @@ export function mergeShared(
 export function remoteState(
   document: WorkspaceDocument,
   merged: WorkspaceProjection,
-  mailboxes: Mailboxes,
+  mailboxes: ReadonlySet<string>,
 ): WorkspaceDocument {
   const next: WorkspaceDocument = { ...document };
   const isOther = (id: string) => !mailboxes.has(id);
@@ -132,15 +133,7 @@ export function applyNative(
 
 /** Whether what the signed-in user shares is stored in two profiles alike, with the notes of what no longer counts. */
 export function isKeptAlike(one: ProfileDocument, other: ProfileDocument): boolean {
-  return SETTINGS.every(
-    ([
-      ,
-      {
-        keep,
-        keys: [key = 'accounts'],
-      },
-    ]) => !keep || sameJson(one[key], other[key]),
-  );
+  return SETTINGS.every(([, { keep, keys }]) => !keep || keys.every((key) => sameJson(one[key], other[key])));
 }
 
 /** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */

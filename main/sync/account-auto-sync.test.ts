@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { validateAccount } from '../../accounts/mail-account.ts';
-import type { SyncSettings } from '../settings/synced-settings.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import {
   fingerprints,
   mergeLocalAccounts,
@@ -11,6 +10,7 @@ import {
   reviewedBaseline,
   settingsBaseline,
 } from './account-auto-sync.ts';
+import type { SyncSettings } from './settings/synced-settings.ts';
 
 const account = (displayName: string, more = {}) =>
   validateAccount({

@@ -1,8 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
-import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { UserError } from '../../../shared/user-error.ts';
-import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
-import { sameJson, stableJson } from '../../kit/json-document.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
+import { sameJson, stableJson } from '../kit/json-document.ts';
 
 /** What both sides held when they last agreed: a hash by address, or by the name of a section. */
 export type Baseline = { local: Record<string, string>; remote: Record<string, string> };
@@ -39,8 +39,7 @@ export type AutoSyncPlan = {
   needsPush: boolean;
 };
 
-type SettingsPlan = { pull: Settings; push: Settings; conflicts: string[] };
-/** By the names of their sections. */
+/** By the names of their sections, or of the single things in them. */
 type Settings = Record<string, object>;
 
 /** The state after both sides agreed. Nothing is left of an earlier conflict or failure. */
@@ -107,10 +106,10 @@ export function planSyncSettings(
   remote: Settings,
   base: Baseline = { local: {}, remote: {} },
   keepsUnchanged = false,
-): SettingsPlan {
+) {
   const ours = settingHashes(local);
   const theirs = settingHashes(remote);
-  const plan: SettingsPlan = { pull: {}, push: {}, conflicts: [] };
+  const plan = { pull: {} as Settings, push: {} as Settings, conflicts: [] as string[] };
   for (const section of new Set([...Object.keys(ours), ...Object.keys(theirs)])) {
     const [here, there] = [local[section], remote[section]];
     if (ours[section] === theirs[section]) continue;
