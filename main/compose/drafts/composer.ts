@@ -170,7 +170,7 @@ export function createComposer(dependencies: Dependencies) {
     sendScheduled: leaving.send,
     isSending: leaving.isSending,
     /** The user chose this file here, and no draft has taken it yet. */
-    isPicked: (attachmentId: string) => picks.find(attachmentId) !== undefined,
+    picked: picks.find,
     /** Goes on with what an earlier run of the program has left. */
     start: sentCopies.start,
     /** Settles when no letter is on its way any more. */
@@ -178,10 +178,6 @@ export function createComposer(dependencies: Dependencies) {
       sentCopies.stop();
       await leaving.settled();
     },
-
-    /** Of the files that the user chose here, and no draft has taken yet. */
-    pickedBytes: (attachmentIds: readonly string[] = []) =>
-      attachmentIds.reduce((total, id) => total + (picks.find(id)?.size ?? 0), 0),
 
     bringFiles,
 

@@ -18,10 +18,6 @@ export function createDraftAttachmentStore(directory: string) {
     return join(directory, `${id}.enc`);
   }
 
-  async function removeFiles(names: readonly string[]): Promise<void> {
-    await Promise.allSettled(names.map((name) => rm(join(directory, name), { force: true })));
-  }
-
   return {
     referencedIds,
 
@@ -52,7 +48,7 @@ export function createDraftAttachmentStore(directory: string) {
         if (!isAttachmentId(id) || extension !== 'enc') return false;
         return writing === undefined ? !live.has(id) : isAttachmentId(writing) && suffix === 'tmp';
       });
-      await removeFiles(unused);
+      await Promise.allSettled(unused.map((name) => rm(join(directory, name), { force: true })));
     },
   };
 }

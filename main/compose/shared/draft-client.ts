@@ -42,7 +42,12 @@ export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
 };
 /** The name that a letter was scheduled under. */
 type ScheduledSender = { displayName?: string | undefined };
-type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
+type ScheduleChange = {
+  baseRevision: number;
+  operationId: string;
+  scheduleRevision?: number | undefined;
+  sendAt?: string | undefined;
+};
 type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
@@ -173,32 +178,17 @@ export function createDraftClient(dependencies: Dependencies) {
     },
 
     async save(input: SaveInput): Promise<SharedDraftRecord> {
-      const {
-        id,
-        connectionId,
-        baseRevision,
-        content,
-        files: uploads = [],
-        isMigration = false,
-        onSealed,
-      } = input;
+      const { id, connectionId, baseRevision, content, isMigration, onSealed } = input;
       const { attachments } = content;
       checkQuota(attachments);
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
-      const draft: SharedDraftRecord = {
-        id,
-        connectionId,
-        revision: baseRevision + 1,
-        state: 'draft',
-        updatedAt: 0,
-      };
-      for (const file of uploads) {
+      for (const file of input.files ?? []) {
         if (attachments.find((attachment) => attachment.id === file.id)?.size !== file.bytes.length) {
           throw new UserError('Некорректное вложение общего черновика.');
         }
-        await files.store(draft, file, headers);
+        await files.store(input, file, headers);
       }
-      const ciphertext = await envelope.sealManifest(draft, draft.revision, content);
+      const ciphertext = await envelope.sealManifest(input, baseRevision + 1, content);
       const attachmentIds = attachments.map((attachment) => attachment.id);
       const body = { connectionId, baseRevision, ciphertext, attachmentIds };
       await onSealed?.(writingOf(ciphertext));
@@ -231,12 +221,9 @@ export function createDraftClient(dependencies: Dependencies) {
       }
     },
 
-    async reschedule(id: string, sendAt: string, change: ScheduleChange): Promise<ScheduledDraft> {
-      return openScheduled('PATCH', id, { ...change, sendAt });
-    },
-    async cancelSchedule(id: string, change: ScheduleChange): Promise<ScheduledDraft> {
-      return openScheduled('DELETE', id, change);
-    },
+    /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */
+    changeSchedule: (id: string, change: ScheduleChange) =>
+      openScheduled(change.sendAt === undefined ? 'DELETE' : 'PATCH', id, change),
 
     async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
       const { draft } = await askRecord('DELETE', pathOf(id), { body: { baseRevision, operationId } });

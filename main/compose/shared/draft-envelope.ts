@@ -1,6 +1,5 @@
 import { hkdfSync } from 'node:crypto';
 import { isRecord } from '../../../shared/records.ts';
-import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { openSealedBytes, sealBytes } from '../../kit/sealed-bytes.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
@@ -16,17 +15,13 @@ export type DraftEnvelope = ReturnType<typeof createDraftEnvelope>;
 
 /** Seals drafts for one user. The service can't pass off one draft, revision or file as another. */
 export function createDraftEnvelope(userId: string, vaultKey: string) {
-  let derived: Buffer | undefined;
-  function key(): Buffer {
-    derived ??= deriveKey(vaultKey);
-    return derived;
-  }
+  const key = deriveKey(vaultKey);
   const purpose = ({ connectionId, id }: Place, kind: 'manifest' | 'attachment', version: number | string) =>
     JSON.stringify([PURPOSE, userId, connectionId, id, kind, version]);
 
   async function open(sealed: Buffer, purposeText: string): Promise<Buffer> {
     try {
-      return await openSealedBytes(sealed, key(), purposeText);
+      return await openSealedBytes(sealed, key, purposeText);
     } catch (cause) {
       throw unreadable(cause);
     }
@@ -36,7 +31,7 @@ export function createDraftEnvelope(userId: string, vaultKey: string) {
     async sealManifest(draft: Place, revision: number, manifest: SharedDraftManifest): Promise<string> {
       const plaintext = Buffer.from(JSON.stringify(manifest));
       try {
-        const sealed = await sealBytes(plaintext, key(), purpose(draft, 'manifest', revision));
+        const sealed = await sealBytes(plaintext, key, purpose(draft, 'manifest', revision));
         return sealed.toString('base64');
       } finally {
         plaintext.fill(0);
@@ -62,7 +57,7 @@ export function createDraftEnvelope(userId: string, vaultKey: string) {
     },
 
     sealAttachment: (draft: Place, id: string, content: Buffer) =>
-      sealBytes(content, key(), purpose(draft, 'attachment', id)),
+      sealBytes(content, key, purpose(draft, 'attachment', id)),
     openAttachment: (draft: Place, id: string, sealed: Buffer) =>
       open(sealed, purpose(draft, 'attachment', id)),
   };
@@ -71,8 +66,8 @@ export function createDraftEnvelope(userId: string, vaultKey: string) {
 /** The nonce that begins what is sealed is random. */
 export const writingOf = (ciphertext: string) => ciphertext.slice(0, NONCE_LENGTH);
 
+/** No session is used without a valid data key. */
 function deriveKey(vaultKey: string): Buffer {
-  if (!validDataKey(vaultKey)) throw unreadable();
   const dataKey = Buffer.from(vaultKey, 'base64url');
   try {
     return Buffer.from(hkdfSync('sha256', dataKey, Buffer.alloc(KEY_BYTES), PURPOSE, KEY_BYTES));

@@ -47,7 +47,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       there: { id: idThere, connectionId, revision: copyFrom ? 0 : revision, writings },
     };
     const isLeft = (file: string) =>
-      !lost?.includes(file) && (named?.some((one) => one.id === file) || composer.isPicked(file));
+      !lost?.includes(file) && (named?.some((one) => one.id === file) || composer.picked(file) !== undefined);
     const kept = copyFrom ? attachmentIds?.filter(isLeft) : attachmentIds;
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
@@ -82,7 +82,8 @@ export function createLetterSaving(dependencies: Dependencies) {
 
   async function saveThere(input: Draft): Promise<PublicDraft> {
     // Their upload would be begun twice: here, and again by the move. What is forwarded may be large.
-    const isLarge = Boolean(input.forward) || composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
+    const sizes = (input.attachmentIds ?? []).map((id) => composer.picked(id)?.size ?? 0);
+    const isLarge = Boolean(input.forward) || sizes.reduce((total, size) => total + size, 0) > LARGE_FILES;
     return ((isLarge || input.copyFrom) && (await keepHere(input))) || saveInTime(input);
   }
 

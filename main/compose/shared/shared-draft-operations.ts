@@ -124,12 +124,10 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       scheduleRevision?: number | undefined;
       sendAt?: string;
     }): Promise<void> {
-      const { draftId, operationId, revision: baseRevision, scheduleRevision, sendAt } = change;
+      const { draftId, revision: baseRevision, operationId, scheduleRevision, sendAt } = change;
       const { session } = await open();
-      const version = { baseRevision, operationId, scheduleRevision };
-      const { draft, schedule } = await (sendAt === undefined
-        ? session.client.cancelSchedule(draftId, version)
-        : session.client.reschedule(draftId, sendAt, version));
+      const version = { baseRevision, operationId, scheduleRevision, sendAt };
+      const { draft, schedule } = await session.client.changeSchedule(draftId, version);
       await sessions.requireSame(session);
       noteChange(session, draft, schedule);
       accountsChanged();

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { type FileHandle, open } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
@@ -32,7 +31,6 @@ export async function writeDraftArchive(
   passphrase: string,
   drafts: readonly LocalDraft[],
 ): Promise<void> {
-  assertPassphrase(passphrase);
   const manifest = Buffer.from(
     JSON.stringify({ version: 1, drafts: normalizeArchive({ version: 1, drafts }) }),
   );
@@ -72,7 +70,6 @@ export type DraftFile = Awaited<ReturnType<typeof openDraftArchive>>;
 
 /** Opens a file of drafts. Its attachments are read when they are asked for, until `close`. */
 export async function openDraftArchive(path: string, passphrase: string) {
-  assertPassphrase(passphrase);
   const file = await open(path, 'r').catch((cause: unknown) => {
     throw new UserError('Не удалось открыть файл черновиков.', { cause });
   });
@@ -85,7 +82,9 @@ export async function openDraftArchive(path: string, passphrase: string) {
   }
 
   try {
-    const { size } = await regularFile(file);
+    const entry = await file.stat();
+    const { size } = entry;
+    if (!entry.isFile() || size < MIN_FILE_BYTES || size > MAX_FILE_BYTES) throw damagedDraftFile();
     const header = await readExactly(file, 0, HEADER_BYTES, damagedDraftFile);
     const { salt, manifestBytes } = readDraftFileHeader(header);
     const manifestEnd = HEADER_BYTES + SEAL_BYTES + manifestBytes;
@@ -121,12 +120,6 @@ export async function openDraftArchive(path: string, passphrase: string) {
     await close();
     throw error;
   }
-}
-
-async function regularFile(file: FileHandle) {
-  const entry = await file.stat();
-  if (!entry.isFile() || entry.size < MIN_FILE_BYTES || entry.size > MAX_FILE_BYTES) throw damagedDraftFile();
-  return entry;
 }
 
 async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {

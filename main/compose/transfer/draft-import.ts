@@ -32,8 +32,7 @@ type Preview = {
   file: DraftFile;
   candidates: Candidate[];
   timer: NodeJS.Timeout;
-  isApplying: boolean;
-  isExpired: boolean;
+  isExpired?: true;
 };
 
 type Dependencies = ProfileStore & {
@@ -43,7 +42,7 @@ type Dependencies = ProfileStore & {
 
 /** Brings drafts from a file to this computer. The user first sees what is in it and what it would replace. */
 export function createDraftImport({ load, mutate, dialogs, attachments }: Dependencies) {
-  let isPreparing = false;
+  let running: 'preview' | 'import' | undefined;
   let pending: Preview | undefined;
 
   function close(preview: Preview | undefined): void {
@@ -53,22 +52,13 @@ export function createDraftImport({ load, mutate, dialogs, attachments }: Depend
     void preview.file.close();
   }
 
-  function expire(preview: Preview): void {
-    preview.isExpired = true;
-    if (!preview.isApplying) close(preview);
-  }
-
   function openPreview(file: DraftFile, profile: ProfileDocument): Preview {
     const candidates = file.drafts.map((draft) => ({ draft, ...counterpart(profile, draft) }));
-    const timer = setTimeout(() => expire(preview), PREVIEW_LASTS_MS).unref();
-    const preview: Preview = {
-      token: randomUUID(),
-      file,
-      candidates,
-      timer,
-      isApplying: false,
-      isExpired: false,
-    };
+    const timer = setTimeout(() => {
+      preview.isExpired = true;
+      if (running !== 'import') close(preview);
+    }, PREVIEW_LASTS_MS).unref();
+    const preview: Preview = { token: randomUUID(), file, candidates, timer };
     return preview;
   }
 
@@ -116,9 +106,9 @@ export function createDraftImport({ load, mutate, dialogs, attachments }: Depend
 
   return {
     async previewDraftImport({ passphrase }) {
-      if (isPreparing || pending?.isApplying) throw new UserError('Дождитесь окончания импорта.');
+      if (running) throw new UserError('Дождитесь окончания импорта.');
       assertPassphrase(passphrase);
-      isPreparing = true;
+      running = 'preview';
       try {
         const [path] = await dialogs.open({ title: 'Импортировать черновики', filters: DRAFT_FILE_FILTERS });
         if (!path) return null;
@@ -132,18 +122,18 @@ export function createDraftImport({ load, mutate, dialogs, attachments }: Depend
         const { token, candidates } = pending;
         return { token, items: candidates.map((candidate) => previewItem(profile, candidate)) };
       } finally {
-        isPreparing = false;
+        running = undefined;
       }
     },
 
     async applyDraftImport({ token, choices }) {
       const preview = pending;
-      if (!preview || preview.token !== token || isPreparing || preview.isApplying) {
+      if (preview?.token !== token || running) {
         throw new UserError('Откройте файл заново, чтобы проверить список черновиков.');
       }
       const chosen = readChoices(choices, preview.candidates);
       const written: string[] = [];
-      preview.isApplying = true;
+      running = 'import';
       try {
         const result = await mutate(
           (profile) => store(profile, chosen, preview.file, written),
@@ -152,13 +142,13 @@ export function createDraftImport({ load, mutate, dialogs, attachments }: Depend
         close(preview);
         return result;
       } finally {
-        preview.isApplying = false;
+        running = undefined;
         if (preview.isExpired) close(preview);
       }
     },
 
     async discardDraftImport(token) {
-      if (pending?.token === token && !pending.isApplying) close(pending);
+      if (pending?.token === token && running !== 'import') close(pending);
     },
   } satisfies Partial<OperationTable>;
 }
