@@ -9,7 +9,7 @@ import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
-import { createLetterAttachments, type LeavingFile, readContents } from '../sending/letter-attachments.ts';
+import { createLetterAttachments, type LeavingFile } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import {
   assertAttachmentSize,
@@ -181,17 +181,14 @@ export function createComposer(dependencies: Dependencies) {
 
     bringFiles,
 
-    /**
-     * The attachments of a draft that goes to the sync service. `readAdded` answers the content of those that are not among
-     * `existing`, which are there already; the caller clears it.
-     */
+    /** The attachments of a draft that goes to the sync service. `added` are those that it doesn't have among `existing`. */
     async sharedAttachments(input: DraftInput, existing: DraftAttachmentRef[] = []) {
       const profile = await load();
       const draft = profile.drafts?.find(({ id }) => id === input.id) ?? { attachments: existing };
       const forwarded = await attachments.readForwarded(input.forward, profile);
       const all = chooseAttachments(input, draft, profile, forwarded);
       const added = all.filter(({ id }) => !existing.some((attachment) => attachment.id === id));
-      return { attachments: all.map(attachmentReference), readAdded: () => readContents(added) };
+      return { attachments: all.map(attachmentReference), added };
     },
   };
 }

@@ -25,7 +25,7 @@ import {
   UNCONFIRMED_CODE,
   unconfirmedSending,
 } from '../drafts/stored-draft.ts';
-import { clearContents, type LetterAttachments, readContents } from './letter-attachments.ts';
+import { type LetterAttachments, withContents } from './letter-attachments.ts';
 import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
@@ -117,8 +117,7 @@ export function createLeaving(dependencies: Dependencies) {
     const sender = withSenderName(profile, findAccount(profile, input.accountId), scheduled);
     const signature = scheduled ? readDraftSignature(profile, draft.mailSignature) : input.mailSignature;
     const attachmentIds = readAttachmentIds(input.attachmentIds);
-    const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
-    try {
+    return withContents(attachments.resolve(attachmentIds, draft, profile), async (files) => {
       const { default: libmime } = await import('libmime');
       const message: OutgoingMessage = {
         ...contentOf(input),
@@ -134,10 +133,8 @@ export function createLeaving(dependencies: Dependencies) {
         })),
       };
       await noteSending(draftId, scheduled !== undefined);
-      return await mail.sendMessage(sender, message, scheduled?.signal);
-    } finally {
-      clearContents(files);
-    }
+      return mail.sendMessage(sender, message, scheduled?.signal);
+    });
   }
 
   /**

@@ -11,12 +11,14 @@ import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import { attachmentKey, type StoredDraft } from '../drafts/stored-draft.ts';
 
-/** An attachment of a letter that is being written, with the way to its content. */
-export type LeavingFile = DraftAttachmentRef & {
-  /** Already in the store, under its id. */
-  isStored: boolean;
+type ReadableFile = DraftAttachmentRef & {
   /** The bytes are the caller's, who clears them after use. */
   read(): Promise<Buffer>;
+};
+/** An attachment of a letter that is being written, with the way to its content. */
+export type LeavingFile = ReadableFile & {
+  /** Already in the store, under its id. */
+  isStored: boolean;
 };
 
 type Dependencies = {
@@ -113,7 +115,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
 }
 
 /** The content of an attachment, which the caller clears after use. */
-async function readContent({ size, read }: LeavingFile): Promise<Buffer> {
+async function readContent({ size, read }: ReadableFile): Promise<Buffer> {
   const content = await read();
   if (content.length === size) return content;
   content.fill(0);
@@ -133,23 +135,21 @@ export async function withContent<Result>(
   }
 }
 
-type AttachmentContent = { id: string; filename: string; bytes: Buffer };
+export type AttachmentContent = { id: string; filename: string; bytes: Buffer };
 
-/** The content of every attachment. On a failure none is left in memory. */
-export async function readContents(attachments: readonly LeavingFile[]): Promise<AttachmentContent[]> {
+/** Hands over the content of all attachments at once and clears it afterwards. */
+export async function withContents<Result>(
+  attachments: readonly ReadableFile[],
+  use: (files: AttachmentContent[]) => Result | Promise<Result>,
+): Promise<Result> {
   const files: AttachmentContent[] = [];
   try {
     for (const attachment of attachments) {
       const { id, filename } = attachment;
       files.push({ id, filename, bytes: await readContent(attachment) });
     }
-    return files;
-  } catch (error) {
-    clearContents(files);
-    throw error;
+    return await use(files);
+  } finally {
+    for (const { bytes } of files) bytes.fill(0);
   }
-}
-
-export function clearContents(files: readonly AttachmentContent[]): void {
-  for (const { bytes } of files) bytes.fill(0);
 }

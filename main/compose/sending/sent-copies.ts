@@ -8,12 +8,7 @@ import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { attachmentReference } from '../drafts/attachment-rules.ts';
-import {
-  clearContents,
-  type LeavingFile,
-  type LetterAttachments,
-  readContents,
-} from './letter-attachments.ts';
+import { type LeavingFile, type LetterAttachments, withContents } from './letter-attachments.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -73,12 +68,12 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     const profile = await load();
     for (const kept of profile.unfiledCopies ?? []) {
       if (kept.accountId !== account.id || atHand.has(kept.messageId)) continue;
-      const pieces = await readContents(attachments.ofDraft(kept, profile)).catch(async (error: unknown) => {
+      const source = await withContents(attachments.ofDraft(kept, profile), (pieces) =>
+        Buffer.concat(pieces.map(({ bytes }) => bytes)),
+      ).catch(async (error: unknown) => {
         if (!mayBeReadLater(error)) await giveUp(kept);
       });
-      if (!pieces) continue;
-      const source = Buffer.concat(pieces.map(({ bytes }) => bytes));
-      clearContents(pieces);
+      if (!source) continue;
       try {
         await file(account, { messageId: kept.messageId, source });
       } catch (error) {

@@ -16,6 +16,7 @@ import {
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
+import { withContents } from '../sending/letter-attachments.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { isUnderway, placeFor, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
@@ -48,7 +49,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     onSealed: (writing: string) => Promise<void>,
   ): Promise<Brought> {
     const { id, connectionId } = place;
-    const { attachments, readAdded } = await composer.sharedAttachments(letter, known?.content?.attachments);
+    const { attachments, added } = await composer.sharedAttachments(letter, known?.content?.attachments);
     const isMigration = id !== letter.id;
     const migrationId = known?.content?.migrationId ?? (isMigration ? id : undefined);
     const content: SharedDraftManifest = {
@@ -59,13 +60,9 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     const found = standing(place, known, content);
     if (found === 'same' || found === 'other') return { isOther: found === 'other', record: known };
     const baseRevision = known?.revision ?? 0;
-    const files = await readAdded();
-    try {
-      const draft = { id, connectionId, baseRevision, content, files, isMigration, onSealed };
-      return { isOther: false, record: await session.client.save(draft) };
-    } finally {
-      for (const { bytes } of files) bytes.fill(0);
-    }
+    const draft = { id, connectionId, baseRevision, content, isMigration, onSealed };
+    const record = await withContents(added, (files) => session.client.save({ ...draft, files }));
+    return { isOther: false, record };
   }
 
   /** Stores the text of a draft there. The draft stays here, and knows of it before anything can have arrived. */

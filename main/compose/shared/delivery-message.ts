@@ -1,6 +1,5 @@
+import type { AttachmentContent } from '../sending/letter-attachments.ts';
 import { base64BlobOf } from './body-in-slices.ts';
-
-type DeliveryFile = { filename: string; content: Buffer };
 
 const END = ']}}';
 
@@ -8,16 +7,16 @@ const END = ']}}';
 export async function deliveryBody(
   form: object,
   message: object,
-  files: readonly DeliveryFile[],
+  files: readonly AttachmentContent[],
 ): Promise<Blob> {
   const parts: (string | Blob)[] = [
     JSON.stringify({ ...form, message: { ...message, attachments: [] } }).slice(0, -END.length),
   ];
-  for (const [index, { filename, content }] of files.entries()) {
+  for (const [index, { filename, bytes }] of files.entries()) {
     const separator = index === 0 ? '' : ',';
     parts.push(
       `${separator}{"filename":${JSON.stringify(filename)},"contentBase64":"`,
-      await base64BlobOf(content),
+      await base64BlobOf(bytes),
       '"}',
     );
   }

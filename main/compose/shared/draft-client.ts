@@ -4,6 +4,7 @@ import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/d
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { withContents } from '../sending/letter-attachments.ts';
 import { deliveryBody } from './delivery-message.ts';
 import { createDraftEnvelope, isDraftRecord, writingOf } from './draft-envelope.ts';
 import { createDraftFiles, type DraftAttachmentFile } from './draft-files.ts';
@@ -134,19 +135,14 @@ export function createDraftClient(dependencies: Dependencies) {
     const { attachments, migrationId, displayName, ...letter } = draft.content;
     const name = normalizeSenderDisplayName(scheduledSender ? scheduledSender.displayName : ownName);
     if (name === null) throw new UserError('Некорректное имя отправителя.');
-    const contents: { filename: string; content: Buffer }[] = [];
-    try {
-      for (const attachment of attachments) {
-        contents.push({ filename: attachment.filename, content: await files.read(draft, attachment) });
-      }
-      return await deliveryBody(
+    const stored = attachments.map((file) => ({ ...file, read: () => files.read(draft, file) }));
+    return withContents(stored, (contents) =>
+      deliveryBody(
         { baseRevision: draft.revision, ...form, ...(methodEpoch !== undefined && { methodEpoch }) },
         { ...letter, ...(name && { displayName: name }) },
         contents,
-      );
-    } finally {
-      for (const { content } of contents) content.fill(0);
-    }
+      ),
+    );
   }
 
   async function openScheduled(

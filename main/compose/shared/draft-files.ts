@@ -2,13 +2,14 @@ import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { SEAL_BYTES } from '../../kit/sealed-bytes.ts';
 import { unread } from '../../sync/ask-service.ts';
+import type { AttachmentContent } from '../sending/letter-attachments.ts';
 import { blobOf, readExactly } from './body-in-slices.ts';
 import type { DraftEnvelope } from './draft-envelope.ts';
 import type { AskDrafts } from './draft-transport.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
-export type DraftAttachmentFile = { id: string; bytes: Buffer };
+export type DraftAttachmentFile = Pick<AttachmentContent, 'id' | 'bytes'>;
 type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
 
 /** The attachments of shared drafts. An id names the same bytes for as long as its draft lives. */
