@@ -157,12 +157,12 @@ export function createComposer(dependencies: Dependencies) {
   return {
     operations: {
       saveDraft: (input) => saveDraft(input),
-      deleteDraft: (input) => deleteDraft(typeof input === 'string' ? input : input.id),
       sendMessage: (input) => leaving.send(input),
       selectAttachments: () => picks.select(),
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
     } satisfies Partial<OperationTable>,
 
+    deleteDraft,
     attachments,
     /** Keeps a draft of the sync service here. Its files may still be only there. */
     continueDraft: saveDraft,

@@ -256,24 +256,24 @@ export function createScheduledMail(dependencies: Dependencies) {
           delete item.note;
         });
       },
-
-      async cancelScheduledMail(draft) {
-        const id = typeof draft === 'string' ? draft : draft.draftId;
-        await mutate((profile) => {
-          const item = itemOf(profile, id);
-          if (item?.status === 'sending') throw new UserError('Письмо отправляется. Дождитесь результата.');
-          if (item?.cloudTransfer) {
-            throw new UserError('Письмо переносится в Velmora Sync. Дождитесь подтверждения.');
-          }
-          // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
-          const isSeen = shown.some(({ draftId, status }) => draftId === id && status === item?.status);
-          if (item && item.status !== 'pending' && !isSeen) throw changedSchedule();
-          // Normally it went with its sending.
-          if (item?.status === 'sent') dropDraft(profile, id);
-          profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
-        });
-      },
     } satisfies Partial<OperationTable>,
+
+    /** Makes the letter a draft again. */
+    async cancel(id: string): Promise<void> {
+      await mutate((profile) => {
+        const item = itemOf(profile, id);
+        if (item?.status === 'sending') throw new UserError('Письмо отправляется. Дождитесь результата.');
+        if (item?.cloudTransfer) {
+          throw new UserError('Письмо переносится в Velmora Sync. Дождитесь подтверждения.');
+        }
+        // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
+        const isSeen = shown.some(({ draftId, status }) => draftId === id && status === item?.status);
+        if (item && item.status !== 'pending' && !isSeen) throw changedSchedule();
+        // Normally it went with its sending.
+        if (item?.status === 'sent') dropDraft(profile, id);
+        profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
+      });
+    },
   };
 }
 

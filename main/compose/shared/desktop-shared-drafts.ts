@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DeliveryResult, DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
-import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
@@ -15,7 +14,7 @@ import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.
 import { createBringHome, takeHome } from './bring-home.ts';
 import { createLetterBringer } from './bring-letter.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
-import { createDraftSessions, type DraftSession, readServiceFile } from './draft-session.ts';
+import { createDraftSessions, type DraftSession } from './draft-session.ts';
 import { createLetterPass } from './letter-pass.ts';
 import { requireSeen } from './letter-place.ts';
 import { createLetterSaving } from './letter-saving.ts';
@@ -150,23 +149,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
     keepLetters: createBringHome({ ...here, sessions }),
 
-    /** A file of a draft of the service, which this computer does not have. */
-    async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
-      const profile = await load();
-      const session = sessions.select(profile);
-      if (!session) return undefined;
-      const places = (profile.drafts ?? []).flatMap(({ there, attachments }) =>
-        there && attachments?.some(({ id }) => id === file.id) ? there.id : [],
-      );
-      const named = session.client.namedFile(file.id);
-      for (const id of new Set(named ? [named.draftId, ...places] : places)) {
-        const content = await readServiceFile(session, id, file).catch((cause: Error) => {
-          throw new UnreachedServer(cause.message, { cause });
-        });
-        if (content) return content;
-      }
-      return undefined;
-    },
+    fetchFile: sessions.fetchFile,
 
     async state(profile: ProfileDocument): Promise<SharedDraftState> {
       const session = sessions.select(profile);
@@ -195,7 +178,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async deleteDraft(input) {
         const { id: draftId, revision, operationId } = typeof input === 'string' ? { id: input } : input;
-        await withLetter({ draftId, seen: revision }, composer.operations.deleteDraft, (id, known) =>
+        await withLetter({ draftId, seen: revision }, composer.deleteDraft, (id, known) =>
           shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
         );
         moveSoon();
@@ -244,7 +227,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         const isMoved = hasMoved(profile, input) || turns.whereIs(input).revision !== undefined;
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
         if (isMoved && !scheduledDraft(profile, input)) throw changedSchedule();
-        await schedule.operations.cancelScheduledMail(input);
+        await schedule.cancel(input);
       },
     } satisfies Partial<OperationTable>,
   };

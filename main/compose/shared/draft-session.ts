@@ -1,5 +1,6 @@
 import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
@@ -181,6 +182,27 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
     requireSame,
     isCurrent: (session: DraftSession) => session === current,
 
+    /** A file that this computer does not have, and that a draft on the service has, or had before another device changed it. */
+    async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
+      const profile = await load();
+      const session = select(profile);
+      if (!session) return undefined;
+      const { client } = session;
+      const places = (profile.drafts ?? []).flatMap(({ there, attachments }) =>
+        there && attachments?.some(({ id }) => id === file.id) ? there.id : [],
+      );
+      const named = client.namedFile(file.id);
+      for (const id of new Set(named ? [named.draftId, ...places] : places)) {
+        try {
+          // A file is sealed for the mailbox of its draft, which the draft tells whatever has become of its text.
+          return await client.readAttachment(await client.get(id), file);
+        } catch (cause) {
+          if (isOutOfReach(cause)) throw new UnreachedServer((cause as Error).message, { cause });
+        }
+      }
+      return undefined;
+    },
+
     /** The session for an operation on shared drafts. */
     async require(): Promise<DraftSession> {
       const session = select(await load());
@@ -190,24 +212,6 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       return session;
     },
   };
-}
-
-/**
- * The content of a file that a draft on the service has, or had before another device changed it. Undefined when the
- * service has it no more.
- */
-export async function readServiceFile(
-  { client }: DraftSession,
-  draftId: string,
-  file: Pick<DraftAttachmentRef, 'id' | 'size'>,
-): Promise<Buffer | undefined> {
-  try {
-    // A file is sealed for the mailbox of its draft, which the draft tells whatever has become of its text.
-    return await client.readAttachment(await client.get(draftId), file);
-  } catch (error) {
-    if (isOutOfReach(error)) throw error;
-    return undefined;
-  }
 }
 
 /** What this computer has just changed is known here before the next list. */
