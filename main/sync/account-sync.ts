@@ -1,4 +1,5 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { withoutAbsent } from '../../shared/records.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
@@ -103,8 +104,7 @@ export function createAccountSync(dependencies: Dependencies) {
     const stored = await keeper.current();
     if (stored.token && isExpired(stored)) await keeper.clearSession(stored);
     const session = await keeper.current();
-    const { email = '', token, userId, lastSynced } = session;
-    const auto = session.auto;
+    const { email = '', token, userId, lastSynced, auto } = session;
     const parked = Object.values((await load()).savedSyncProfiles ?? {});
     const hasOtherMail = parked.some(({ accounts }) => Array.isArray(accounts) && accounts.length > 0);
     const { legacyCopy, dataKeyLocked, dataKeyUnavailable, managedDataKeys, managedDataKey } = session;
@@ -112,13 +112,9 @@ export function createAccountSync(dependencies: Dependencies) {
       email,
       connected: Boolean(token),
       ...(hasOtherMail && { hasOtherMail }),
-      ...(lastSynced && { lastSynced }),
       ...(token && userId && isIdentifier(userId) && { userId }),
-      ...(legacyCopy && { legacyCopy }),
-      ...(dataKeyLocked && { dataKeyLocked }),
-      ...(dataKeyUnavailable && { dataKeyUnavailable }),
-      ...(managedDataKeys && { managedDataKeys }),
-      ...(managedDataKey && { managedDataKey }),
+      ...withoutAbsent({ lastSynced, legacyCopy, dataKeyLocked, dataKeyUnavailable }),
+      ...withoutAbsent({ managedDataKeys, managedDataKey }),
       ...(auto && { auto: publicAutoState(auto, automatic.isRunning()) }),
     };
   }
@@ -172,10 +168,6 @@ function publicAutoState(state: AutoSyncState, isRunning: boolean): NonNullable<
   const { status, lastSynced, conflicts, settingsConflicts, error, retryAt } = state;
   return {
     status: isRunning ? 'syncing' : status,
-    ...(lastSynced && { lastSynced }),
-    ...(conflicts && { conflicts }),
-    ...(settingsConflicts && { settingsConflicts }),
-    ...(error && { error }),
-    ...(retryAt !== undefined && { retryAt }),
+    ...withoutAbsent({ lastSynced, conflicts, settingsConflicts, error, retryAt }),
   };
 }

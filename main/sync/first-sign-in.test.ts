@@ -10,6 +10,7 @@ import { createAccountRemoval } from '../accounts/account-removal.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
+import { accountImagePolicy } from '../settings/image-policies.ts';
 import { fingerprints, settingsBaseline } from './account-auto-sync.ts';
 import { changeUnasked } from './own-changes.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
@@ -219,6 +220,34 @@ test('what is changed on one computer stays changed when only the other saw that
   for (const { load } of [first, second]) {
     const { composePreferences = [] } = await load();
     expect(composePreferences.map(({ signature }) => signature).sort()).toEqual(['Новая', 'Общая']);
+  }
+});
+
+test('what was deleted just before its mailbox was connected for all devices stays deleted', async () => {
+  const service = createSyncService();
+  const email = 'anna@gmail.com';
+  const accounts = [validateAccount({ id: 'anna', provider: 'gmail', email, password: 'x' })];
+  const set = (isFavourite: boolean, senders: string[]) => (profile: ProfileDocument) => {
+    const [{ id = '' } = {}] = profile.accounts;
+    profile.railFavoriteAccounts = isFavourite ? [id] : [];
+    profile.externalImagePreferences = { [id]: { mode: 'trusted', senders, domains: [] } };
+  };
+  const [first, second] = [createSyncComputer(service, { accounts }), createSyncComputer(service)];
+  await first.signIn('register');
+  await first.mutate(set(true, ['boris@mail.ru', 'shop@mail.ru']));
+  await first.sync();
+  await second.signIn();
+  await settle([first, second]);
+
+  await second.mutate(set(false, ['shop@mail.ru']));
+  const user = service.user('anna@example.org');
+  connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+  await settle([second, first]);
+  for (const { load } of [first, second]) {
+    const profile = await load();
+    const { id = '' } = profile.accounts[0] ?? {};
+    expect(profile.railFavoriteAccounts ?? []).toEqual([]);
+    expect(accountImagePolicy(profile, id)).toMatchObject({ senders: ['shop@mail.ru'] });
   }
 });
 

@@ -42,7 +42,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
       }
       // An older service names nobody, and then nothing is kept under a name.
-      const isGoingOn = !previous.userId && previous.auto && isSameData(previous, session);
+      const goingOn = !previous.userId && isSameData(previous, session) ? previous.auto : undefined;
       keepBaselines(profile, previous);
       activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
       profile.syncProfileOrigin = origin;
@@ -55,9 +55,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       };
       if (!session.legacyCopy && !isHeldBack) {
         profile.sync.auto = {
-          ...(isGoingOn && previous.auto
-            ? baselinesOf(previous.auto)
-            : firstBaselines(profile, profile.sync)),
+          ...(goingOn ? baselinesOf(goingOn) : firstBaselines(profile, profile.sync)),
           status: 'ready',
         };
       }
@@ -84,9 +82,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
 
 /** Whether what automatic sync last agreed on still holds for the new session. */
 function isSameData(previous: SyncSession, next: SyncSession): boolean {
-  const isSameUser = !previous.userId || !next.userId || previous.userId === next.userId;
   return (
-    isSameUser &&
     previous.email === next.email &&
     previous.vaultKey === next.vaultKey &&
     previous.dataGeneration === next.dataGeneration

@@ -26,11 +26,8 @@ export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown
 
 /** How the program is called when it is built for a test service, and the folder of that service's profile. */
 export function stagingProfile(origin: string): { appName: string; folder: string } {
-  return { appName: STAGING_PRODUCT_NAME, folder: stagingProfileKey(origin) };
-}
-
-function stagingProfileKey(origin: string): string {
   // Loaded only here: otherwise every window would open 5 ms later.
   const { hash } = process.getBuiltinModule('node:crypto');
-  return hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
+  const folder = hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
+  return { appName: STAGING_PRODUCT_NAME, folder };
 }

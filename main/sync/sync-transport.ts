@@ -81,7 +81,7 @@ export function createSyncTransport(dependencies: Dependencies) {
     if (status === 0 || (ok && problem !== undefined)) throw problem;
     if (ok) return value;
     if (optional) return undefined;
-    if (allowMissing && isMissing(status)) return null;
+    if (allowMissing && [404, 405].includes(status)) return null;
     throw await refusal(reply, endpoint, session);
   }
 
@@ -149,5 +149,4 @@ function afterLostReply(error: unknown): unknown {
   return Object.assign(syncFailure('SYNC_ACCOUNT_EXISTS'), { afterTransportFailure: true });
 }
 
-const isMissing = (status: number) => status === 404 || status === 405;
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms).unref());

@@ -21,7 +21,7 @@ import {
 import type { SyncSettings } from './settings/synced-settings.ts';
 
 const REFERENCE = /^[0-9a-f]{64}$/;
-const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
+export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
 
 /**
  * The settings that travel in the server copy, as far as they concern the mailboxes that both sides have. Others stand in

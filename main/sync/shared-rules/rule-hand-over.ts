@@ -71,7 +71,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
       }
       try {
         const connectionIds = mailboxes.map(([connectionId]) => connectionId);
-        latest = (await client.handOver(session, connectionIds, rules)) ?? latest;
+        latest = await client.handOver(session, connectionIds, rules);
       } catch (error) {
         if (errorCode(error) !== 'mail_rules_limit') throw error;
         // A clear refusal: the rules go on working here, where they can also be cleared out.

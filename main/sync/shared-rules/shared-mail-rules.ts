@@ -141,7 +141,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
       await refresh().catch(() => {});
       throw error;
     });
-    if (saved) await settle(session, saved);
+    await settle(session, saved);
     return show(saved, session.token);
   }
 

@@ -12,7 +12,7 @@ import { captureSyncSettings } from '../settings/settings-in-copy.ts';
 import { hashesOf } from '../settings/single-things.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { createChoice, type Versions } from '../settings/three-way.ts';
-import { knowingTheCopy } from './agreed-in-copy.ts';
+import { agreedInCopy } from './agreed-in-copy.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
   applyNative,
@@ -70,6 +70,7 @@ export function planMerge(
   const base = setBack === 'known' ? web : agreedSettings(remembered, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
   const versions = { base, own, web };
+  const copied = agreedInCopy(profile, refs, document);
 
   function merge(preferred?: Side): Merged {
     if (isReset) return { merged: web, open: [] };
@@ -77,7 +78,7 @@ export function planMerge(
     const isFirst = !record && !preferred;
     const side = isFirst ? 'browser' : preferred;
     const choice = createChoice(side);
-    const choose = setBack ? choice : knowingTheCopy(profile, refs, choice);
+    const choose = setBack ? choice : copied.knowing(choice);
     return mergeShared(versions, { preferred: side, isFirst, choose });
   }
   const { merged, open, conflict } = settleConflict(merge, versions, resolution);
@@ -91,6 +92,8 @@ export function planMerge(
   const here = withOpen(merged, own);
   const there = withOpen(merged, web);
   const next = isReset ? document : remoteState(document, there, mailboxes);
+  const deleted = isReset ? [] : copied.deleted();
+  if (deleted.length > 0) next.deletedInCopy = deleted;
   // What can't be stored here must not reach the others either.
   const after = { ...profile };
   applyNative(after, here, participants);
