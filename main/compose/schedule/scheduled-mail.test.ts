@@ -102,11 +102,11 @@ test('a letter that was on its way when the program ended is never sent by itsel
   await schedule.tick();
   expect(troubles).toEqual(['a']);
   // The list on the screen may still show it as waiting.
-  await expect(schedule.cancel('a')).rejects.toMatchObject({
+  await expect(schedule.cancelScheduledMail('a')).rejects.toMatchObject({
     code: 'draft_conflict',
   });
   await schedule.operations.listScheduledMail();
-  await schedule.cancel('a');
+  await schedule.cancelScheduledMail('a');
   expect((await store.load()).drafts).toHaveLength(4);
 });
 

@@ -259,7 +259,7 @@ export function createScheduledMail(dependencies: Dependencies) {
     } satisfies Partial<OperationTable>,
 
     /** Makes the letter a draft again. */
-    async cancel(id: string): Promise<void> {
+    async cancelScheduledMail(id: string): Promise<void> {
       await mutate((profile) => {
         const item = itemOf(profile, id);
         if (item?.status === 'sending') throw new UserError('Письмо отправляется. Дождитесь результата.');

@@ -96,7 +96,7 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
       const { operationId, scheduleRevision } = jobs.get(id) ?? {};
       if (state !== 'scheduled' || operationId === undefined) continue;
       const change = { baseRevision: revision, operationId, scheduleRevision };
-      await session.client.changeSchedule(id, change).catch(() => {});
+      await session.client.cancelSchedule(id, change).catch(() => {});
     }
   }
 

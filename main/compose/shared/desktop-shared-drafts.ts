@@ -227,7 +227,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         const isMoved = hasMoved(profile, input) || turns.whereIs(input).revision !== undefined;
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
         if (isMoved && !scheduledDraft(profile, input)) throw changedSchedule();
-        await schedule.cancel(input);
+        await schedule.cancelScheduledMail(input);
       },
     } satisfies Partial<OperationTable>,
   };

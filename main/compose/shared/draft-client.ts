@@ -43,12 +43,7 @@ export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
 };
 /** The name that a letter was scheduled under. */
 type ScheduledSender = { displayName?: string | undefined };
-type ScheduleChange = {
-  baseRevision: number;
-  operationId: string;
-  scheduleRevision?: number | undefined;
-  sendAt?: string | undefined;
-};
+type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
 type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
@@ -217,9 +212,9 @@ export function createDraftClient(dependencies: Dependencies) {
       }
     },
 
-    /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */
-    changeSchedule: (id: string, change: ScheduleChange) =>
-      openScheduled(change.sendAt === undefined ? 'DELETE' : 'PATCH', id, change),
+    reschedule: (id: string, change: ScheduleChange & { sendAt: string }) =>
+      openScheduled('PATCH', id, change),
+    cancelSchedule: (id: string, change: ScheduleChange) => openScheduled('DELETE', id, change),
 
     async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
       const { draft } = await askRecord('DELETE', pathOf(id), { body: { baseRevision, operationId } });

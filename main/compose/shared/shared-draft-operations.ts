@@ -126,8 +126,10 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     }): Promise<void> {
       const { draftId, revision: baseRevision, operationId, scheduleRevision, sendAt } = change;
       const { session } = await open();
-      const version = { baseRevision, operationId, scheduleRevision, sendAt };
-      const { draft, schedule } = await session.client.changeSchedule(draftId, version);
+      const version = { baseRevision, operationId, scheduleRevision };
+      const { draft, schedule } = await (sendAt === undefined
+        ? session.client.cancelSchedule(draftId, version)
+        : session.client.reschedule(draftId, { ...version, sendAt }));
       await sessions.requireSame(session);
       noteChange(session, draft, schedule);
       accountsChanged();
