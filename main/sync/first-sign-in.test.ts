@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { refused } from '../../tests/stand-ins/plays.ts';
+import { refused, unreachable } from '../../tests/stand-ins/plays.ts';
 import '../../tests/quick-pass-phrases.ts';
 import { createSyncComputer, PASSWORD, type SyncComputer } from '../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
@@ -11,6 +11,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../settings/image-policies.ts';
+import { writePortableAppearance } from '../settings/portable-appearance.ts';
 import { fingerprints, settingsBaseline } from './account-auto-sync.ts';
 import { changeUnasked } from './own-changes.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
@@ -221,6 +222,22 @@ test('what is changed on one computer stays changed when only the other saw that
     const { composePreferences = [] } = await load();
     expect(composePreferences.map(({ signature }) => signature).sort()).toEqual(['Новая', 'Общая']);
   }
+});
+
+test('what is set right after a sign-in is not taken for older than what the others set', async () => {
+  const service = createSyncService();
+  const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  const second = createSyncComputer(service);
+  await first.signIn('register');
+  await second.signIn();
+  const restore = service.always('*', unreachable());
+  await second.mutate((profile) => void writePortableAppearance(profile, { theme: 'dark' }));
+  await second.settings.refresh(true);
+  restore();
+  await first.mutate((profile) => void writePortableAppearance(profile, { theme: 'gray' }));
+  await settle([first, second]);
+  expect((await second.load()).appearance?.theme).toBe('dark');
+  expect(await second.trouble()).toHaveLength(1);
 });
 
 test('what was deleted just before its mailbox was connected for all devices stays deleted', async () => {
@@ -458,7 +475,7 @@ test('two computers have more letter templates for a mailbox than it can have: t
     ['a14', 2],
     ['b14', 2],
   ]);
-  await second?.settings.operations.resolveWorkspaceConflict('windows');
+  await first?.settings.operations.resolveWorkspaceConflict('browser');
   await settle(computers);
   expect(await stored()).toEqual([
     ['b14', 2],

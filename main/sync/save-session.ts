@@ -74,9 +74,8 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       await automatic.settled();
       if (isCurrent()) await automatic.runForced();
     }
-    if (isCurrent() && !hasNewSettings) {
-      await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
-    }
+    // Before that run the settings couldn't be shared yet. What is set from now on is newer than what the others have.
+    if (isCurrent()) await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
   };
 }
 
