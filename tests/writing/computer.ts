@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { validateAccount } from '../../main/accounts/mail-account.ts';
 import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
 import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
@@ -23,12 +24,20 @@ export type Mailbox = keyof typeof MAILBOXES;
 
 export type Backup = { document: ProfileDocument; files: ReadonlyMap<string, Buffer> };
 
+/** Longer than the program keeps anybody waiting who has typed something. */
+const SLOW_MS = 5_000;
+
 /** What becomes of a request to the sync service. */
 const LINE = {
   fine: (answer) => answer(),
   lost,
   unreached: unreachable(),
   failing: refused(502),
+  async slow(answer) {
+    const reply = await answer();
+    await wait(SLOW_MS);
+    return reply;
+  },
   silent: never,
   'done in silence': (answer) => answer().then(never),
 } satisfies Record<string, Play>;

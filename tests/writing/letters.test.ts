@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { fewestSteps } from './fewest-steps.ts';
 import { playLetters } from './play.ts';
 import { type Act, randomSteps, readStep, type Step, sayStep } from './steps.ts';
+import { numberOf } from './version.ts';
 
 /** What the program doesn't bear yet. */
 const ACTS_NOT_YET: Act[] = ['disconnects for good'];
@@ -12,84 +13,220 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** How often the letter leaves, and what happens before. */
-const CASES: Record<string, [number, string]> = {
-  'scheduled, and another computer disconnects the last mailbox': [
-    0,
-    'B looks; A writes; A schedules; B disconnects in T; B disconnects; A waits; A waits an hour',
-  ],
-  'begun, and another computer disconnects its mailbox': [
-    0,
-    'B looks; A writes; B disconnects; A is restarted; A waits',
-  ],
-  'the same, and it is connected anew': [
-    0,
-    'B looks; A writes; B disconnects; A waits; A writes; A connects; A waits; B waits',
-  ],
-  'open while its mailbox is disconnected': [0, 'B looks; A writes; B disconnects; A waits; A writes'],
-  'left in a disconnected mailbox, and sent from another one on both computers': [
-    1,
-    'A writes; A closes; B looks; B disconnects; A waits; A sends in O; B sends in O',
-  ],
-  'sent at its time, and the profile folder is restored': [
-    1,
-    'A writes in O; A schedules; A waits an hour; A goes back 1; A waits',
-  ],
-  'the same in a mailbox of all devices': [
-    1,
-    'A writes; A schedules; A waits an hour; A goes back 1; A waits',
-  ],
-  'sent, restored and sent again': [1, 'A writes in O; A sends; A goes back 1; A sends'],
-  'sent, restored, and it shall leave again': [2, 'A writes in O; A sends; A goes back 1; A insists'],
-  'sent on two computers': [1, 'A writes; B looks; A sends; B sends'],
-  'sent on two computers at the same time': [1, 'A writes; B looks; A sends (meanwhile); B sends'],
-  'saved without an answer and written on': [
-    0,
-    'A writes (line: done in silence, done in silence); A writes; A waits',
-  ],
-  'saved without an answer and deleted offline': [
-    0,
-    'A writes (line: done in silence, done in silence); A goes offline; A deletes; A comes online; A waits',
-  ],
-  'written on offline while another computer sends it': [
-    1,
-    'A writes; B looks; A goes offline; A writes; B sends; A comes online; A waits; A sends',
-  ],
-  'written on offline and on another computer': [
-    0,
-    'A writes; B looks; A goes offline; A writes; B writes; A comes online; A waits',
-  ],
-  'written on elsewhere, and scheduled as it was after a sign-out': [
-    0,
-    'B writes in T; A writes; B signs out; B schedules; B waits an hour',
-  ],
-  'open on two computers': [0, 'A writes; B looks; B writes; A writes'],
-  'scheduled without an answer, and the program is killed': [
-    1,
-    'A writes; A waits; A schedules (line: done in silence, done in silence); A is restarted; A waits an hour',
-  ],
-  'sent without an answer': [
-    1,
-    'A writes; A waits; A sends (line: done in silence, done in silence); A sends',
-  ],
-  'due offline, and another computer has sent it': [
-    1,
-    'A writes; B looks; A goes offline; A schedules; B sends; A waits an hour; A comes online; A waits',
-  ],
-  'due offline': [1, 'A writes; A goes offline; A schedules; A waits an hour; A comes online; A waits'],
-  'sent from another mailbox while the service is silent': [
-    1,
-    'A writes; A waits; A sends in O (line: silent, silent, silent, silent, silent); A insists in O; A waits',
-  ],
-};
-test.for(Object.entries(CASES))('a letter is %s', async ([name, [times, steps]], { skip }) => {
-  skip(NOT_YET.includes(name));
-  const { faults, log, versions } = await playLetters(steps.split('; ').map(readStep));
-  expect(faults, log.join('\n')).toEqual([]);
-  expect(
-    versions.reduce((sum, { left }) => sum + left, 0),
-    log.join('\n'),
-  ).toBe(times);
+/**
+ * What happens to a letter, and what becomes of its texts, numbered as they were typed: which leave, and which can still be
+ * read in the end. "1 | 2" is the first on one computer, and the second on the other.
+ */
+const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[] = [
+  { letter: 'open on two computers', steps: 'A writes; B looks; B writes; A writes', stays: '2, 3' },
+  {
+    letter: 'written on elsewhere, with its files',
+    steps: 'A attaches; B looks; B writes; A writes; B sends; A sends',
+    leaves: '2, 3',
+  },
+  {
+    letter: 'written on after another computer has deleted it',
+    steps: 'A writes; B looks; B deletes; A writes; A sends',
+    leaves: '2',
+  },
+  {
+    letter: 'written on while the service is slow',
+    steps: 'A writes; A writes (line: slow, slow); A writes; A waits; B looks',
+    stays: '3',
+  },
+  {
+    letter: 'written on while a large file is on its way',
+    steps: 'A attaches 2 (line: slow, slow, slow, slow); A writes 2; A is restarted; A waits; B looks',
+    stays: '2',
+  },
+  {
+    letter: 'sent while the service is slow',
+    steps: 'A writes; A writes (line: slow, slow); A sends',
+    leaves: '2',
+  },
+  {
+    letter: 'saved without an answer and written on',
+    steps: 'A writes (line: done in silence, done in silence); A writes; A waits',
+    stays: '2',
+  },
+  {
+    letter: 'saved, and its answer is lost',
+    steps: 'A writes (line: lost, unreached); A writes; A waits',
+    stays: '2',
+  },
+  {
+    letter: 'saved without an answer and deleted offline',
+    steps:
+      'A writes (line: done in silence, done in silence); A goes offline; A deletes; A comes online; A waits',
+  },
+  {
+    letter: 'written on offline, with an old file and a new one',
+    steps:
+      'A attaches; A goes offline; A attaches; A writes; A comes online; A waits; A goes offline; A writes; A comes online; A sends',
+    leaves: '4',
+  },
+  {
+    letter: 'written on offline and on another computer',
+    steps: 'A attaches; B looks; A goes offline; A writes; B writes; A comes online; A waits',
+    stays: '2, 3',
+  },
+  {
+    letter: 'written on offline while another computer takes its file out',
+    steps: 'A attaches; B looks; A goes offline; A writes; B detaches; A comes online; A waits; A sends',
+    leaves: '2',
+    stays: '3',
+  },
+  {
+    letter: 'written on offline while another computer deletes it',
+    steps: 'A writes; B looks; A goes offline; A writes; B deletes; A comes online; A waits; A sends',
+    stays: '2 | ',
+  },
+  {
+    letter: 'written on offline while another computer sends it',
+    steps: 'A writes; B looks; A goes offline; A writes; B sends; A comes online; A waits; A sends',
+    leaves: '1',
+    stays: '2 | ',
+  },
+  {
+    letter: 'the same, and the program starts while the service fails',
+    steps:
+      'A writes; B looks; A goes offline; A writes; A is restarted; B sends; A comes online; A sends (line: failing, failing, failing, failing, failing)',
+    leaves: '1',
+    stays: '2 | ',
+  },
+  {
+    letter: 'sent while it moves to the service',
+    steps:
+      'A goes offline; A writes; A comes online; A looks (line: slow, slow, slow, slow, slow, slow); A sends; B waits',
+    leaves: '1',
+  },
+  {
+    letter: 'scheduled while it moves to the service',
+    steps:
+      'A goes offline; A writes; A comes online; A looks (line: slow, slow, slow, slow, slow, slow); A schedules; B waits',
+    leaves: '1',
+  },
+  {
+    letter: 'deleted while it moves to the service',
+    steps:
+      'A goes offline; A writes; A comes online; A looks (line: slow, slow, slow, slow, slow, slow); A deletes; B waits',
+  },
+  { letter: 'sent on two computers', steps: 'A writes; B looks; A sends; B sends', leaves: '1' },
+  {
+    letter: 'sent on two computers at the same time',
+    steps: 'A writes; B looks; A sends (meanwhile); B sends',
+    leaves: '1',
+  },
+  {
+    letter: 'sent without an answer',
+    steps: 'A writes; A waits; A sends (line: done in silence, done in silence); A sends',
+    leaves: '1',
+  },
+  {
+    letter: 'sent from another mailbox',
+    steps: 'A writes; A goes offline; A writes; A comes online; A sends in O; B waits',
+    leaves: '2',
+  },
+  {
+    letter: 'sent from another mailbox after another computer has sent it',
+    steps: 'A writes; B looks; A goes offline; A writes; B sends; A comes online; A sends in O',
+    leaves: '1',
+    stays: '2 | ',
+  },
+  {
+    letter: 'sent from another mailbox while the service is silent',
+    steps:
+      'A writes; A waits; A sends in O (line: silent, silent, silent, silent, silent); A insists in O; A waits',
+    leaves: '1',
+  },
+  {
+    letter: 'scheduled without an answer, and the program is killed',
+    steps:
+      'A writes; A waits; A schedules (line: done in silence, done in silence); A is restarted; A waits an hour',
+    leaves: '1',
+  },
+  {
+    letter: 'due offline',
+    steps: 'A writes; A goes offline; A schedules; A waits an hour; A comes online; A waits',
+    leaves: '1',
+  },
+  {
+    letter: 'due offline, and another computer has sent it',
+    steps:
+      'A writes; B looks; A goes offline; A schedules; B sends; A waits an hour; A comes online; A waits',
+    leaves: '1',
+    stays: '1 | ',
+  },
+  {
+    letter: 'due offline, and another computer has written on it',
+    steps:
+      'A attaches; B looks; A goes offline; A schedules; B writes; A waits an hour; A comes online; A waits',
+    stays: '1, 2 | 2',
+  },
+  {
+    letter: 'begun, and another computer disconnects its mailbox',
+    steps: 'B looks; A attaches; B disconnects; A is restarted; A waits',
+    stays: '1',
+  },
+  {
+    letter: 'the same, and it is connected anew',
+    steps: 'B looks; A writes; B disconnects; A waits; A writes; A connects; A waits; B waits',
+    stays: '1, 2',
+  },
+  {
+    letter: 'open while its mailbox is disconnected',
+    steps: 'B looks; A writes; B disconnects; A waits; A writes',
+    stays: '1 | 2',
+  },
+  {
+    letter: 'left in a disconnected mailbox, and sent from another one on both computers',
+    steps: 'A writes; A closes; B looks; B disconnects; A waits; A sends in O; B sends in O',
+    leaves: '1',
+    stays: ' | 1',
+  },
+  {
+    letter: 'scheduled, and another computer disconnects the last mailbox',
+    steps: 'B looks; A attaches; A schedules; B disconnects in T; B disconnects; A waits; A waits an hour',
+    stays: '1',
+  },
+  {
+    letter: 'begun, and another computer signs out and in',
+    steps: 'A attaches; B looks; B signs out; B signs in; B waits',
+    stays: '1',
+  },
+  {
+    letter: 'written on elsewhere, and scheduled as it was after a sign-out',
+    steps: 'B writes in T; A writes; B signs out; B schedules; B waits an hour',
+    stays: '2',
+  },
+  {
+    letter: 'sent at its time, and the profile folder is restored',
+    steps: 'A writes in O; A schedules; A waits an hour; A goes back 1; A waits',
+    leaves: '1',
+    stays: '1',
+  },
+  {
+    letter: 'the same in a mailbox of all devices',
+    steps: 'A writes; A schedules; A waits an hour; A goes back 1; A waits',
+    leaves: '1',
+  },
+  {
+    letter: 'sent, restored and sent again',
+    steps: 'A writes in O; A sends; A goes back 1; A sends',
+    leaves: '1',
+    stays: '1',
+  },
+  {
+    letter: 'sent, restored, and it shall leave again',
+    steps: 'A writes in O; A sends; A goes back 1; A insists',
+    leaves: '1, 1',
+  },
+];
+test.for(CASES)('a letter is $letter', async ({ letter, steps, leaves = '', stays = '' }, { skip }) => {
+  skip(NOT_YET.includes(letter));
+  const { faults, log, versions, ...end } = await playLetters(steps.split('; ').map(readStep));
+  const left = versions.flatMap(({ text, left }) => Array(left).fill(numberOf(text))).join(', ');
+  expect({ faults, leaves: left, stays: end.stays }, log.join('\n')).toEqual({ faults: [], leaves, stays });
 });
 
 test.for(['writes', 'sends', 'schedules', 'signs out'])(

@@ -89,7 +89,12 @@ export function createPerson(time: QuickTime) {
       ),
 
     /** Types a new text, on top of the one that is shown, and has it saved. */
-    async write(computer: Computer, letter: number, mailbox?: Mailbox, attaches = false): Promise<void> {
+    async write(
+      computer: Computer,
+      letter: number,
+      mailbox?: Mailbox,
+      files?: 'more' | 'none',
+    ): Promise<void> {
       const composer = await screens.open(computer, letter, mailbox);
       if (!writable(composer)) return;
       const { session, actions, press } = composer;
@@ -99,7 +104,9 @@ export function createPerson(time: QuickTime) {
       composer.version = version;
       if (mailbox) changeSender(composer, mailbox);
       session.edit({ to: 'boris@example.org', subject: version.text, text: version.text });
-      if (attaches && (await press(actions.attachFiles)).end === 'killed') return;
+      if (files === 'more' && (await press(actions.attachFiles)).end === 'killed') return;
+      if (files === 'none')
+        for (const { id } of session.get().draft.attachments) actions.removeAttachment(id);
       version.files = session.get().draft.attachments.map(({ filename }) => filename);
       note(`  types "${version.text}" in ${session.get().draft.accountId}`);
       await save(composer, version);

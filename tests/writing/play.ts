@@ -2,31 +2,16 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { createMailService } from '../../main/mail/mail-service.ts';
-import { deriveSyncCredentials } from '../../main/sync/sync-password.ts';
-import { connectionOf, connectMailbox } from '../sync-service/connections.ts';
-import { keyState } from '../sync-service/data-key.ts';
-import { createSyncService } from '../sync-service/sync-service.ts';
-import { testAccount } from '../test-account.ts';
-import {
-  type Backup,
-  type Computer,
-  createComputer,
-  EMAIL,
-  MAILBOXES,
-  type Mailbox,
-  PASSWORD,
-} from './computer.ts';
+import { connectionOf } from '../sync-service/connections.ts';
+import { type Backup, type Computer, EMAIL, MAILBOXES } from './computer.ts';
 import { judgeLetters } from './judge.ts';
-import { createMailServers } from './mail-servers.ts';
 import { createPerson } from './person.ts';
-import { startQuickTime } from './quick-time.ts';
+import type { Screen } from './screens.ts';
 import { type Step, sayStep } from './steps.ts';
-import { contentOf } from './version.ts';
+import { contentOf, numberOf } from './version.ts';
+import { createWorld, FRIEND, VAULT_KEY } from './world.ts';
 
-const FRIEND = 'vera@example.org';
 const FILES = ['смета.txt', 'фото.txt'];
-const VAULT_KEY = Buffer.alloc(32, 7).toString('base64url');
 const WRONG_CLOCK_MS = 3 * 60 * 60_000;
 const folder = mkdtempSync(join(tmpdir(), 'letters-'));
 for (const name of FILES) writeFileSync(join(folder, name), contentOf(name));
@@ -34,31 +19,17 @@ process.on('exit', () => rmSync(folder, { recursive: true }));
 
 /** A person does all this on their computers. Answers the person, with the faults that they found. */
 export async function playLetters(steps: readonly Step[]) {
-  const time = startQuickTime('2026-10-05T10:00:00Z');
-  const service = createSyncService();
+  const world = await createWorld((letter) => person.receive(letter));
+  const { time, service, servers, user, connect } = world;
   const person = createPerson(time);
   const { note, screens } = person;
-  const servers = createMailServers(person.receive);
-  service.mail.mail = createMailService(servers.reachedThrough(time.during));
-  for (const email of [EMAIL, FRIEND]) {
-    const { password } = await deriveSyncCredentials(email, PASSWORD, service.origin);
-    keyState(service.addUser({ email, credential: password })).managed = VAULT_KEY;
-  }
-  const user = service.user(EMAIL);
-  const connect = (mailbox: Mailbox) => {
-    const email = MAILBOXES[mailbox];
-    const login = testAccount({ email, password: 'x' }, { host: 'mail.example.org', port: 993 });
-    connectMailbox(user, { provider: 'custom', email }, login);
-  };
-  connect('S');
-  connect('T');
   service.draftSettings.hidesDisconnected = steps.some(({ act }) => act === 'disconnects for good');
   /** Each is bought when it is first used. */
   const computers = new Map<string, Computer>();
   async function computerOf(name: string): Promise<Computer> {
     const known = computers.get(name);
     if (known) return known;
-    const computer = createComputer(name, { service, servers, time, vaultKey: VAULT_KEY });
+    const computer = world.buyComputer(name);
     computers.set(name, computer);
     await screens.look(computer);
     return computer;
@@ -90,7 +61,9 @@ export async function playLetters(steps: readonly Step[]) {
         return person.write(computer, number, mailbox);
       case 'attaches':
         computer.choose(join(folder, FILES[number - 1] ?? ''));
-        return person.write(computer, number, mailbox, true);
+        return person.write(computer, number, mailbox, 'more');
+      case 'detaches':
+        return person.write(computer, number, mailbox, 'none');
       case 'closes':
         return person.close(computer);
       case 'sends':
@@ -202,6 +175,7 @@ export async function playLetters(steps: readonly Step[]) {
       isBlind || service.draftSettings.hidesDisconnected,
     )),
   );
+  const stays = whatStays([...computers.values()].map((computer) => screens.of(computer)));
   // Whoever finds a letter among the drafts that has left must be asked before it leaves again.
   for (const computer of computers.values()) {
     for (const { letter } of person.leftAndShown(computer)) {
@@ -210,5 +184,15 @@ export async function playLetters(steps: readonly Step[]) {
     }
   }
   for (const computer of computers.values()) computer.program().kill();
-  return person;
+  return { ...person, stays };
+}
+
+/** The numbers of the versions that can still be read: the same on all computers, or else on each of them. */
+function whatStays(screens: readonly Screen[]): string {
+  const shown = screens.map(({ drafts, schedule }) => {
+    const inTrouble = schedule.filter(({ status }) => status === 'attention');
+    const texts = [...drafts.map(({ text }) => text), ...inTrouble.map(({ subject }) => subject)];
+    return texts.map(numberOf).toSorted().join(', ');
+  });
+  return [...new Set(shown)].length > 1 ? shown.join(' | ') : (shown[0] ?? '');
 }

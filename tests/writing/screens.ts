@@ -7,7 +7,7 @@ import type { QuickTime } from './quick-time.ts';
 import { isSameLetter, type Version } from './version.ts';
 
 /** What the window of a computer shows. */
-type Screen = {
+export type Screen = {
   drafts: readonly PublicDraft[];
   schedule: readonly ScheduledMailView[];
   sharedIds: readonly string[];

@@ -6,6 +6,7 @@ import { MOODS, type Mood } from './mail-servers.ts';
 const ACTS = {
   writes: 8,
   attaches: 2,
+  detaches: 1,
   closes: 2,
   sends: 4,
   insists: 1,
@@ -33,6 +34,7 @@ export type Act = keyof typeof ACTS;
 const OF_A_LETTER: readonly Act[] = [
   'writes',
   'attaches',
+  'detaches',
   'sends',
   'insists',
   'schedules',
@@ -42,6 +44,7 @@ const OF_A_LETTER: readonly Act[] = [
 const IN_A_MAILBOX: readonly Act[] = [
   'writes',
   'attaches',
+  'detaches',
   'sends',
   'insists',
   'disconnects',

@@ -49,6 +49,9 @@ export const newVersion = ({ letter, computer, before }: Beginning, number: numb
   consents: 0,
 });
 
+/** Of a text among those of its letter. */
+export const numberOf = (text: string): string => text.replace(/.* /, '');
+
 /** The text itself and all that it was written on. */
 export const withEarlier = (version: Version): Version[] => [
   version,

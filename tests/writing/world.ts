@@ -1,0 +1,41 @@
+import { createMailService } from '../../main/mail/mail-service.ts';
+import { deriveSyncCredentials } from '../../main/sync/sync-password.ts';
+import { connectMailbox } from '../sync-service/connections.ts';
+import { keyState } from '../sync-service/data-key.ts';
+import { createSyncService } from '../sync-service/sync-service.ts';
+import { testAccount } from '../test-account.ts';
+import { createComputer, EMAIL, MAILBOXES, type Mailbox, PASSWORD } from './computer.ts';
+import { type ArrivedLetter, createMailServers } from './mail-servers.ts';
+import { startQuickTime } from './quick-time.ts';
+
+/** Somebody else, who borrows the computer now and then. */
+export const FRIEND = 'vera@example.org';
+export const VAULT_KEY = Buffer.alloc(32, 7).toString('base64url');
+
+/** All that a person who writes letters has to do with: the sync service, the mail servers and any number of computers. */
+export async function createWorld(receive: (letter: ArrivedLetter) => void) {
+  const time = startQuickTime('2026-10-05T10:00:00Z');
+  const service = createSyncService();
+  const servers = createMailServers(receive);
+  service.mail.mail = createMailService(servers.reachedThrough(time.during));
+  for (const email of [EMAIL, FRIEND]) {
+    const { password } = await deriveSyncCredentials(email, PASSWORD, service.origin);
+    keyState(service.addUser({ email, credential: password })).managed = VAULT_KEY;
+  }
+  const user = service.user(EMAIL);
+  const connect = (mailbox: Mailbox) => {
+    const email = MAILBOXES[mailbox];
+    const login = testAccount({ email, password: 'x' }, { host: 'mail.example.org', port: 993 });
+    connectMailbox(user, { provider: 'custom', email }, login);
+  };
+  connect('S');
+  connect('T');
+  return {
+    time,
+    service,
+    servers,
+    user,
+    connect,
+    buyComputer: (name: string) => createComputer(name, { service, servers, time, vaultKey: VAULT_KEY }),
+  };
+}
