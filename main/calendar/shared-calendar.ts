@@ -5,28 +5,23 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 import { sameDataKey } from '../sync/session-keeper.ts';
 import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
+import { connectionFailure } from '../sync/transport-problem.ts';
 import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
 const DEADLINE_MS = 15_000;
 const MAX_REPLY_BYTES = 6_291_456;
+const UNREACHED = 'Не удалось подключиться к общему календарю. Повторите попытку.';
 
 type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: typeof fetch };
 
 /** The calendar that the sync account shares between devices, sealed so that its service can't read it. */
 export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependencies) {
-  const sessionChanged = () => new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.');
   const { isUsable, requireSame, request } = createSessionRequests({
     load,
     origin,
     fetchImpl,
     needsDataKey: true,
-    failures: {
-      ownerChanged: sessionChanged,
-      unavailable: sessionChanged,
-      unreachable: (cause) =>
-        new UserError('Не удалось подключиться к общему календарю. Повторите попытку.', { cause }),
-      unreadable: (cause) => cause,
-    },
+    ownerChanged: () => new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.'),
   });
   /** What the service said last in this run; `events` are missing where the account has no shared calendar. */
   let known: { session: SyncSession; events?: readonly StoredEvent[] } | undefined;
@@ -39,6 +34,7 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
       maxBytes: MAX_REPLY_BYTES,
     });
     if (reply.ok) return isRecord(reply.value) ? reply.value : {};
+    if (reply.status === 0) throw connectionFailure(reply.problem, UNREACHED);
     if (!body && (reply.status === 404 || reply.status === 405)) return undefined;
     throw new Refusal(refusalText(reply.status));
   }

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { askService, codeOf } from '../sync/ask-service.ts';
+import { askService } from '../sync/ask-service.ts';
 import { isUsableSession, sameSession, type UsableSession } from '../sync/session-keeper.ts';
 import { validateSyncOrigin } from '../sync/sync-origin.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -52,7 +52,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
   ): Promise<unknown> {
     if (!isUsable(snapshot)) throw signIn();
     const content = body && JSON.stringify(body);
-    const { ok, status, value, retryAt, problem } = await askService({
+    const reply = await askService({
       fetchImpl,
       address: `${origin}${CONNECTIONS_PATH}${endpoint}`,
       token: snapshot.token,
@@ -66,8 +66,9 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       maxBytes: REPLY_LIMITS[kind],
       maxRefusalBytes: REFUSAL_LIMIT,
     });
-    if (status === 0 || (ok && problem !== undefined)) throw connectionLost(problem);
-    if (ok) return value;
+    if (reply.ok) return reply.value;
+    const { status, error, problem, retryAt } = reply;
+    if (status === 0) throw connectionLost(problem);
     // An older service that has nothing to do with mail.
     if (kind === 'discovery' && (status === 404 || status === 405)) return undefined;
     if (status === 401) {
@@ -77,7 +78,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       else await ended;
       throw signIn();
     }
-    throw Object.assign(refusalError(status, codeOf(value), kind), { retryAt });
+    throw Object.assign(refusalError(status, error, kind), { retryAt });
   }
 
   async function requireSession(): Promise<SyncSession> {

@@ -47,16 +47,10 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 /** Has the sync service fetch the contacts that someone keeps at a mail provider. They are only shown, not yet added. */
 export function createDesktopContactProviderImport(dependencies: Dependencies) {
   const { load, openExternal } = dependencies;
-  const ownerChanged = () => providerError('contacts_provider_owner_changed');
   const { isUsable, requireSession, requireSame, request } = createSessionRequests({
     ...dependencies,
     isServed: ({ userId }) => isIdentifier(userId),
-    failures: {
-      ownerChanged,
-      unavailable: ownerChanged,
-      unreachable: unavailable,
-      unreadable: unavailable,
-    },
+    ownerChanged: () => providerError('contacts_provider_owner_changed'),
   });
 
   async function begin(syncOwner: unknown): Promise<SyncSession> {
@@ -71,12 +65,12 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
       ...options,
     });
     if (reply.ok) return reply.value;
-    const { status, error } = reply;
+    const { status, error, problem } = reply;
     if (status === 401) throw providerError('contacts_provider_session_expired');
     // An older service imports from nowhere.
     if (status === 404 && endpoint === '/providers') return { providers: [] };
     if (isContactProviderImportErrorCode(error) && !OWN_CODES.includes(error)) throw providerError(error);
-    throw status === 429 ? providerError('contacts_provider_rate_limited') : unavailable();
+    throw status === 429 ? providerError('contacts_provider_rate_limited') : unavailable(problem);
   }
 
   const remove = (session: SyncSession, id: string) =>

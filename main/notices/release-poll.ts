@@ -37,13 +37,13 @@ export function createReleasePoll(dependencies: Dependencies) {
   const { load, mutate, fetchImpl, version, canNotify, notify } = dependencies;
 
   async function latestRelease(): Promise<{ version: string; url: string } | undefined> {
-    const { ok, value } = await askService({
+    const reply = await askService({
       fetchImpl,
       address: `${SYNC_ORIGIN}/v1/releases/latest`,
       timeoutMs: DEADLINE_MS,
       maxBytes: MAX_BYTES,
     });
-    const { version: latest, url } = ok && isRecord(value) ? value : {};
+    const { version: latest, url } = reply.ok && isRecord(reply.value) ? reply.value : {};
     // Any other address could lead the user astray.
     const isOwnPage = typeof latest === 'string' && url === `${releaseNotes}${latest}`;
     return isOwnPage ? { version: latest, url } : undefined;

@@ -75,10 +75,8 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     load,
     origin,
     fetchImpl,
-    failures: {
-      ownerChanged: () => mailReminderError('mail_reminder_owner_changed'),
-      unavailable: () => mailReminderError('mail_reminders_unavailable'),
-    },
+    ownerChanged: () => mailReminderError('mail_reminder_owner_changed'),
+    unavailable: () => mailReminderError('mail_reminders_unavailable'),
   });
 
   async function ask(

@@ -25,6 +25,6 @@ test.each([
   await using service = await serveLocally(server);
   const address = `http://127.0.0.1:${service.port}/v1/vault`;
   const reply = await askService({ fetchImpl: fetch, address, timeoutMs, maxBytes: 100 });
-  expect(reply).toMatchObject({ value: undefined, problem });
+  expect(reply).toMatchObject({ status: 0, problem });
   expect(asked).toEqual(['/v1/vault']);
 });

@@ -20,38 +20,30 @@ export type ServiceRequest = {
   read?: (response: Response, maxBytes: number, onData?: () => void) => Promise<unknown>;
 };
 
-type Exchange = ServiceRequest & {
-  fetchImpl: typeof fetch;
-  address: string;
-  token?: string | undefined;
-  /** Fails when nobody may use the answer any more. Asked after each wait. */
-  recheck?: () => unknown;
-};
+type Exchange = ServiceRequest & { fetchImpl: typeof fetch; address: string; token?: string | undefined };
 
-export type ServiceReply = {
-  /** 0 when no answer came. */
+export type Refusal = {
+  ok: false;
+  /** 0 when nothing came that says what has become of the request. */
   status: number;
-  ok: boolean;
-  value: unknown;
-  /** When the service wants to be asked again; 0 when it does not say. */
-  retryAt?: number;
+  /** The code that the service gives as its reason; empty when it gives none. */
+  error: string;
   /** Why no answer came, or why it can't be read. */
   problem?: unknown;
+  /** When the service wants to be asked again; 0 when it does not say. */
+  retryAt: number;
 };
+export type ServiceReply = { ok: true; value: unknown } | Refusal;
 
 /** The one way to the sync service. */
 export async function askService(exchange: Exchange): Promise<ServiceReply> {
-  const { fetchImpl, address, token, recheck = () => {}, method = 'GET', body, headers } = exchange;
+  const { fetchImpl, address, token, method = 'GET', body, headers, signal } = exchange;
   const { timeoutMs, mayTakeLonger, maxBytes, maxRefusalBytes = 8_192, read = readLimited } = exchange;
   const isReady = typeof body === 'string' || body instanceof Blob;
-  const limit = silenceLimit(timeoutMs, exchange.signal);
+  const limit = silenceLimit(timeoutMs, signal);
   let response: Response | undefined;
-  let problem: unknown;
-  const note = (error: unknown) => {
-    // However the connection words it.
-    problem = limit.signal.aborted ? limit.signal.reason : error;
-    return undefined;
-  };
+  let status = 0;
+  let retryAt = 0;
   try {
     response = await fetchImpl(address, {
       method,
@@ -65,16 +57,20 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
       credentials: 'omit',
       cache: 'no-store',
       signal: limit.signal,
-    }).catch(note);
-    await recheck();
-    if (!response) return { status: 0, ok: false, value: undefined, problem };
-    const { ok, status } = response;
-    if (status === 204) return { status, ok, value: undefined };
-    const onData = mayTakeLonger ? limit.onData : undefined;
-    const reading = ok ? read(response, maxBytes, onData) : readLimited(response, maxRefusalBytes);
-    const value = await reading.catch(note);
-    await recheck();
-    return { status, ok, value, retryAt: retryTime(response.headers), problem };
+    });
+    if (response.status === 204) return { ok: true, value: undefined };
+    if (response.ok) {
+      return { ok: true, value: await read(response, maxBytes, mayTakeLonger ? limit.onData : undefined) };
+    }
+    status = response.status;
+    retryAt = retryTime(response.headers);
+    const refusal = await readLimited(response, maxRefusalBytes);
+    const error = isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
+    return { ok: false, status, error, retryAt };
+  } catch (error) {
+    // However the connection words it.
+    const problem = limit.signal.aborted ? limit.signal.reason : error;
+    return { ok: false, status, error: '', problem, retryAt };
   } finally {
     limit.end();
     if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
@@ -83,8 +79,3 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
 
 /** For an answer that says everything with its status. */
 export const unread = async () => undefined;
-
-/** The code of a refusal, if the service gave one. */
-export function codeOf(refusal: unknown): string {
-  return isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
-}

@@ -13,8 +13,8 @@ export function createSyncConnectivity({ fetch, syncOrigin, timeoutMs = TIMEOUT_
     async checkSyncConnectivity() {
       const address = `${syncOrigin}/health`;
       const maxBytes = MAX_REPLY_BYTES;
-      const { ok, value } = await askService({ fetchImpl: fetch, address, timeoutMs, maxBytes });
-      return ok && isRecord(value) && value.status === 'ok';
+      const reply = await askService({ fetchImpl: fetch, address, timeoutMs, maxBytes });
+      return reply.ok && isRecord(reply.value) && reply.value.status === 'ok';
     },
   } satisfies Partial<OperationTable>;
 }

@@ -1,5 +1,5 @@
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { askService, codeOf, type ServiceReply } from './ask-service.ts';
+import { askService, type Refusal } from './ask-service.ts';
 import { MAX_RESPONSE_BYTES } from './read-limited.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
@@ -77,11 +77,10 @@ export function createSyncTransport(dependencies: Dependencies) {
       maxBytes: MAX_RESPONSE_BYTES,
       maxRefusalBytes: MAX_RESPONSE_BYTES,
     });
-    const { status, ok, value, problem } = reply;
-    if (status === 0 || (ok && problem !== undefined)) throw problem;
-    if (ok) return value;
+    if (reply.ok) return reply.value;
+    if (reply.status === 0) throw reply.problem;
     if (optional) return undefined;
-    if (allowMissing && [404, 405].includes(status)) return null;
+    if (allowMissing && [404, 405].includes(reply.status)) return null;
     throw await refusal(reply, endpoint, session);
   }
 
@@ -92,11 +91,10 @@ export function createSyncTransport(dependencies: Dependencies) {
   }
 
   async function refusal(
-    { status, value, problem }: ServiceReply,
+    { status, error: code, problem }: Refusal,
     endpoint: string,
     session: SyncSession | undefined,
   ): Promise<Error> {
-    const code = codeOf(value);
     if (endpoint === DATA_KEY_PATH && [400, 409, 423, 503].includes(status)) {
       if (problem !== undefined) throw problem;
       const isMismatch = code === 'recovery_data_key_mismatch' || code === 'recovery_data_locked';

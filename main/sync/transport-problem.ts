@@ -12,9 +12,10 @@ const INTERRUPTED =
 const UNREACHED =
   /^(?:E(?:NOTFOUND|AI_\w+|CONNREFUSED|CONNABORTED|HOSTUNREACH|NETUNREACH|NETDOWN|HOSTDOWN|ADDRNOTAVAIL)|UND_ERR_\w+|ERR_(?!INVALID_)\w+)$/;
 
-/** The same words wherever a feature has none of its own. */
-export function connectionFailure(cause: unknown): UserError {
-  const text = transportProblem(cause)?.text ?? UNREACHABLE;
+/** Why no answer came, in the words of a feature if it has any. What is wrong with an answer is told in its own. */
+export function connectionFailure(cause: unknown, words?: string): UserError {
+  if (cause instanceof UserError) return cause;
+  const text = words ?? transportProblem(cause)?.text ?? UNREACHABLE;
   return new UserError(text, { code: 'SYNC_NETWORK', cause });
 }
 

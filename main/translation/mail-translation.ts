@@ -24,11 +24,8 @@ export function createDesktopMailTranslation({ load, origin, fetchImpl, capabili
     origin,
     fetchImpl,
     isServed: (session) => capabilities(session) !== undefined,
-    failures: {
-      ownerChanged: () => mailTranslationError('mail_translation_owner_changed'),
-      unavailable: () => mailTranslationError('mail_translation_unavailable'),
-      timedOut: () => mailTranslationError('mail_translation_timeout'),
-    },
+    ownerChanged: () => mailTranslationError('mail_translation_owner_changed'),
+    unavailable: () => mailTranslationError('mail_translation_unavailable'),
   });
 
   return {
@@ -41,8 +38,9 @@ export function createDesktopMailTranslation({ load, origin, fetchImpl, capabili
         timeoutMs: DEADLINE_MS,
         maxBytes: MAX_BYTES,
       });
-      if (!reply.ok) throw mailTranslationError(reply.error);
-      return readMailTranslationResult(reply.value, body.targetLanguage);
+      if (reply.ok) return readMailTranslationResult(reply.value, body.targetLanguage);
+      const isLate = reply.problem instanceof DOMException && reply.problem.name === 'TimeoutError';
+      throw mailTranslationError(isLate ? 'mail_translation_timeout' : reply.error);
     },
   } satisfies Partial<OperationTable>;
 }

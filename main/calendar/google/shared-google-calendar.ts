@@ -9,10 +9,11 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLowerCaseUuid } from '../../../shared/text.ts';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { createSessionRequests } from '../../sync/session-requests.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
+import { connectionFailure } from '../../sync/transport-problem.ts';
 
 const PATH = '/v1/calendar/google/';
 const MIB = 1_048_576;
@@ -38,8 +39,9 @@ type GoogleCalendarCode =
   | 'GOOGLE_SYNC_SESSION_CHANGED';
 export const googleCalendarError = (code: GoogleCalendarCode | (string & {})) =>
   new UserError(TEXTS[code] ?? '', { code });
-export const unavailable = () =>
-  new UserError('Не удалось связаться с общим Google Календарём. Повторите попытку.');
+const UNREACHED = 'Не удалось связаться с общим Google Календарём. Повторите попытку.';
+export const unavailable = () => new UserError(UNREACHED);
+const uncertain = () => googleCalendarError('google_calendar_edit_uncertain');
 
 type Part = 'state' | 'selection' | 'month' | 'event' | 'create' | 'create-status' | 'delete-status';
 /** What is asked for an event may have been done although no answer came. */
@@ -56,24 +58,11 @@ type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: ty
 
 /** The Google Calendar that the sync service is signed in to, for all devices of the user. */
 export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependencies) {
-  const sessionChanged = () => googleCalendarError('GOOGLE_SYNC_SESSION_CHANGED');
-  const failures = { ownerChanged: sessionChanged, unavailable: sessionChanged };
-  const reading = createSessionRequests({
+  const { isUsable, requireSame, request } = createSessionRequests({
     load,
     origin,
     fetchImpl,
-    failures: {
-      ...failures,
-      unreachable: unavailable,
-      unreadable: (cause) => cause,
-    },
-  });
-  const uncertain = () => googleCalendarError('google_calendar_edit_uncertain');
-  const changing = createSessionRequests({
-    load,
-    origin,
-    fetchImpl,
-    failures: { ...failures, unreachable: uncertain, unreadable: uncertain },
+    ownerChanged: () => googleCalendarError('GOOGLE_SYNC_SESSION_CHANGED'),
   });
   let requests = 0;
   let newest: Observation | undefined;
@@ -97,20 +86,16 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     const isChange = CHANGES.includes(part);
     requests += 1;
     const number = requests;
-    const reply = await (isChange ? changing : reading)
-      .request(session, `${PATH}${part}`, {
-        method,
-        body,
-        timeoutMs: isChange ? 45_000 : part === 'month' ? 75_000 : 12_000,
-        maxBytes: part === 'month' ? 10 * MIB : 512_000,
-      })
-      .catch((error) => {
-        if (errorCode(error) !== 'GOOGLE_SYNC_SESSION_CHANGED') requireConnection(session, connectionId);
-        throw error;
-      });
+    const reply = await request(session, `${PATH}${part}`, {
+      method,
+      body,
+      timeoutMs: isChange ? 45_000 : part === 'month' ? 75_000 : 12_000,
+      maxBytes: part === 'month' ? 10 * MIB : 512_000,
+    });
     requireConnection(session, connectionId);
     if (!reply.ok) {
-      const { status, error } = reply;
+      const { status, error, problem } = reply;
+      if (status === 0) throw isChange ? uncertain() : connectionFailure(problem, UNREACHED);
       if (method === 'GET' && (status === 404 || status === 405)) return undefined;
       if (status === 401) {
         throw new UserError('Сессия общего Google Календаря завершилась. Войдите в Velmora Sync снова.');
@@ -146,8 +131,8 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
   }
 
   return {
-    isUsable: reading.isUsable,
-    requireSame: reading.requireSame,
+    isUsable,
+    requireSame,
 
     /** As the service answers it; undefined where it has no Google Calendar. */
     readState: (session: SyncSession) => ask(session, 'state', { method: 'GET' }),

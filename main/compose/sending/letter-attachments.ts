@@ -115,7 +115,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
 }
 
 /** The content of an attachment, which the caller clears after use. */
-async function readContent({ size, read }: ReadableFile): Promise<Buffer> {
+export async function readContent({ size, read }: Pick<ReadableFile, 'size' | 'read'>): Promise<Buffer> {
   const content = await read();
   if (content.length === size) return content;
   content.fill(0);

@@ -23,17 +23,3 @@ async function inSlices(content: Buffer, blobOfSlice: (slice: Buffer) => Blob): 
   }
   return new Blob(slices);
 }
-
-/** The body of a reply that has exactly this length; undefined when it has another one. */
-export async function readExactly(response: Response, length: number): Promise<Buffer | undefined> {
-  const content = Buffer.allocUnsafe(length);
-  let at = 0;
-  // Leaving the loop early ends the transfer.
-  for await (const chunk of response.body ?? []) {
-    if (at + chunk.length > length) return undefined;
-    content.set(chunk, at);
-    at += chunk.length;
-    await setImmediate();
-  }
-  return at === length ? content : undefined;
-}

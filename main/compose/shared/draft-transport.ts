@@ -6,59 +6,51 @@ import { connectionFailure } from '../../sync/transport-problem.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
 const TIMEOUT_MS = 15_000;
-/** The service answers only when the mail server has taken the letter. */
+/** For a letter that is handed over. The service answers only when the mail server has taken it. */
 const DELIVERY_TIMEOUT_MS = 75_000;
 /** Bytes a millisecond. On such a line a large file still arrives, instead of being begun anew for ever. */
 const SLOWEST_LINE = 100;
 /** Several drafts come at once, each with the pictures of its signature. */
 const MAX_REPLY_BYTES = 48 * 1024 * 1024;
 
-type Options = Pick<ServiceRequest, 'body' | 'headers' | 'read'> & {
-  /** The length of a file to be read. */
-  length?: number;
-};
-
 /** Asks below the address of the shared drafts. */
 export type AskDrafts = (
   method: NonNullable<ServiceRequest['method']>,
   path: string,
-  options?: Options,
+  options?: Pick<ServiceRequest, 'body' | 'headers' | 'read'>,
 ) => Promise<unknown>;
 
 type Dependencies = Pick<Parameters<typeof createSessionRequests>[0], 'load' | 'origin' | 'fetchImpl'>;
 
 export function createDraftTransport(dependencies: Dependencies) {
-  const signedOut = () => new SharedDraftError(undefined, 401);
   const { isUsable, requireSame, request } = createSessionRequests({
     ...dependencies,
     needsDataKey: true,
-    failures: {
-      ownerChanged: signedOut,
-      // No refusal of the service.
-      ownerChangedMeanwhile: (cause) => new UserError(cause.message, { cause }),
-      unavailable: signedOut,
-      unreachable: connectionFailure,
-      // Perhaps the page of a network that wants a sign-in first.
-      unreadable: () => new SharedDraftError(undefined, 502),
-    },
+    ownerChanged: () => new SharedDraftError(undefined, 401),
   });
 
   const askAs =
     (session: SyncSession): AskDrafts =>
-    async (method, path, { body, length, ...options } = {}) => {
-      const isDelivery = path.endsWith('/send') || (path.endsWith('/schedule') && method === 'POST');
-      const bytes = length ?? (body instanceof Blob ? body.size : 0);
+    async (method, path, options = {}) => {
+      const bytes = options.body instanceof Blob ? options.body.size : 0;
+      await requireSame(session);
       const reply = await request(session, `/v1/shared-drafts${path}`, {
         ...options,
         method,
-        body,
-        timeoutMs: (isDelivery ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS) + Math.ceil(bytes / SLOWEST_LINE),
-        maxBytes: length ?? MAX_REPLY_BYTES,
+        timeoutMs: (method === 'POST' ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS) + bytes / SLOWEST_LINE,
+        mayTakeLonger: true,
+        maxBytes: MAX_REPLY_BYTES,
         // With the draft as it is now.
         maxRefusalBytes: MAX_REPLY_BYTES,
+      }).catch((cause: Error) => {
+        // Signed out while the service was at it: this is no refusal, and nobody knows what was done.
+        throw new UserError(cause.message, { cause });
       });
       if (reply.ok) return reply.value;
-      throw new SharedDraftError(reply.error || undefined, reply.status);
+      const { status, error, problem } = reply;
+      if (status > 0) throw new SharedDraftError(error || undefined, status);
+      // What can't be read may be the page of a network that wants a sign-in first.
+      throw problem instanceof UserError ? new SharedDraftError(undefined, 502) : connectionFailure(problem);
     };
 
   return { isUsable, requireSame, askAs };

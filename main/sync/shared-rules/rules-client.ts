@@ -4,11 +4,13 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { createSessionRequests } from '../session-requests.ts';
 import type { SyncSession } from '../sync-session.ts';
+import { connectionFailure } from '../transport-problem.ts';
 
 const PATH = '/v1/mail-rules';
 const DEADLINE_MS = 15_000;
 const FOLDER_DEADLINE_MS = 60_000;
 const MAX_BYTES = 262_144;
+const UNREACHED = 'Не удалось связаться с сервером правил почты. Повторите попытку.';
 const TEXTS: Readonly<Record<string, string>> = {
   mail_rules_conflict: 'Правила изменились на другом устройстве. Обновите список перед сохранением.',
   mail_folder_used_by_rule: 'Эта папка используется в правилах. Измените правила перед удалением.',
@@ -37,12 +39,7 @@ export function createRulesClient(dependencies: Dependencies) {
   const { isUsable, request } = createSessionRequests({
     ...dependencies,
     isServed: ({ dataKeyLocked, userId }) => !dataKeyLocked && userId !== undefined,
-    failures: {
-      ownerChanged: connectionChanged,
-      unavailable: connectionChanged,
-      unreachable: () => new UserError('Не удалось связаться с сервером правил почты. Повторите попытку.'),
-      unreadable: (cause) => cause,
-    },
+    ownerChanged: connectionChanged,
   });
 
   async function ask(
@@ -59,7 +56,8 @@ export function createRulesClient(dependencies: Dependencies) {
       body,
     });
     if (reply.ok) return reply.value;
-    const { error, status } = reply;
+    const { error, status, problem } = reply;
+    if (status === 0) throw connectionFailure(problem, UNREACHED);
     if (method === 'GET' && (status === 404 || status === 405)) return undefined;
     const text = TEXTS[error];
     if (text) throw new UserError(text, { code: error });

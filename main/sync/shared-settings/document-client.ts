@@ -24,16 +24,10 @@ type Dependencies = Pick<Parameters<typeof createSessionRequests>[0], 'load' | '
 
 /** Reads and replaces the sealed document. Unlike other requests of the account, none of these ends the session. */
 export function createDocumentClient(dependencies: Dependencies) {
-  const sessionEnded = () => new DocumentRequestError(401);
   const { request } = createSessionRequests({
     ...dependencies,
     needsDataKey: true,
-    failures: {
-      ownerChanged: sessionEnded,
-      unavailable: sessionEnded,
-      unreachable: connectionFailure,
-      unreadable: (cause) => cause,
-    },
+    ownerChanged: () => new DocumentRequestError(401),
   });
 
   async function ask(session: SyncSession, body?: object): Promise<unknown> {
@@ -41,7 +35,7 @@ export function createDocumentClient(dependencies: Dependencies) {
     const options = { method, body, timeoutMs: TIMEOUT_MS, maxBytes: MAX_REPLY_BYTES } as const;
     const reply = await request(session, '/v1/workspace', options);
     if (reply.ok) return reply.value;
-    throw new DocumentRequestError(reply.status);
+    throw reply.status === 0 ? connectionFailure(reply.problem) : new DocumentRequestError(reply.status);
   }
 
   return {
