@@ -26,8 +26,14 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
   },
   {
     letter: 'written on after another computer has deleted it',
-    steps: 'A writes; B looks; B deletes; A writes; A sends',
+    steps: 'A attaches; B looks; B deletes; A writes; A sends',
     leaves: '2',
+  },
+  {
+    letter: 'written on after another computer has taken its file out',
+    steps: 'A attaches; B looks; B detaches; A writes; A sends',
+    leaves: '3',
+    stays: '2',
   },
   {
     letter: 'written on while the service is slow',

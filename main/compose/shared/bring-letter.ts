@@ -49,7 +49,14 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     onSealed: (writing: string) => Promise<void>,
   ): Promise<Brought> {
     const { id, connectionId } = place;
-    const { attachments, added } = await composer.sharedAttachments(letter, known?.content?.attachments);
+    const files = await composer
+      .sharedAttachments(letter, known?.content?.attachments)
+      .catch((error: unknown) => {
+        // Who goes on with the letter elsewhere may have taken out a file that is missing here.
+        if (standing(place, known) !== 'other') throw error;
+      });
+    if (!files) return { isOther: true, record: known };
+    const { attachments, added } = files;
     const isMigration = id !== letter.id;
     const migrationId = known?.content?.migrationId ?? (isMigration ? id : undefined);
     const content: SharedDraftManifest = {
