@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readLimited } from '../../sync/read-limited.ts';
 import { type MonthWindow, occursIn } from '../calendar-events.ts';
+import { readable } from '../readable.ts';
 import { type CatalogEntry, isEditRole, isReadRole, normalizeCalendar } from './google-calendar-entry.ts';
 import { type CachedGoogleEvent, monthBounds, toEvent } from './google-event.ts';
 import type { Editing } from './google-event-rights.ts';
@@ -174,29 +175,23 @@ export async function listMonth(
   };
 }
 
-/** Gathers events that may be listed again while they change. One that was cancelled in between stays away. */
+/**
+ * Gathers events that may be listed again while they change. One that was cancelled in between stays away, and so does one
+ * that can't be shown: anybody may have sent it, and it must not cost the events beside it.
+ */
 function collectMonth(read: (item: unknown) => CachedGoogleEvent, window: MonthWindow) {
   const events = new Map<string, { event: CachedGoogleEvent; bytes: number }>();
   const cancelled = new Set<string>();
   let size = 0;
 
-  function remove(id: string): void {
-    size -= events.get(id)?.bytes ?? 0;
-    events.delete(id);
-  }
-
   function add(item: unknown): void {
     const { id, status } = isRecord(item) ? item : {};
-    if (!validOpaque(id, 1_024)) throw incompleteAnswer();
-    if (status === 'cancelled') {
-      cancelled.add(id);
-      remove(id);
-    }
-    if (cancelled.has(id)) return;
-    const event = read(item);
-    // Listed again because it has changed: it may have left the month.
-    remove(id);
-    if (!occursIn(event, window)) return;
+    if (!validOpaque(id, 1_024)) return;
+    size -= events.get(id)?.bytes ?? 0;
+    events.delete(id);
+    if (status === 'cancelled') cancelled.add(id);
+    const event = cancelled.has(id) ? undefined : readable(() => read(item));
+    if (!event || !occursIn(event, window)) return;
     const bytes = Buffer.byteLength(JSON.stringify(event));
     size += bytes;
     events.set(id, { event, bytes });

@@ -1,7 +1,6 @@
 import type { GoogleCalendarInfo } from '../../../shared/calendar/google-calendar.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { namedZone } from '../ics/time-zones.ts';
-import { incompleteAnswer } from './google-failures.ts';
 import { isResourceId, plainText, validOpaque } from './google-values.ts';
 
 const READ_ROLES = ['reader', 'writerWithoutPrivateAccess', 'writer', 'owner'];
@@ -15,11 +14,11 @@ export const isEditRole = (role: unknown): boolean => EDIT_ROLES.includes(role);
 export const isReadRole = (role: unknown): role is string =>
   typeof role === 'string' && READ_ROLES.includes(role);
 
-/** Undefined for a calendar that is gone, or that shows only when its owner is busy. */
+/** Undefined for a calendar that is gone, shows only when its owner is busy, or has no id to ask for it with. */
 export function normalizeCalendar(entry: unknown): CatalogEntry | undefined {
   if (!isRecord(entry) || entry.deleted || !isReadRole(entry.accessRole)) return undefined;
   const { id, summaryOverride, summary, timeZone, primary, accessRole } = entry;
-  if (!isResourceId(id)) throw incompleteAnswer();
+  if (!isResourceId(id)) return undefined;
   return {
     id,
     name: plainText(summaryOverride, 200) || plainText(summary, 200) || 'Календарь Google',

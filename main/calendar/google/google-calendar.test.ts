@@ -143,11 +143,30 @@ test('one calendar that fails keeps its old events, one that is gone loses them'
   google.next('GET /calendars/{id}/events', refused(500));
   const partly = await calendar.refreshGoogleCalendar(MARCH);
   expect([titles(partly), partly.stale]).toEqual([['Смета', 'Отчёт'], true]);
-  google.next('GET /calendars/{id}/events', altered({ items: [{ id: 'e', summary: 'Без времени' }] }));
+  google.next('GET /calendars/{id}/events', altered({ items: 'не список' }));
   expect((await calendar.refreshGoogleCalendar(MARCH)).error).toContain('вернул неполный ответ');
   calendars.removeCalendar(work.id);
   const without = await calendar.refreshGoogleCalendar(MARCH);
   expect([titles(without), without.error]).toEqual([['Смета'], 'Работа. Доступ к календарю Google потерян.']);
+});
+
+test('an event or a calendar that cannot be shown hides none beside it', async () => {
+  const calendars = google.calendars(EMAIL);
+  addEvent('Смета', '2026-03-05');
+  const day = { date: '2026-03-07' };
+  const odd = [
+    { start: { date: '1066-10-14' }, end: { date: '2066-10-14' } },
+    { start: day, end: { dateTime: '2026-03-08T10:00:00Z' } },
+    { start: day, end: day },
+  ];
+  for (const times of odd) calendars.addEvent(calendars.primary, times);
+  calendars.addCalendar({ id: 'с пробелом', summary: 'Странный' });
+  const calendar = start();
+  const { calendars: listed } = await calendar.connectGoogleCalendar(undefined);
+  expect(listed.map(({ id }) => id)).toEqual([EMAIL]);
+  await calendar.setGoogleCalendarSelection({ calendarIds: [EMAIL] });
+  const { events, stale } = await calendar.refreshGoogleCalendar(MARCH);
+  expect([titles({ events }), stale]).toEqual([['Смета'], false]);
 });
 
 test('through the sync service events are written once, and never into another connection', async () => {

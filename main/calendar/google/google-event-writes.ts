@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { readable } from '../readable.ts';
 import type { GoogleCalendarCache } from './google-calendar-cache.ts';
 import {
   type CalendarWrite,
@@ -297,12 +298,7 @@ function proved(
   eventId: string,
   read: () => GoogleCalendarEvent,
 ): GoogleCalendarEvent | undefined {
-  if (id !== eventId || status === 'cancelled') return undefined;
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
+  return id === eventId && status !== 'cancelled' ? readable(read) : undefined;
 }
 
 function requireOperation({ operationId }: GoogleCalendarCreateOperation): void {
