@@ -13,6 +13,9 @@ import {
 import type { CalendarSeries, EventPart } from './read-events.ts';
 import { type RecurrenceRule, recurrenceDays } from './recurrence.ts';
 
+/** More dates than these are not taken from one series. */
+export const MAX_OCCURRENCES = 200;
+
 /** One date of an event or a series, and the part of the file that describes it. */
 export type Occurrence = {
   start: Moment;
@@ -76,7 +79,7 @@ export function expandSeries(
     from: Math.min(...patterns.map(({ from }) => from)),
     to: Math.max(...patterns.map(({ to }) => to)),
   };
-  const occurrences: Occurrence[] = changed.filter(touches);
+  const regular: Occurrence[] = [];
   const first = dayOf(start.wall);
   for (const day of recurrenceDays(rule, first, days)) {
     const pattern = patterns.findLast((one) => one.first <= day);
@@ -86,8 +89,10 @@ export function expandSeries(
     // A whole day may be taken out of a series of hours, too.
     if (taken.has(nameOf(planned)) || taken.has(nameOf({ ...planned, allDay: true }))) continue;
     const occurrence = pattern.dateOf(planned, day);
-    if (touches(occurrence)) occurrences.push(occurrence);
+    if (touches(occurrence)) regular.push(occurrence);
+    if (regular.length > MAX_OCCURRENCES) break;
   }
+  const occurrences: Occurrence[] = [...changed.filter(touches), ...regular];
   return [...occurrences.sort((one, other) => one.start.instant - other.start.instant), ...lost];
 }
 

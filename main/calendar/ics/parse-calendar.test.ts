@@ -241,19 +241,33 @@ test('days that were moved or taken out of an all-day series are named by their 
 test('what is empty or damaged beside an event does not cost the event', async () => {
   const zone = ['BEGIN:VTIMEZONE', 'TZID:Наше время', 'BEGIN:STANDARD', 'DTSTART:16010101T000000'];
   const offsets = ['TZOFFSETFROM:+0200', 'TZOFFSETTO:+0200', 'END:STANDARD', 'END:VTIMEZONE'];
+  const damaged = ['ATTENDEE;CN="Анна:mailto:anna@example.org', 'COLOR;:red', 'BEGIN:VALARM', 'TRIGGER'];
   const { events, skipped } = await read(
     'Это не строка календаря',
     ...zone,
     ...offsets,
     'BEGIN:VALARM',
     ...event('UID:1', 'DTSTART;VALUE=DATE:20270101', 'RRULE:', 'EXDATE:', 'SUMMARY:Новый год'),
-    ...event('UID:2', 'DTSTART;TZID=Наше время:20270115T100000', 'SUMMARY:Встреча'),
+    ...event('UID:2', 'DTSTART;TZID=Наше время:20270115T100000', 'SUMMARY:Встреча', ...damaged),
+    // It was never ended.
+    ...event('UID:3', 'DTSTART;VALUE=DATE:20270116', 'SUMMARY:Отгул').slice(0, -1),
+    ...event('UID:4', 'DTSTART;VALUE=DATE:20270117', 'SUMMARY:Гости'),
   );
   expect(events.map(({ title, start }) => `${title} ${start}`)).toEqual([
     'Новый год 2027-01-01',
     'Встреча 2027-01-15T08:00:00.000Z',
+    'Отгул 2027-01-16',
+    'Гости 2027-01-17',
   ]);
   expect(skipped).toBe(0);
+});
+
+test('a file full of rules that ask for every day of centuries is done with in a moment', async () => {
+  const endless = Array.from({ length: 499 }, (_, index) =>
+    event(`UID:${index}`, 'DTSTART:00010101T100000Z', 'RRULE:FREQ=YEARLY;COUNT=9999;BYMONTHDAY=30;BYMONTH=2'),
+  );
+  const { events, skipped } = await read(...endless.flat(), ...event('UID:1', 'DTSTART;VALUE=DATE:20270101'));
+  expect([events.length, skipped]).toEqual([1, 499]);
 });
 
 test('a time zone of the file changes its clocks by the rule that held at the time', async () => {

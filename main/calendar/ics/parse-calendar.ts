@@ -5,11 +5,16 @@ import { cutText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { DAY_MS, MAX_EVENT_COUNT, normalizeEvent } from '../calendar-events.ts';
 import { decodeFile } from './calendar-file.ts';
-import { changedDate, expandSeries, type Occurrence, singleOccurrence } from './expand-series.ts';
+import {
+  changedDate,
+  expandSeries,
+  MAX_OCCURRENCES,
+  type Occurrence,
+  singleOccurrence,
+} from './expand-series.ts';
 import type { Moment } from './moment.ts';
-import { type CalendarFile, type CalendarSeries, type EventPart, readCalendarFile } from './read-events.ts';
+import { type CalendarSeries, type EventPart, readCalendarFile } from './read-events.ts';
 
-const MAX_OCCURRENCES = 200;
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
 const MAX_BUSY_MS = 20;
@@ -33,11 +38,11 @@ export type ParsedCalendar = {
 
 /** Reads the events of an iCalendar file. A series becomes its dates of the next half year. */
 export async function parseCalendar(content: unknown, now = new Date()): Promise<ParsedCalendar> {
-  const file = readFile(decodeFile(content));
+  const file = readCalendarFile(decodeFile(content));
   if (file.method === 'CANCEL' || file.method === 'REPLY') {
     throw new UserError('Этот файл содержит отмену или ответ на приглашение. Импорт событий не выполнялся.');
   }
-  if (file.events.length === 0 && file.unreadable === 0) {
+  if (file.events.length === 0) {
     throw new UserError('В файле .ics не удалось прочитать события.');
   }
   const window = {
@@ -46,7 +51,7 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
   };
   const parsed: ParsedCalendar = {
     events: [],
-    skipped: file.unreadable,
+    skipped: 0,
     series: 0,
     limited: false,
     changes: [],
@@ -86,14 +91,6 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
     }
   }
   return parsed;
-}
-
-function readFile(text: string): CalendarFile {
-  try {
-    return readCalendarFile(text);
-  } catch (cause) {
-    throw new UserError('Не удалось прочитать файл iCalendar.', { cause });
-  }
 }
 
 /** Undefined for what can't be imported: cancelled and unreadable events, and dates that a list adds to a rule. */

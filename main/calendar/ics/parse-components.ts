@@ -1,4 +1,5 @@
 import ICAL from 'ical.js';
+import { readable } from '../readable.ts';
 
 export type JsonProperty = [
   name: string,
@@ -6,76 +7,57 @@ export type JsonProperty = [
   type: string,
   ...values: unknown[],
 ];
-export type JsonComponent = [name: string, properties: JsonProperty[], components: JsonComponent[]];
+export type CalendarComponent = {
+  name: string;
+  properties: JsonProperty[];
+  components: CalendarComponent[];
+};
 
-const BEGIN_OR_END = /^(BEGIN|END):(VEVENT|VTIMEZONE)[ \t]*$/i;
-const WITH_DATES = /^(?:DTSTART|DTEND|DURATION|RRULE|RDATE|EXDATE|RECURRENCE-ID)[;:].*$/gim;
-const SAYS_NOTHING = /^(?:DTEND|DURATION|RRULE|RDATE|EXDATE)(?:;[^:\r\n]*)?:[ \t]*(?:\r?\n|$)/gim;
+const BEGIN_OR_END = /^(BEGIN|END):([\w-]+)/i;
+const PROPERTY = /^([\w.-]+)[;:]/;
+const SAYS_NOTHING = /^[^:]*:\s*$/;
+const WITH_DATES = /^(?:DTSTART|DTEND|DURATION|RRULE|RDATE|EXDATE|RECURRENCE-ID)[;:]/i;
+/** Inside how many others they may stand. One that was never ended ends where the next begins. */
+const DEPTHS: Readonly<Record<string, number>> = { vcalendar: 0, vevent: 1, vtimezone: 1 };
 
-/** What the reader can't make out must not cost the events beside it. */
-export function parseComponents(given: string): { components: JsonComponent[]; unreadable: number } {
-  const text = inCapitals(given).replace(SAYS_NOTHING, '');
-  try {
-    return { components: parse(text), unreadable: 0 };
-  } catch {
-    let unreadable = 0;
-    const readable = blocksOf(text).flatMap((block) => {
-      const sound = [block, withWholeTexts(block)].find(isReadable);
-      if (sound === undefined && /^BEGIN:VEVENT/i.test(block)) unreadable += 1;
-      return sound ?? [];
-    });
-    const method = /^METHOD[;:].*$/im.exec(text)?.[0] ?? '';
-    const calendar = ['BEGIN:VCALENDAR', method, ...readable, 'END:VCALENDAR'];
-    return { components: parse(calendar.filter(Boolean).join('\n')), unreadable };
+/** A calendar file as a tree. A line that can't be made out costs no other: its property has no value. */
+export function parseComponents(text: string): CalendarComponent {
+  const file = newComponent('');
+  const open = [file];
+  for (const line of wholeLines(text)) {
+    const [, step, kind = ''] = BEGIN_OR_END.exec(line) ?? [];
+    const name = kind.toLowerCase();
+    if (step?.toUpperCase() === 'BEGIN') {
+      open.length = Math.min(open.length, 1 + (DEPTHS[name] ?? open.length));
+      const component = newComponent(name);
+      open.at(-1)?.components.push(component);
+      open.push(component);
+    } else if (step) {
+      const begun = open.findLastIndex((component) => component.name === name);
+      if (begun > 0) open.length = begun;
+    } else if (!SAYS_NOTHING.test(line)) {
+      open.at(-1)?.properties.push(readProperty(line));
+    }
   }
+  return file;
 }
 
-/** The events and time zones of a file, as they stand there. */
-function blocksOf(text: string): string[] {
-  const blocks: string[] = [];
-  let block: { kind: string; lines: string[] } | undefined;
-  for (const line of text.split(/\r?\n/)) {
-    const [, step, name = ''] = BEGIN_OR_END.exec(line) ?? [];
-    const kind = name.toUpperCase();
-    // One that was never ended ends where the next begins.
-    if (step?.toUpperCase() === 'BEGIN') block = { kind, lines: [] };
-    block?.lines.push(line);
-    if (step?.toUpperCase() !== 'END' || block?.kind !== kind) continue;
-    blocks.push(block.lines.join('\n'));
-    block = undefined;
-  }
-  return blocks;
-}
+const newComponent = (name: string): CalendarComponent => ({ name, properties: [], components: [] });
 
-/** Letter case means nothing in a date or a rule, but the parser takes "z" and "daily" for something else. */
-function inCapitals(text: string): string {
-  const unfolded = text.replace(/\r?\n[ \t]/g, '');
-  return unfolded.replace(WITH_DATES, (line) => {
-    const value = line.lastIndexOf(':') + 1;
-    return line.slice(0, value) + line.slice(value).toUpperCase();
-  });
-}
-
-/** Some programs write a text over several lines as it is. */
-function withWholeTexts(event: string): string {
+/** Long lines are folded, and some programs write a text over several lines as it is. */
+function wholeLines(text: string): string[] {
   const lines: string[] = [];
-  for (const line of event.split(/[\r\n]+/)) {
-    const isProperty = line === '' || /^[a-z][\w-]*[;:]/i.test(line);
-    lines.push(isProperty ? line : `${lines.pop()}\\n${line}`);
+  for (const line of text.replace(/\r?\n[ \t]/g, '').split(/[\r\n]+/)) {
+    if (PROPERTY.test(line)) lines.push(line);
+    else if (line.trim() !== '') lines.push(`${lines.pop() ?? ''}\\n${line}`);
   }
-  return lines.join('\n');
+  return lines;
 }
 
-function isReadable(event: string): boolean {
-  try {
-    parse(event);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-function parse(text: string): JsonComponent[] {
-  const parsed = ICAL.parse(text) as JsonComponent | JsonComponent[];
-  return typeof parsed[0] === 'string' ? [parsed as JsonComponent] : (parsed as JsonComponent[]);
+function readProperty(line: string): JsonProperty {
+  const value = line.lastIndexOf(':') + 1;
+  // Letter case means nothing in a date or a rule, but the parser takes "z" and "daily" for something else.
+  const text = WITH_DATES.test(line) ? line.slice(0, value) + line.slice(value).toUpperCase() : line;
+  const name = PROPERTY.exec(line)?.[1]?.toLowerCase() ?? '';
+  return readable(() => ICAL.parse.property(text) as JsonProperty) ?? [name, {}, 'unknown', undefined];
 }

@@ -1,12 +1,13 @@
 import ICAL from 'ical.js';
+import { readable } from '../readable.ts';
 import { lastDate } from './expand-series.ts';
 import { type Duration, type Moment, readMoment, UNKNOWN_DATE, type Zones } from './moment.ts';
-import { type JsonComponent, type JsonProperty, parseComponents } from './parse-components.ts';
-import { type RecurrenceRule, readRule } from './recurrence.ts';
+import { type CalendarComponent, type JsonProperty, parseComponents } from './parse-components.ts';
+import { type DayAllowance, newAllowance, type RecurrenceRule, readRule } from './recurrence.ts';
 import { describedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
 
 /** Some calendars write several calendars into one file. */
-export type CalendarFile = { method: string; events: CalendarSeries[]; unreadable: number };
+export type CalendarFile = { method: string; events: CalendarSeries[] };
 /** An event with the changes to its dates. */
 export type CalendarSeries = { main: EventPart; changes: EventPart[] };
 
@@ -29,14 +30,17 @@ export type EventPart = {
 };
 
 export function readCalendarFile(text: string): CalendarFile {
-  const { components, unreadable } = parseComponents(text);
-  const calendars = components.filter(([name]) => name === 'vcalendar');
-  const parts = calendars.flatMap((calendar) => {
-    const zones = zonesOf(calendar);
-    return calendar[2].filter(([name]) => name === 'vevent').map((event) => eventPart(event, zones));
+  const file = parseComponents(text);
+  const allowance = newAllowance();
+  const calendars = [file, ...file.components];
+  const parts = calendars.flatMap(({ components }) => {
+    const zones = zonesOf(components, allowance);
+    return components
+      .filter(({ name }) => name === 'vevent')
+      .map(({ properties }) => eventPart(properties, zones, allowance));
   });
-  const method = calendars.map(([, properties]) => propertyText(properties, 'method')).find(Boolean) ?? '';
-  return { method: method.toUpperCase(), events: seriesOf(parts), unreadable };
+  const method = calendars.map(({ properties }) => propertyText(properties, 'method')).find(Boolean) ?? '';
+  return { method: method.toUpperCase(), events: seriesOf(parts) };
 }
 
 function seriesOf(parts: readonly EventPart[]): CalendarSeries[] {
@@ -55,22 +59,24 @@ function seriesOf(parts: readonly EventPart[]): CalendarSeries[] {
   return series;
 }
 
-function zonesOf([, , components]: JsonComponent): Zones {
+function zonesOf(components: readonly CalendarComponent[], allowance: DayAllowance): Zones {
   const zones = new Map<string, TimeZone>();
-  for (const [name, properties, kinds] of components) {
+  for (const { name, properties, components: kinds } of components) {
     if (name !== 'vtimezone') continue;
-    try {
-      const zone = describedZone(kinds.map(([, kind]) => zoneChange(kind)));
-      if (zone) zones.set(propertyText(properties, 'tzid'), zone);
-    } catch {
-      // Its events count as those of an unknown zone, unless the zone is known by its name.
-    }
+    // Its events count as those of an unknown zone, unless the zone is known by its name.
+    const zone = readable(() =>
+      describedZone(
+        kinds.map((kind) => zoneChange(kind.properties, allowance)),
+        allowance,
+      ),
+    );
+    if (zone) zones.set(propertyText(properties, 'tzid'), zone);
   }
   return zones;
 }
 
-function zoneChange(properties: readonly JsonProperty[]): ZoneChange {
-  const part = eventPart(['vevent', [...properties], []], new Map());
+function zoneChange(properties: readonly JsonProperty[], allowance: DayAllowance): ZoneChange {
+  const part = eventPart(properties, new Map(), allowance);
   const start = part.moment('dtstart');
   if (!start) throw new Error(UNKNOWN_DATE);
   const offset = (name: string) => {
@@ -88,12 +94,12 @@ function zoneChange(properties: readonly JsonProperty[]): ZoneChange {
     offsetFrom,
     offsetTo: offset('tzoffsetto'),
     start: start.wall,
-    rule: readRule(days),
+    rule: readRule(days, allowance),
     others: part.moments('rdate').map(({ wall }) => wall),
   };
 }
 
-function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
+function eventPart(properties: readonly JsonProperty[], zones: Zones, allowance: DayAllowance): EventPart {
   const find = (name: string) => properties.find((property) => property[0] === name);
   const momentsIn = ([, , type, ...values]: JsonProperty, zone: unknown) =>
     values.map((value) => readMoment(value, type === 'date' || isDay(value), zone, zones));
@@ -120,7 +126,7 @@ function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
     },
     rule() {
       const parts = find('rrule')?.[3] as Record<string, unknown> | undefined;
-      return parts && { parts, rule: readRule(parts) };
+      return parts && { parts, rule: readRule(parts, allowance) };
     },
     changesLaterDates: () => /^thisandfuture$/i.test(String(find('recurrence-id')?.[1].range)),
     duration() {
@@ -134,14 +140,6 @@ function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
       };
     },
   };
-}
-
-function readable<Value>(read: () => Value): Value | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }
 
 function propertyText(properties: readonly JsonProperty[], name: string): string {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import ICAL from 'ical.js';
 import { expect, test } from 'vitest';
 import { DAY_MS } from '../calendar-events.ts';
-import { readRule, recurrenceDays } from './recurrence.ts';
+import { newAllowance, readRule, recurrenceDays } from './recurrence.ts';
 
 const dayNumber = (day: string) => Date.parse(day) / DAY_MS;
 
@@ -13,7 +13,7 @@ function daysOf(rule: string, start: string, from: string, to: string): string {
     string,
     Record<string, unknown>,
   ];
-  const read = readRule(parts);
+  const read = readRule(parts, newAllowance());
   if (!read) throw new Error(`not supported: ${rule}`);
   const days = [...recurrenceDays(read, dayNumber(start), { from: dayNumber(from), to: dayNumber(to) })];
   return days

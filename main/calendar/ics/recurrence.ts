@@ -1,7 +1,5 @@
 /** Days are counted from 1970-01-01, and weekdays from Sunday. */
 const WEEKDAYS = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'];
-/** The most days, weeks, months or years of one rule that are looked at. */
-const MAX_ITERATIONS = 2_500;
 
 type Frequency = 'DAILY' | 'WEEKLY' | 'MONTHLY' | 'YEARLY';
 
@@ -18,10 +16,24 @@ export type RecurrenceRule = {
   /** The third Friday has the ordinal 3, the last one -1, and every Friday 0. */
   weekdays: readonly { weekday: number; ordinal: number }[];
   positions: readonly number[];
+  allowance: DayAllowance;
 };
 
+/** The days that may still be looked at for one file: its rules may ask for every day of centuries, hundreds of times. */
+export type DayAllowance = { days: number };
+/** Enough for 500 series that are each counted over 25 years. */
+export const newAllowance = (): DayAllowance => ({ days: 5_000_000 });
+
+export function spendDays(allowance: DayAllowance, days: number): void {
+  allowance.days -= days;
+  if (allowance.days < 0) throw new Error('The file asks for too many days.');
+}
+
 /** Undefined for a rule that repeats by the hour or is not a rule at all. `parts` are named in lower case. */
-export function readRule(parts: Record<string, unknown>): RecurrenceRule | undefined {
+export function readRule(
+  parts: Record<string, unknown>,
+  allowance: DayAllowance,
+): RecurrenceRule | undefined {
   const { freq, interval = 1, count, wkst = 'MO' } = parts;
   const recurrenceSupported =
     isFrequency(freq) &&
@@ -44,6 +56,7 @@ export function readRule(parts: Record<string, unknown>): RecurrenceRule | undef
       ordinal: Number(String(day).slice(0, -2)),
     })),
     positions: numbers('bysetpos'),
+    allowance,
   };
 }
 
@@ -67,9 +80,10 @@ export function* recurrenceDays(
     const whole = daysIn(rule, period.days(1)).length;
     left -= daysIn(rule, period.days(0)).filter((day) => day >= start).length + (skipped - 1) * whole;
   }
-  for (let index = skipped; index < skipped + MAX_ITERATIONS && left > 0; index += 1) {
+  for (let index = skipped; left > 0; index += 1) {
     const days = period.days(index);
     if ((days[0] ?? to + 1) > to) return;
+    spendDays(rule.allowance, days.length);
     for (const day of daysIn(rule, days)) {
       if (day < start) continue;
       if (day > to || left === 0) return;

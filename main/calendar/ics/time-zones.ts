@@ -1,6 +1,6 @@
 import { findIana } from 'windows-iana';
 import { DAY_MS } from '../calendar-events.ts';
-import { type RecurrenceRule, recurrenceDays } from './recurrence.ts';
+import { type DayAllowance, type RecurrenceRule, recurrenceDays, spendDays } from './recurrence.ts';
 
 /**
  * Gives the instant of a wall-clock time, which is written as if it were UTC. A time that occurs twice means the first
@@ -36,9 +36,6 @@ export const localZone: TimeZone = (wall) => {
 const TWO_YEARS = 731;
 /** Moments are looked up together with those of about the same year. */
 const YEAR_MS = 366 * DAY_MS;
-/** No zone has had more rules than this, or changes its clocks so often in a year. */
-const MAX_RULES = 200;
-const MAX_CHANGES_A_YEAR = 400;
 const known = new Map<string, TimeZone | undefined>();
 
 /** A zone of the system's database, also under the name that Windows has for it. */
@@ -83,15 +80,14 @@ function systemZone(name: string): TimeZone | undefined {
 }
 
 /** The zone as a file itself describes it. Undefined where it can't be one. */
-export function describedZone(changes: readonly ZoneChange[]): TimeZone | undefined {
+export function describedZone(changes: readonly ZoneChange[], allowance: DayAllowance): TimeZone | undefined {
   const [earliest] = changes.toSorted((one, other) => one.start - other.start);
-  if (!earliest || changes.filter(({ rule }) => rule).length > MAX_RULES) return undefined;
+  if (!earliest) return undefined;
   const years = new Map<number, ClockChange[]>();
   return (wall) => {
     const year = Math.floor(wall / YEAR_MS);
-    const known = years.get(year) ?? clockChanges(changes, year * YEAR_MS);
+    const known = years.get(year) ?? clockChanges(changes, year * YEAR_MS, allowance);
     years.set(year, known);
-    if (known.length > MAX_CHANGES_A_YEAR) throw new Error('This is no time zone.');
     return wall - (known.findLast(({ from }) => from <= wall)?.offset ?? earliest.offsetFrom);
   };
 }
@@ -100,11 +96,12 @@ export function describedZone(changes: readonly ZoneChange[]): TimeZone | undefi
 type ClockChange = { begin: number; from: number; offset: number };
 
 /** The changes of the year from this moment on, and the last one before it. */
-function clockChanges(changes: readonly ZoneChange[], first: number): ClockChange[] {
+function clockChanges(changes: readonly ZoneChange[], first: number, allowance: DayAllowance): ClockChange[] {
   const next = first + YEAR_MS;
   const ordered = changes
     .flatMap((change) => {
-      const { offsetFrom, offsetTo } = change;
+      const { offsetFrom, offsetTo, others } = change;
+      spendDays(allowance, 1 + others.length);
       // The hour that the clock leaves out still belongs to the time before.
       const leftOut = Math.max(0, offsetTo - offsetFrom);
       return beginsOf(change, first, next).map((begin) => ({
