@@ -153,7 +153,7 @@ const account = { email: 'anna@example.org', password: 'очень длинны�
 test('attachments outlast a start without the file that has their drafts, and not one without the drafts', async () => {
   await using computer = await openTestArchive();
   const files = join(computer.directory, 'draft-attachments');
-  await createDraftAttachmentStore(files).write(randomUUID(), Buffer.from('смета'), Buffer.alloc(32));
+  await createDraftAttachmentStore(files).write({ accounts: [] }, randomUUID(), Buffer.from('смета'));
   const start = (exists: boolean) =>
     controllerOn(computer, { ...vaultInMemory(), exists: async () => exists }).operations.getState();
   await start(false);

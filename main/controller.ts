@@ -25,8 +25,7 @@ import { createCalendar } from './calendar/calendar.ts';
 import { createGoogleCalendarOnUse } from './calendar/google/google-calendar-on-use.ts';
 import type { GoogleCalendarStores } from './calendar/google/google-calendar-service.ts';
 import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
-import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
-import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
+import { type DraftAttachmentStore, removeUnusedAttachments } from './compose/drafts/draft-attachments.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { readFormerPlaces } from './compose/shared/letter-place.ts';
@@ -123,7 +122,7 @@ export function createController(options: ControllerOptions): Controller {
     async restore(stored) {
       const profile = readFormerPlaces(restoreSyncProfile(stored, syncOrigin));
       // A profile whose file is missing may get it back, and then its drafts need what belongs to them.
-      if (await vault.exists()) await draftAttachments.prune(profileDrafts(profile));
+      if (await vault.exists()) await draftAttachments.prune(profile);
       return profile;
     },
     rules: PROFILE_RULES,

@@ -58,7 +58,7 @@ export function createWriting(dependencies: Dependencies) {
       sharedDrafts.operations,
       { selectAttachments, releaseAttachments },
       createDraftExport({ load, dialogs, attachments }),
-      createDraftImport({ load, mutate, dialogs, attachments }),
+      createDraftImport({ load, dialogs, attachments }),
       createComposePreferences({ load, mutate }),
       createMailSignatures({ load, mutate }),
     ) satisfies Partial<OperationTable>,

@@ -31,11 +31,11 @@ export function createLetterServices(dependencies: LetterDependencies) {
   /** A draft that was begun on the sync service may have its files only there. */
   const attachmentStore: DraftAttachmentStore = {
     ...dependencies.attachmentStore,
-    read: (file, key) =>
-      dependencies.attachmentStore.read(file, key).catch(async (failure: unknown) => {
+    read: (profile, file) =>
+      dependencies.attachmentStore.read(profile, file).catch(async (failure: unknown) => {
         const content = await sharedDrafts.fetchFile(file);
         if (!content) throw failure;
-        await dependencies.attachmentStore.write(file.id, content, key);
+        await mutate((changed) => dependencies.attachmentStore.write(changed, file.id, content));
         return content;
       }),
   };

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { testDraft } from '../../tests/test-draft.ts';
-import { profileDrafts } from '../compose/drafts/profile-drafts.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { getPackagedStagingOrigin, stagingProfile } from './staging-origin.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
@@ -11,6 +10,8 @@ const STAGING = 'https://test.example';
 const a = testDraft('a');
 const c = testDraft('c');
 const old = testDraft('old');
+const parkedDrafts = ({ savedSyncProfiles = {} }: ProfileDocument) =>
+  Object.values(savedSyncProfiles).flatMap(({ drafts }) => drafts);
 
 test('each sync user of this computer gets back exactly what they left', () => {
   const session = { email: 'A@b.ru', userId: 'u1' };
@@ -28,7 +29,7 @@ test('each sync user of this computer gets back exactly what they left', () => {
   expect(profile).toMatchObject({ accounts: [], drafts: [], syncProfileOwner: 'u2' });
   expect(profile).not.toHaveProperty('unknown');
   profile.drafts = [c];
-  expect(profileDrafts(profile)).toEqual([c, a]);
+  expect(parkedDrafts(profile)).toEqual([a]);
   signIn('a@b.ru', 'u1');
   expect(profile).toMatchObject({ drafts: [a], unknown: 1, syncProfileOwner: 'u1' });
   expect(Object.keys(profile.savedSyncProfiles ?? {})).toEqual(['user:u2']);
@@ -46,7 +47,7 @@ test('a profile parked under its address is found when the service names the use
 test('no address that a service answers makes a parked profile vanish', () => {
   const profile: ProfileDocument = { accounts: [], drafts: [a], sync: { email: '__proto__' } };
   activateSyncProfile(profile, { email: 'c@d.ru', userId: 'u2' });
-  expect(profileDrafts(profile)).toEqual([a]);
+  expect(parkedDrafts(profile)).toEqual([a]);
   profile.sync = { email: 'c@d.ru', userId: 'u2' };
   activateSyncProfile(profile, { email: '__proto__' });
   expect(profile.drafts).toEqual([a]);

@@ -1,8 +1,9 @@
-import { referencedIds, UNREADABLE_FILE } from '../../main/compose/drafts/attachment-rules.ts';
-import type { DraftAttachmentStore } from '../../main/compose/drafts/draft-attachments.ts';
-import { removeUnusedAttachments } from '../../main/compose/drafts/profile-drafts.ts';
+import { unreadableFile } from '../../main/compose/drafts/attachment-rules.ts';
+import {
+  type DraftAttachmentStore,
+  removeUnusedAttachments,
+} from '../../main/compose/drafts/draft-attachments.ts';
 import type { ProfileStore } from '../../main/profile/profile-document.ts';
-import { UserError } from '../../shared/user-error.ts';
 
 export const never = () => new Promise<never>(() => {});
 const killed = () => {
@@ -36,12 +37,11 @@ export function startKillable(profile: ProfileStore, files: Map<string, Buffer>)
   }
 
   const attachmentStore: DraftAttachmentStore = {
-    referencedIds,
-    write: (id, content) => outside(async () => void files.set(id, Buffer.from(content))),
-    read: ({ id }) =>
+    write: (_, id, content) => outside(async () => void files.set(id, Buffer.from(content))),
+    read: (_, { id, filename }) =>
       outside(async () => {
         const content = files.get(id);
-        if (!content) throw new UserError(UNREADABLE_FILE);
+        if (!content) throw unreadableFile(filename);
         return Buffer.from(content);
       }),
     async remove(ids) {

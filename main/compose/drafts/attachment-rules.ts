@@ -15,33 +15,26 @@ export function isAttachmentId(value: unknown): value is string {
   return matches(value, /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
 }
 
+export const isAttachmentSize = (size: unknown): size is number =>
+  Number.isInteger(size) && Number(size) >= 0 && Number(size) <= MAX_ATTACHMENT_BYTES;
+
 /** The attachments that a draft can really open. */
 export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
   const list = isRecord(draft) && Array.isArray(draft.attachments) ? draft.attachments : [];
-  return list.flatMap((entry: unknown) => {
-    const { id, filename, size, isLost } = isRecord(entry) ? entry : {};
-    if (!isAttachmentId(id)) return [];
-    if (typeof size !== 'number' || !Number.isInteger(size) || size < 0 || size > MAX_ATTACHMENT_BYTES) {
-      return [];
-    }
-    return [{ id, filename: safeFilename(filename), size, ...(isLost === true && { isLost }) }];
-  });
+  return list
+    .filter((entry) => isRecord(entry) && isAttachmentId(entry.id) && isAttachmentSize(entry.size))
+    .map(attachmentReference);
 }
-
-export const UNREADABLE_FILE =
-  'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
-
-/** Among several files the user must know which one to attach again. */
-export const unreadableFile = (filename: string, cause?: unknown) =>
-  new UserError(`${UNREADABLE_FILE} Файл: ${filename}`, { cause });
 
 /** What a draft keeps of an attachment. */
 export function attachmentReference({ id, filename, size, isLost }: DraftAttachmentRef): DraftAttachmentRef {
-  return { id, filename, size, ...(isLost && { isLost }) };
+  return { id, filename: safeFilename(filename), size, ...(isLost === true && { isLost }) };
 }
 
-export function referencedIds(drafts: readonly unknown[]): Set<string> {
-  return new Set(drafts.flatMap((draft) => storedAttachments(draft).map(({ id }) => id)));
+/** Among several files the user must know which one to attach again. */
+export function unreadableFile(filename: string, cause?: unknown): UserError {
+  const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
+  return new UserError(`${message} Файл: ${filename}`, { cause });
 }
 
 /** The attachments that the page names for a letter; none when it names none. */
@@ -54,16 +47,17 @@ export function readAttachmentIds(value: unknown): string[] {
   return value;
 }
 
-export function assertAttachmentSize(
-  attachments: readonly { size: number }[],
-  limit = MAX_ATTACHMENT_BYTES,
-  message = 'Общий размер вложений превышает 20 МБ.',
-): void {
-  if (attachments.reduce((total, { size }) => total + size, 0) > limit) throw new UserError(message);
+type Sized = readonly { size: number }[];
+export const totalSize = (attachments: Sized) => attachments.reduce((total, { size }) => total + size, 0);
+
+export function assertAttachmentSize(attachments: Sized): void {
+  if (totalSize(attachments) > MAX_ATTACHMENT_BYTES) {
+    throw new UserError('Общий размер вложений превышает 20 МБ.');
+  }
 }
 
-/** What one letter may carry. */
-export function assertLetterAttachments(attachments: readonly { size: number }[]): void {
-  if (attachments.length > MAX_ATTACHMENTS) throw new UserError('Можно добавить не более 20 вложений.');
-  assertAttachmentSize(attachments);
+/** Of all drafts of this computer together. */
+export function assertStoreBudget(drafts: readonly { attachments?: Sized }[], message: string): void {
+  const attachments = drafts.flatMap((draft) => draft.attachments ?? []);
+  if (totalSize(attachments) > MAX_STORED_ATTACHMENTS_BYTES) throw new UserError(message);
 }

@@ -69,10 +69,7 @@ test('a picture in the signatures of two drafts is kept once, until neither has 
   const { mutate, load } = createProfileInMemory();
   const image = { type: 'image', mimeType: 'image/png', content: 'iVBORw0KGgo=', alt: '' } as const;
   await mutate((profile) => {
-    const store = () => {
-      const mailSignature = storeDraftSignature(profile, { blocks: [image] });
-      return mailSignature ? { mailSignature } : {};
-    };
+    const store = () => storeDraftSignature(profile, { blocks: [image] });
     profile.drafts = [testDraft('a', store())];
     profile.draftRecovery = [testDraft('b', store())];
   });

@@ -9,23 +9,14 @@ import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
-import { createLetterAttachments, type LeavingFile } from '../sending/letter-attachments.ts';
+import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
-import {
-  assertAttachmentSize,
-  assertLetterAttachments,
-  attachmentReference,
-  MAX_STORED_ATTACHMENTS_BYTES,
-  readAttachmentIds,
-  storedAttachments,
-} from './attachment-rules.ts';
+import { assertStoreBudget, attachmentReference } from './attachment-rules.ts';
 import type { DraftAttachmentStore } from './draft-attachments.ts';
 import { storeDraftSignature } from './draft-signature.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
-import { createPickedAttachments } from './picked-attachments.ts';
 import {
   assertNotScheduled,
-  attachmentKey,
   draftContent,
   dropDraft,
   hasMoved,
@@ -59,11 +50,10 @@ export function createComposer(dependencies: Dependencies) {
     turns = createLetterTurns(),
     sendThere = async () => undefined,
   } = dependencies;
-  const picks = createPickedAttachments(dialogs);
-  const attachments = createLetterAttachments({ mail, picks, attachmentStore });
+  const attachments = createLetterAttachments({ load, mutate, mail, dialogs, attachmentStore });
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const leaving = createLeaving({
-    ...{ load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, bringFiles, now },
+    ...{ load, mutate, mail, attachments, sentCopies, turns, sendThere, bringFiles, now },
     saveDraft: (input) => saveDraft(input),
   });
 
@@ -72,36 +62,32 @@ export function createComposer(dependencies: Dependencies) {
     const id = input.id === undefined ? randomUUID() : inputText(input.id, 'черновик', 100);
     const accountId = inputText(input.accountId, 'почтовый аккаунт', 100);
     const content = draftContent(input);
-    const forwarded = await attachments.readForwarded(input.forward, await load());
-    const written: string[] = [];
-    const draft = await mutate(
-      async (profile) => {
-        const previous = editableDraft(profile, id, accountId);
-        const before = previous ?? begun;
-        const isThere = hasMoved(profile, id) || turns.whereIs(id).revision !== undefined;
-        if (!before && isThere) throw new UserError(MOVED, { code: 'draft_conflict' });
-        const chosen = chooseAttachments(input, before, profile, forwarded);
-        assertStoreBudget(profile, id, chosen);
-        await attachments.store(chosen, profile, written);
-        const { mailSignature, ...text } = content;
-        const signature = storeDraftSignature(profile, mailSignature);
-        const saved: StoredDraft = {
-          id,
-          accountId,
-          ...text,
-          ...(signature && { mailSignature: signature }),
-          ...(previous?.keepLocal && { keepLocal: true }),
-          ...(before?.there && { there: before.there }),
-          ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
-          updatedAt: timeAfter(previous?.updatedAt, now()),
-          attachments: chosen.map(attachmentReference),
-        };
-        profile.drafts = [saved, ...(profile.drafts ?? []).filter((other) => other.id !== id)];
-        return publicDraft(saved, profile);
-      },
-      () => attachments.discard(written),
-    );
-    picks.release(draft.attachments.map((attachment) => attachment.id));
+    const forwarded = await attachments.readForwarded(input.forward);
+    const draft = await attachments.mutate(async (profile, store) => {
+      const previous = editableDraft(profile, id, accountId);
+      const before = previous ?? begun;
+      const isThere = hasMoved(profile, id) || turns.whereIs(id).revision !== undefined;
+      if (!before && isThere) throw new UserError(MOVED, { code: 'draft_conflict' });
+      const chosen = attachments.choose(input, before, forwarded);
+      const others = (profile.drafts ?? []).filter((other) => other.id !== id);
+      const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
+      assertStoreBudget([...others, { attachments: chosen }], message);
+      const { mailSignature, ...text } = content;
+      const saved: StoredDraft = {
+        id,
+        accountId,
+        ...text,
+        ...storeDraftSignature(profile, mailSignature),
+        ...(previous?.keepLocal && { keepLocal: true }),
+        ...(before?.there && { there: before.there }),
+        ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
+        updatedAt: timeAfter(previous?.updatedAt, now()),
+        attachments: await store(chosen),
+      };
+      profile.drafts = [saved, ...others];
+      return publicDraft(saved, profile);
+    });
+    attachments.release(draft.attachments.map((attachment) => attachment.id));
     return draft;
   }
 
@@ -115,27 +101,10 @@ export function createComposer(dependencies: Dependencies) {
     return draft;
   }
 
-  function chooseAttachments(
-    { attachmentIds }: DraftInput,
-    draft: BegunDraft | undefined,
-    profile: ProfileDocument,
-    forwarded: readonly LeavingFile[],
-  ): LeavingFile[] {
-    const chosen =
-      attachmentIds === undefined
-        ? attachments.ofDraft(draft, profile)
-        : attachments.resolve(readAttachmentIds(attachmentIds), draft, profile);
-    const all = [...chosen, ...forwarded];
-    assertLetterAttachments(all);
-    return all;
-  }
-
   /** Brings those files of a draft here that only the sync service has. Answers the ids of those that are nowhere. */
   async function bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
     const lost: string[] = [];
-    if (!(await load()).draftAttachmentKey)
-      await mutate((profile) => void attachmentKey(profile, true).fill(0));
-    for (const file of attachments.ofDraft(draft, await load())) {
+    for (const file of attachments.ofDraft(draft)) {
       try {
         (await file.read()).fill(0);
       } catch (error) {
@@ -158,8 +127,8 @@ export function createComposer(dependencies: Dependencies) {
     operations: {
       saveDraft: (input) => saveDraft(input),
       sendMessage: (input) => leaving.send(input),
-      selectAttachments: () => picks.select(),
-      releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
+      selectAttachments: () => attachments.select(),
+      releaseAttachments: async (ids) => attachments.release(ids),
     } satisfies Partial<OperationTable>,
 
     deleteDraft,
@@ -170,7 +139,7 @@ export function createComposer(dependencies: Dependencies) {
     sendScheduled: leaving.send,
     isSending: leaving.isSending,
     /** The user chose this file here, and no draft has taken it yet. */
-    picked: picks.find,
+    picked: attachments.picked,
     /** Goes on with what an earlier run of the program has left. */
     start: sentCopies.start,
     /** Settles when no letter is on its way any more. */
@@ -185,8 +154,8 @@ export function createComposer(dependencies: Dependencies) {
     async sharedAttachments(input: DraftInput, existing: DraftAttachmentRef[] = []) {
       const profile = await load();
       const draft = profile.drafts?.find(({ id }) => id === input.id) ?? { attachments: existing };
-      const forwarded = await attachments.readForwarded(input.forward, profile);
-      const all = chooseAttachments(input, draft, profile, forwarded);
+      const forwarded = await attachments.readForwarded(input.forward);
+      const all = attachments.choose(input, draft, forwarded);
       const added = all.filter(({ id }) => !existing.some((attachment) => attachment.id === id));
       return { attachments: all.map(attachmentReference), added };
     },
@@ -197,14 +166,4 @@ export function createComposer(dependencies: Dependencies) {
 function timeAfter(last: string | undefined, now: Date): string {
   const ahead = Date.parse(last ?? '') - now.getTime();
   return new Date(now.getTime() + (ahead >= 0 && ahead < 1_000 ? ahead + 1 : 0)).toISOString();
-}
-
-function assertStoreBudget(
-  profile: ProfileDocument,
-  draftId: string,
-  attachments: readonly DraftAttachmentRef[],
-) {
-  const others = (profile.drafts ?? []).filter(({ id }) => id !== draftId).flatMap(storedAttachments);
-  const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
-  assertAttachmentSize([...attachments, ...others], MAX_STORED_ATTACHMENTS_BYTES, message);
 }

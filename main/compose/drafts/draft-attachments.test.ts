@@ -1,28 +1,35 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { copyFile, readdir, readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
-import { createDraftAttachmentStore, type DraftAttachmentStore } from './draft-attachments.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import {
+  createDraftAttachmentStore,
+  type DraftAttachmentStore,
+  removeUnusedAttachments,
+} from './draft-attachments.ts';
 
-const key = randomBytes(32);
 const content = Buffer.from('Договор аренды');
-const size = content.length;
+const draftWith = (id: string) => testDraft('a', { attachments: [file(id)] });
+const file = (id: string) => ({ id, filename: 'договор.txt', size: content.length });
+let profile: ProfileDocument;
 let directory: string;
 let store: DraftAttachmentStore;
 
 beforeEach(() => {
   const folder = temporaryFolder('attachments');
   onTestFinished(folder.remove);
+  profile = { accounts: [] };
   directory = join(folder.path, 'new', 'folder');
   store = createDraftAttachmentStore(directory);
 });
 
 test('an attachment comes back whole and is unreadable on the disk', async () => {
   const id = randomUUID();
-  await store.write(id, content, key);
-  expect(await store.read({ id, size }, key)).toEqual(content);
+  await store.write(profile, id, content);
+  expect(await store.read(profile, file(id))).toEqual(content);
   expect(await readdir(directory)).toEqual([`${id}.enc`]);
   expect(String(await readFile(join(directory, `${id}.enc`)))).not.toContain('Договор');
 });
@@ -31,26 +38,43 @@ test('a damaged, cut or exchanged file is refused and stays', async () => {
   const [id, other] = [randomUUID(), randomUUID()];
   const path = join(directory, `${id}.enc`);
   const refused = () =>
-    expect(store.read({ id, size }, key)).rejects.toThrow('Не удалось открыть вложение черновика.');
+    expect(store.read(profile, file(id))).rejects.toThrow('прикрепите заново. Файл: договор.txt');
+  await store.write(profile, other, content);
   await refused();
-  await store.write(id, content, key);
-  await store.write(other, content, key);
+  await store.write(profile, id, content);
   await copyFile(join(directory, `${other}.enc`), path);
   await refused();
-  await store.write(id, content, key);
-  await truncate(path, size);
+  await store.write(profile, id, content);
+  await truncate(path, content.length);
   await refused();
   expect(await readdir(directory)).toContain(`${id}.enc`);
-  await expect(store.write('../escape', content, key)).rejects.toThrow('Некорректное вложение черновика.');
+  await expect(store.write(profile, '../escape', content)).rejects.toThrow(
+    'Некорректное вложение черновика.',
+  );
 });
 
 test('what no draft mentions and what a crash left is deleted, and nothing else', async () => {
   const [used, unused] = [randomUUID(), randomUUID()];
-  await store.write(used, content, key);
-  await store.write(unused, content, key);
+  await store.write(profile, used, content);
+  await store.write(profile, unused, content);
   for (const name of [`${used}.enc.${randomUUID()}.tmp`, `${used}.enc.old`, 'notes.txt']) {
     await writeFile(join(directory, name), '');
   }
-  await store.prune([testDraft('a', { attachments: [{ id: used, filename: 'a', size }] }), null]);
+  await store.prune({ ...profile, drafts: [draftWith(used)] });
   expect(new Set(await readdir(directory))).toEqual(new Set([`${used}.enc`, `${used}.enc.old`, 'notes.txt']));
+});
+
+test('an attachment is deleted with the last letter of any user of this computer that has it', async () => {
+  const [kept, parked, copied, unused] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+  const drafts = [kept, parked, copied, unused].map(draftWith);
+  const others = {
+    unfiledCopies: [{ accountId: 'anna', messageId: '<1@x>', attachments: [file(copied)] }],
+    savedSyncProfiles: { other: { accounts: [], drafts: [draftWith(parked)] } },
+  };
+  const remove = vi.fn(async () => {});
+  await removeUnusedAttachments({ remove })(
+    { accounts: [], drafts, ...others },
+    { accounts: [], drafts: [draftWith(kept)], ...others },
+  );
+  expect(remove).toHaveBeenCalledWith(new Set([unused]));
 });

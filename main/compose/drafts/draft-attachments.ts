@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
@@ -5,7 +6,19 @@ import { UserError } from '../../../shared/user-error.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
-import { isAttachmentId, referencedIds, UNREADABLE_FILE } from './attachment-rules.ts';
+import { secretBytes } from '../../kit/secret-bytes.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { ProfileFollower } from '../../profile/profile-store.ts';
+import { isAttachmentId, storedAttachments, unreadableFile } from './attachment-rules.ts';
+
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Base64 of the key that the draft attachments are encrypted with. */
+    draftAttachmentKey?: string;
+  }
+}
+
+const KEY_BYTES = 32;
 
 export type DraftAttachmentStore = ReturnType<typeof createDraftAttachmentStore>;
 
@@ -19,19 +32,22 @@ export function createDraftAttachmentStore(directory: string) {
   }
 
   return {
-    referencedIds,
-
-    async write(id: string, content: Buffer, key: Buffer): Promise<void> {
+    /** Part of a change of the profile, which gets a key with its first attachment. */
+    async write(profile: ProfileDocument, id: string, content: Buffer): Promise<void> {
       const path = pathOf(id);
+      profile.draftAttachmentKey ??= randomBytes(KEY_BYTES).toString('base64');
+      using key = attachmentKey(profile);
       await replaceFile(path, await sealBytes(content, key, id));
     },
 
-    async read({ id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>, key: Buffer): Promise<Buffer> {
+    /** The caller clears the content after use. */
+    async read(profile: ProfileDocument, { id, filename, size }: DraftAttachmentRef): Promise<Buffer> {
       const path = pathOf(id);
+      using key = attachmentKey(profile);
       try {
         return await openSealedBytes(await readWholeFile(path, size + SEAL_BYTES), key, id);
       } catch (cause) {
-        throw new UserError(UNREADABLE_FILE, { cause });
+        throw unreadableFile(filename, cause);
       }
     },
 
@@ -39,16 +55,37 @@ export function createDraftAttachmentStore(directory: string) {
       await Promise.allSettled([...ids].map((id) => rm(pathOf(id), { force: true })));
     },
 
-    /** Deletes what no draft mentions and what an interrupted write left. Other files are not ours. */
-    async prune(drafts: readonly unknown[]): Promise<void> {
-      const live = referencedIds(drafts);
+    /** Deletes what no letter of the profile has, and what an interrupted write left. Other files are not ours. */
+    async prune(profile: ProfileDocument): Promise<void> {
+      const used = usedAttachments(profile);
       const names = await readdir(directory).catch(() => []);
       const unused = names.filter((name) => {
         const [id = '', extension, writing, suffix] = name.split('.');
         if (!isAttachmentId(id) || extension !== 'enc') return false;
-        return writing === undefined ? !live.has(id) : isAttachmentId(writing) && suffix === 'tmp';
+        return writing === undefined ? !used.has(id) : isAttachmentId(writing) && suffix === 'tmp';
       });
       await Promise.allSettled(unused.map((name) => rm(join(directory, name), { force: true })));
     },
   };
+}
+
+/** Fails when no attachment of the profile can be opened. */
+export function attachmentKey({ draftAttachmentKey }: ProfileDocument): Buffer & Disposable {
+  const key = secretBytes(Buffer.from(String(draftAttachmentKey ?? ''), 'base64'));
+  if (key.length !== KEY_BYTES) throw new UserError('Не удалось открыть ключ вложений черновиков.');
+  return key;
+}
+
+/** Deletes the files of attachments that the last change took out of every letter. */
+export function removeUnusedAttachments({ remove }: Pick<DraftAttachmentStore, 'remove'>): ProfileFollower {
+  return (before, after) => remove(usedAttachments(before).difference(usedAttachments(after)));
+}
+
+/** Of drafts, recovery drafts and unfiled copies, in this profile and in every parked one. */
+function usedAttachments(profile: ProfileDocument): Set<string> {
+  const owners = [profile, ...Object.values(profile.savedSyncProfiles ?? {})];
+  const letters = owners
+    .flatMap((owner) => [owner?.drafts, owner?.draftRecovery, owner?.unfiledCopies])
+    .flat();
+  return new Set(letters.flatMap((letter) => storedAttachments(letter).map(({ id }) => id)));
 }

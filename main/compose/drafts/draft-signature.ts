@@ -20,9 +20,12 @@ type StoredBlock = Exclude<SignatureBlock, ImageBlock> | (Omit<ImageBlock, 'cont
 export type StoredSignature = Omit<MessageSignature, 'blocks'> & { blocks: StoredBlock[] };
 
 /** Puts the images into the profile and answers what the draft keeps. */
-export function storeDraftSignature(profile: ProfileDocument, value: unknown): StoredSignature | undefined {
+export function storeDraftSignature(
+  profile: ProfileDocument,
+  value: unknown,
+): { mailSignature?: StoredSignature } {
   const signature = normalizeMessageSignature(value);
-  if (!signature) return undefined;
+  if (!signature) return {};
   const blocks = signature.blocks.map((block): StoredBlock => {
     if (block.type !== 'image') return block;
     const { content, ...rest } = block;
@@ -30,20 +33,20 @@ export function storeDraftSignature(profile: ProfileDocument, value: unknown): S
     profile.draftSignatureImages = { ...profile.draftSignatureImages, [imageKey]: content };
     return { ...rest, imageKey };
   });
-  return { ...signature, blocks };
+  return { mailSignature: { ...signature, blocks } };
 }
 
 export function readDraftSignature(
   { draftSignatureImages }: ProfileDocument,
   stored: StoredSignature | undefined,
-): MessageSignature | undefined {
-  if (!stored) return undefined;
+): { mailSignature?: MessageSignature } {
+  if (!stored) return {};
   const blocks = stored.blocks.map((block): SignatureBlock => {
     if (block.type !== 'image') return block;
     const { imageKey, ...rest } = block;
     return { ...rest, content: draftSignatureImages?.[imageKey] ?? '' };
   });
-  return { ...stored, blocks };
+  return { mailSignature: { ...stored, blocks } };
 }
 
 /** Drops the images that no draft uses any more. */

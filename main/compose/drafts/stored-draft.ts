@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
@@ -23,12 +23,8 @@ declare module '../../profile/profile-document.ts' {
     draftRecovery?: StoredDraft[];
     /** Of letters that were sent or deleted here, to be removed from the sync service. */
     leftCopies?: LeftCopy[];
-    /** Base64 of the key that the draft attachments are encrypted with. */
-    draftAttachmentKey?: string;
   }
 }
-
-const KEY_BYTES = 32;
 
 /** A draft as the profile keeps it. */
 export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
@@ -143,10 +139,9 @@ export function letterOf(draft: StoredDraft) {
 
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
   const { attachments, mailSignature, ...content } = letterOf(draft);
-  const signature = readDraftSignature(profile, mailSignature);
   return {
     ...content,
-    ...(signature && { mailSignature: signature }),
+    ...readDraftSignature(profile, mailSignature),
     ...(draft.there && { isOnItsWay: true as const }),
     attachments: storedAttachments(draft),
   };
@@ -180,12 +175,4 @@ export function unconfirmedSending(): UserError {
     'Прошлая отправка не подтверждена. Письмо могло уйти, даже если его нет в папке «Отправленные». ' +
     'Уточните у получателя, прежде чем отправлять его снова.';
   return new UserError(message, { code: UNCONFIRMED_CODE });
-}
-
-/** The key of the draft attachments, made when the first one is stored. The caller clears it after use. */
-export function attachmentKey(profile: ProfileDocument, create: boolean): Buffer {
-  if (create) profile.draftAttachmentKey ??= randomBytes(KEY_BYTES).toString('base64');
-  const key = Buffer.from(String(profile.draftAttachmentKey ?? ''), 'base64');
-  if (key.length !== KEY_BYTES) throw new UserError('Не удалось открыть ключ вложений черновиков.');
-  return key;
 }

@@ -11,11 +11,9 @@ import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import {
   assertNotScheduled,
   dropDraft,
@@ -41,7 +39,6 @@ export type SendThere = (
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'sendMessage'>;
-  picks: PickedAttachments;
   attachments: LetterAttachments;
   sentCopies: SentCopies;
   turns: LetterTurns;
@@ -57,7 +54,7 @@ type Dependencies = ProfileStore & {
  * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
  */
 export function createLeaving(dependencies: Dependencies) {
-  const { load, mutate, mail, picks, attachments, sentCopies, turns, sendThere, bringFiles, saveDraft, now } =
+  const { load, mutate, mail, attachments, sentCopies, turns, sendThere, bringFiles, saveDraft, now } =
     dependencies;
   /** On their way, or accepted for delivery but still among the drafts. */
   const leaving = new Set<string>();
@@ -78,7 +75,7 @@ export function createLeaving(dependencies: Dependencies) {
     try {
       if (id !== draftId) await becomeOwn(draft, id);
       const delivery = await deliver(input, id, scheduled);
-      picks.release(readAttachmentIds(input.attachmentIds));
+      attachments.release(input.attachmentIds);
       return await settle(account, delivery, id);
     } catch (error) {
       leaving.delete(id);
@@ -115,13 +112,12 @@ export function createLeaving(dependencies: Dependencies) {
 
     const profile = await load();
     const sender = withSenderName(profile, findAccount(profile, input.accountId), scheduled);
-    const signature = scheduled ? readDraftSignature(profile, draft.mailSignature) : input.mailSignature;
-    const attachmentIds = readAttachmentIds(input.attachmentIds);
-    return withContents(attachments.resolve(attachmentIds, draft, profile), async (files) => {
+    const { mailSignature } = scheduled ? readDraftSignature(profile, draft.mailSignature) : input;
+    return withContents(attachments.choose(input, draft), async (files) => {
       const { default: libmime } = await import('libmime');
       const message: OutgoingMessage = {
         ...contentOf(input),
-        ...(signature && { mailSignature: signature }),
+        ...(mailSignature && { mailSignature }),
         // Every device and every restored profile gives the letter this name: the Sent folder tells whether it has left.
         onceAs: derivedUuid(draftId),
         ...(scheduled && { isUnattended: true }),
@@ -185,14 +181,13 @@ export function createLeaving(dependencies: Dependencies) {
     { copy, accepted }: Delivery,
     draftId: string,
   ): Promise<boolean> {
-    const written: string[] = [];
-    const change = async (profile: ProfileDocument) => {
+    const replacing = attachments.mutate(async (profile, store) => {
       dropDraft(profile, turns.whereIs(draftId).id);
       if (!profile.accounts.some(({ id }) => id === accountId)) return;
       if (accepted.length > 0) rememberRecipients(profile, accountId, accepted);
-      if (copy) await sentCopies.keep(profile, accountId, copy, written);
-    };
-    return succeeds(mutate(change, () => attachments.discard(written)));
+      if (copy) await sentCopies.keep(profile, accountId, copy, store);
+    });
+    return succeeds(replacing);
   }
 
   const removeDraft = (draftId: string) =>

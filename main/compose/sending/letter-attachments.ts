@@ -1,152 +1,153 @@
 import { randomUUID } from 'node:crypto';
-import type { DraftAttachmentRef, DraftInput } from '../../../shared/compose/draft.ts';
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { type DraftAttachmentRef, type DraftInput, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
-import { isUnreached } from '../../kit/unreached-server.ts';
+import { readWholeFile } from '../../kit/read-whole-file.ts';
+import { secretBytes } from '../../kit/secret-bytes.ts';
+import { safeFilename } from '../../mail/letter/safe-filename.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { assertAttachmentSize, storedAttachments, unreadableFile } from '../drafts/attachment-rules.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { FileDialogs } from '../../shell/desktop-shell.ts';
+import {
+  assertAttachmentSize,
+  attachmentReference,
+  readAttachmentIds,
+  storedAttachments,
+} from '../drafts/attachment-rules.ts';
 import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
-import type { PickedAttachments } from '../drafts/picked-attachments.ts';
-import { attachmentKey, type StoredDraft } from '../drafts/stored-draft.ts';
 
-type ReadableFile = DraftAttachmentRef & {
+const MAX_PICKS = 500;
+
+/** An attachment of a letter, with the way to its content. */
+export type LetterFile = DraftAttachmentRef & {
   /** The bytes are the caller's, who clears them after use. */
   read(): Promise<Buffer>;
+  /** It belongs to a draft already. */
+  isStored?: true;
 };
-/** An attachment of a letter that is being written, with the way to its content. */
-export type LeavingFile = ReadableFile & {
-  /** Already in the store, under its id. */
-  isStored: boolean;
-};
+/** Encrypts those files that no draft has yet. Answers what the profile keeps of all of them. */
+export type StoreFiles = (files: readonly LetterFile[]) => Promise<DraftAttachmentRef[]>;
+type Draft = { attachments?: readonly DraftAttachmentRef[] } | undefined;
 
-type Dependencies = {
+type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments'>;
-  picks: PickedAttachments;
+  dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore: DraftAttachmentStore;
 };
 
 export type LetterAttachments = ReturnType<typeof createLetterAttachments>;
 
 /** Finds the attachments of a letter wherever they are: in its draft, on the disk or in a letter on the server. */
-export function createLetterAttachments({ mail, picks, attachmentStore }: Dependencies) {
-  function ofDraft(
-    draft: Pick<StoredDraft, 'attachments'> | undefined,
-    profile: ProfileDocument,
-  ): LeavingFile[] {
-    return storedAttachments(draft).map((attachment) => ({
+export function createLetterAttachments(dependencies: Dependencies) {
+  const { load, mutate, mail, dialogs, attachmentStore } = dependencies;
+  /** Files that the user chose, until their letter is saved or sent. They are read only then. */
+  const picks = new Map<string, LetterFile>();
+
+  const ofDraft = (draft: Draft): LetterFile[] =>
+    storedAttachments(draft).map((attachment) => ({
       ...attachment,
       isStored: true,
-      async read() {
-        const key = attachmentKey(profile, false);
-        try {
-          return await attachmentStore.read(attachment, key);
-        } catch (error) {
-          throw isUnreached(error) ? error : unreadableFile(attachment.filename, error);
-        } finally {
-          key.fill(0);
-        }
-      },
+      read: async () => attachmentStore.read(await load(), attachment),
     }));
-  }
 
   return {
     ofDraft,
 
-    /** The named attachments in their order. */
-    resolve(
-      ids: readonly string[],
-      draft: Pick<StoredDraft, 'attachments'> | undefined,
-      profile: ProfileDocument,
-    ): LeavingFile[] {
-      const stored = ofDraft(draft, profile);
-      const attachments = ids.map((id): LeavingFile => {
-        const known = stored.find((attachment) => attachment.id === id);
-        if (known) return known;
-        const pick = picks.find(id);
-        if (!pick) throw new UserError('Выберите вложение заново.');
-        const { filename, size } = pick;
-        return { id, filename, size, isStored: false, read: () => picks.read(id) };
-      });
-      assertAttachmentSize(attachments);
-      return attachments;
+    async select(): Promise<DraftAttachmentRef[]> {
+      const paths = await dialogs.open({ title: 'Выберите вложения', multiple: true });
+      if (paths.length > MAX_ATTACHMENTS) throw new UserError('Можно выбрать не более 20 вложений.');
+      const chosen: LetterFile[] = [];
+      for (const path of paths) {
+        const info = await stat(path);
+        if (!info.isFile()) throw new UserError('Выберите обычный файл.');
+        const read = () => readWholeFile(path, info.size);
+        chosen.push({ id: randomUUID(), filename: safeFilename(basename(path)), size: info.size, read });
+      }
+      assertAttachmentSize(chosen);
+      for (const file of chosen) picks.set(file.id, file);
+      for (const id of [...picks.keys()].slice(0, -MAX_PICKS)) picks.delete(id);
+      return chosen.map(attachmentReference);
+    },
+    picked: (id: string) => picks.get(id),
+    release(ids: unknown): void {
+      for (const id of readAttachmentIds(ids)) picks.delete(id);
     },
 
-    async readForwarded(forward: DraftInput['forward'], profile: ProfileDocument): Promise<LeavingFile[]> {
+    async readForwarded(forward: DraftInput['forward']): Promise<LetterFile[]> {
       if (!forward) return [];
-      const account = findAccount(profile, forward.source.accountId);
+      const account = findAccount(await load(), forward.source.accountId);
       requireCurrentMethodRef(account, forward.source);
       const files = await mail.readAttachments(account, forward.source, forward.indices);
-      return files.map(({ filename, size, contentBase64 }) => ({
-        id: randomUUID(),
-        filename,
-        size,
-        isStored: false,
-        read: async () => Buffer.from(contentBase64, 'base64'),
-      }));
+      return files.map(({ filename, size, contentBase64 }) => {
+        return { id: randomUUID(), filename, size, read: async () => Buffer.from(contentBase64, 'base64') };
+      });
     },
 
-    /**
-     * Encrypts the attachments that are not in the store yet. `written` learns of each file before it is written, to
-     * `discard` them when the profile does not get to know them.
-     */
-    async store(
-      attachments: readonly LeavingFile[],
-      profile: ProfileDocument,
-      written: string[],
-    ): Promise<void> {
-      if (attachments.length === 0) return;
-      const key = attachmentKey(profile, true);
-      try {
-        for (const attachment of attachments) {
-          if (attachment.isStored) continue;
-          await withContent(attachment, async (content) => {
-            written.push(attachment.id);
-            await attachmentStore.write(attachment.id, content, key);
-          });
-        }
-      } finally {
-        key.fill(0);
-      }
+    /** The attachments that the letter names, in their order, or else all of its draft; then those that it forwards. */
+    choose(
+      { attachmentIds }: Pick<DraftInput, 'attachmentIds'>,
+      draft: Draft,
+      forwarded: readonly LetterFile[] = [],
+    ): LetterFile[] {
+      const stored = ofDraft(draft);
+      const named = readAttachmentIds(attachmentIds).map((id) => {
+        const file = stored.find((attachment) => attachment.id === id) ?? picks.get(id);
+        if (!file) throw new UserError('Выберите вложение заново.');
+        return file;
+      });
+      const chosen = [...(attachmentIds ? named : stored), ...forwarded];
+      if (chosen.length > MAX_ATTACHMENTS) throw new UserError('Можно добавить не более 20 вложений.');
+      assertAttachmentSize(chosen);
+      return chosen;
     },
-    discard: async (written: readonly string[]) => attachmentStore.remove(written),
+
+    /** Changes the profile together with the files of its letters: both are stored, or neither. */
+    mutate<Result>(
+      change: (profile: ProfileDocument, store: StoreFiles) => Result | Promise<Result>,
+    ): Promise<Result> {
+      const written: string[] = [];
+      const storeIn = (profile: ProfileDocument) => async (files: readonly LetterFile[]) => {
+        for (const file of files) {
+          if (file.isStored) continue;
+          using content = await readContent(file);
+          written.push(file.id);
+          await attachmentStore.write(profile, file.id, content);
+        }
+        return files.map(attachmentReference);
+      };
+      return mutate(
+        (profile) => change(profile, storeIn(profile)),
+        () => attachmentStore.remove(written),
+      );
+    },
   };
 }
 
-/** The content of an attachment, which the caller clears after use. */
-export async function readContent({ size, read }: Pick<ReadableFile, 'size' | 'read'>): Promise<Buffer> {
-  const content = await read();
+/** The content of an attachment, for `using`. */
+export async function readContent({
+  size,
+  read,
+}: Pick<LetterFile, 'size' | 'read'>): Promise<Buffer & Disposable> {
+  const content = secretBytes(await read());
   if (content.length === size) return content;
   content.fill(0);
   throw new UserError('Размер вложения изменился.');
-}
-
-/** Hands over the content of an attachment and clears it afterwards. */
-export async function withContent<Result>(
-  attachment: LeavingFile,
-  use: (content: Buffer) => Result | Promise<Result>,
-): Promise<Result> {
-  const content = await readContent(attachment);
-  try {
-    return await use(content);
-  } finally {
-    content.fill(0);
-  }
 }
 
 export type AttachmentContent = { id: string; filename: string; bytes: Buffer };
 
 /** Hands over the content of all attachments at once and clears it afterwards. */
 export async function withContents<Result>(
-  attachments: readonly ReadableFile[],
+  attachments: readonly LetterFile[],
   use: (files: AttachmentContent[]) => Result | Promise<Result>,
 ): Promise<Result> {
   const files: AttachmentContent[] = [];
   try {
     for (const attachment of attachments) {
-      const { id, filename } = attachment;
-      files.push({ id, filename, bytes: await readContent(attachment) });
+      files.push({ ...attachment, bytes: await readContent(attachment) });
     }
     return await use(files);
   } finally {

@@ -7,8 +7,12 @@ import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { attachmentReference } from '../drafts/attachment-rules.ts';
-import { type LeavingFile, type LetterAttachments, withContents } from './letter-attachments.ts';
+import {
+  type LetterAttachments,
+  type LetterFile,
+  type StoreFiles,
+  withContents,
+} from './letter-attachments.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -30,7 +34,7 @@ type UnfiledCopy = { accountId: string; messageId: string; attachments: DraftAtt
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'fileSentCopy'>;
-  attachments: LetterAttachments;
+  attachments: Pick<LetterAttachments, 'ofDraft'>;
   /** The page is to ask for the state anew. */
   changed: (accountId: string) => void;
 };
@@ -68,7 +72,7 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     const profile = await load();
     for (const kept of profile.unfiledCopies ?? []) {
       if (kept.accountId !== account.id || atHand.has(kept.messageId)) continue;
-      const source = await withContents(attachments.ofDraft(kept, profile), (pieces) =>
+      const source = await withContents(attachments.ofDraft(kept), (pieces) =>
         Buffer.concat(pieces.map(({ bytes }) => bytes)),
       ).catch(async (error: unknown) => {
         if (!mayBeReadLater(error)) await giveUp(kept);
@@ -87,17 +91,15 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     start: filing.start,
     stop: filing.stop,
 
-    /** Part of the write that removes the draft. `written` learns of each file before it is written. */
+    /** Part of the write that removes the draft. */
     async keep(
       profile: ProfileDocument,
       accountId: string,
       { messageId, source }: SentCopy,
-      written: string[],
+      store: StoreFiles,
     ): Promise<void> {
       atHand.add(messageId);
-      const pieces = inPieces(source);
-      await attachments.store(pieces, profile, written);
-      const copy = { accountId, messageId, attachments: pieces.map(attachmentReference) };
+      const copy = { accountId, messageId, attachments: await store(inPieces(source)) };
       profile.unfiledCopies = [...(profile.unfiledCopies ?? []), copy];
     },
 
@@ -125,12 +127,12 @@ function mayBeReadLater(error: unknown): boolean {
   return 'syscall' in error ? errorCode(error) !== 'ENOENT' : mayBeReadLater(error.cause);
 }
 
-function inPieces(source: Buffer): LeavingFile[] {
+function inPieces(source: Buffer): LetterFile[] {
   const count = Math.ceil(source.length / MAX_ATTACHMENT_BYTES);
   return Array.from({ length: count }, (_, index) => {
     const piece = source.subarray(index * MAX_ATTACHMENT_BYTES, (index + 1) * MAX_ATTACHMENT_BYTES);
     // Who stores an attachment clears what it has read.
     const read = async () => Buffer.from(piece);
-    return { id: randomUUID(), filename: 'letter.eml', size: piece.length, isStored: false, read };
+    return { id: randomUUID(), filename: 'letter.eml', size: piece.length, read };
   });
 }

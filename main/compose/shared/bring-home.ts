@@ -28,14 +28,13 @@ export function takeHome(
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
   if (!content || !account || known) return known?.id;
   const { migrationId: _, displayName: __, mailSignature, ...letter } = content;
-  const signature = storeDraftSignature(profile, mailSignature);
   const time = new Date(updatedAt).toISOString();
   const draft: StoredDraft = {
     ...letter,
     id,
     accountId: account.id,
     updatedAt: time,
-    ...(signature && { mailSignature: signature }),
+    ...storeDraftSignature(profile, mailSignature),
     there: { id, connectionId, revision, writings: [] },
     // Nobody knows yet how its sending ends.
     ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),

@@ -2,12 +2,17 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
-import { attachmentKey, publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { attachmentKey } from '../drafts/draft-attachments.ts';
+import { publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { LetterAttachments } from '../sending/letter-attachments.ts';
 import { writeDraftArchive } from './draft-file.ts';
-import { DRAFT_FILE_FILTERS, isDraftId } from './draft-file-format.ts';
+import { isDraftId } from './filed-draft.ts';
+
+export const DRAFT_FILE_FILTERS = [
+  { name: 'Зашифрованные черновики Velmora', extensions: ['velmora-drafts'] },
+];
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   dialogs: Pick<FileDialogs, 'save'>;
@@ -18,19 +23,6 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createDraftExport({ load, dialogs, attachments }: Dependencies) {
   let isRunning = false;
 
-  function draftToExport(profile: ProfileDocument, id: string) {
-    const draft = profile.drafts?.find((known) => known.id === id);
-    const account = profile.accounts.find((known) => known.id === draft?.accountId);
-    if (!draft || !account || scheduledDraft(profile, id)) {
-      throw new UserError('Обновите список доступных черновиков.');
-    }
-    return {
-      ...publicDraft(draft, profile),
-      accountEmail: account.email,
-      attachments: attachments.ofDraft(draft, profile),
-    };
-  }
-
   return {
     async exportDraftArchive({ draftIds, passphrase }) {
       if (isRunning) throw new UserError('Дождитесь окончания экспорта.');
@@ -39,17 +31,24 @@ export function createDraftExport({ load, dialogs, attachments }: Dependencies) 
       isRunning = true;
       try {
         const profile = await load();
-        const drafts = ids.map((id) => draftToExport(profile, id));
+        const drafts = ids.map((id) => {
+          const draft = profile.drafts?.find((known) => known.id === id);
+          const account = profile.accounts.find((known) => known.id === draft?.accountId);
+          if (!draft || !account || scheduledDraft(profile, id)) {
+            throw new UserError('Обновите список доступных черновиков.');
+          }
+          const files = attachments.ofDraft(draft);
+          return { ...publicDraft(draft, profile), accountEmail: account.email, attachments: files };
+        });
         // Without it nothing can be exported, wherever the user would have it.
-        if (drafts.some((draft) => draft.attachments.length > 0)) attachmentKey(profile, false).fill(0);
+        if (drafts.some((draft) => draft.attachments.length > 0)) attachmentKey(profile).fill(0);
         const path = await dialogs.save({
           title: 'Экспортировать черновики',
           defaultName: 'Velmora Mail.velmora-drafts',
           filters: DRAFT_FILE_FILTERS,
         });
-        if (!path) return false;
-        await writeDraftArchive(path, passphrase, drafts);
-        return true;
+        if (path) await writeDraftArchive(path, passphrase, drafts);
+        return Boolean(path);
       } finally {
         isRunning = false;
       }

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { UserError } from '../../../shared/user-error.ts';
@@ -6,116 +6,109 @@ import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
 import { temporaryName } from '../../kit/replace-file.ts';
 import { saveFile } from '../../kit/save-file.ts';
-import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
-import { type LeavingFile, withContent } from '../sending/letter-attachments.ts';
-import {
-  attachmentBinding,
-  damagedDraftFile,
-  draftFileHeader,
-  type FiledAttachment,
-  type FiledDraft,
-  HEADER_BYTES,
-  MAX_FILE_BYTES,
-  MAX_MANIFEST_BYTES,
-  MIN_FILE_BYTES,
-  normalizeArchive,
-  readDraftFileHeader,
-  SALT_BYTES,
-} from './draft-file-format.ts';
+import { openSealedBytes, SEAL_BYTES, sealBytes, sealTag } from '../../kit/sealed-bytes.ts';
+import { secretBytes } from '../../kit/secret-bytes.ts';
+import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
+import { damagedDraftFile, type FiledDraft, normalizeArchive } from './filed-draft.ts';
 
-type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: LeavingFile[] };
+/*
+ * A draft file is a header, one block with the drafts as JSON and one block for each attachment, in the drafts' order.
+ * Header: magic (8 bytes), salt (16), length of the JSON (4).
+ * Block: the sealed content.
+ */
+const MAGIC = Buffer.from('VLDRAFT1');
+const SALT_BYTES = 16;
+const HEADER_BYTES = MAGIC.length + SALT_BYTES + 4;
+const MIN_MANIFEST_BYTES = 2;
+const MAX_MANIFEST_BYTES = 2 * 1024 * 1024;
+
+const inFourBytes = (number: number): Buffer => {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32BE(number);
+  return bytes;
+};
+
+/** Keeps an attachment in its place of its file: the tag of the manifest is different in every file. */
+const attachmentBinding = (manifestBlock: Buffer, index: number): Buffer =>
+  Buffer.concat([MAGIC, sealTag(manifestBlock), inFourBytes(index)]);
 
 /** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
 export async function writeDraftArchive(
   path: string,
   passphrase: string,
-  drafts: readonly LocalDraft[],
+  drafts: readonly FiledDraft<LetterFile>[],
 ): Promise<void> {
-  const manifest = Buffer.from(
-    JSON.stringify({ version: 1, drafts: normalizeArchive({ version: 1, drafts }) }),
-  );
-  let key: Buffer | undefined;
-  try {
-    if (manifest.length > MAX_MANIFEST_BYTES) {
-      throw new UserError('Слишком много текста в одном файле. Экспортируйте черновики частями.');
-    }
-    const salt = randomBytes(SALT_BYTES);
-    key = await passphraseKey(passphrase, salt);
-    const header = draftFileHeader(salt, manifest.length);
-    const attachments = drafts.flatMap((draft) => draft.attachments);
-    const content = Readable.from(blocks(key, header, manifest, attachments));
-    await saveFile(path, content, undefined, temporaryName(path));
-  } finally {
-    key?.fill(0);
-    manifest.fill(0);
+  const manifest = { version: 1, drafts: normalizeArchive({ version: 1, drafts }) };
+  using content = secretBytes(Buffer.from(JSON.stringify(manifest)));
+  if (content.length > MAX_MANIFEST_BYTES) {
+    throw new UserError('Слишком много текста в одном файле. Экспортируйте черновики частями.');
   }
-}
+  const salt = randomBytes(SALT_BYTES);
+  using key = secretBytes(await passphraseKey(passphrase, salt));
+  const header = Buffer.concat([MAGIC, salt, inFourBytes(content.length)]);
+  const manifestBlock = await sealBytes(content, key, header);
 
-async function* blocks(
-  key: Buffer,
-  header: Buffer,
-  manifest: Buffer,
-  attachments: readonly LeavingFile[],
-): AsyncGenerator<Buffer> {
-  const manifestBlock = await sealBytes(manifest, key, header);
-  yield header;
-  yield manifestBlock;
-  for (const [index, attachment] of attachments.entries()) {
-    const binding = attachmentBinding(manifestBlock, index);
-    yield await withContent(attachment, (content) => sealBytes(content, key, binding));
+  async function* blocks(): AsyncGenerator<Buffer> {
+    yield header;
+    yield manifestBlock;
+    for (const [index, file] of drafts.flatMap(({ attachments }) => attachments).entries()) {
+      using attachment = await readContent(file);
+      yield await sealBytes(attachment, key, attachmentBinding(manifestBlock, index));
+    }
   }
+  await saveFile(path, Readable.from(blocks()), undefined, temporaryName(path));
 }
 
 export type DraftFile = Awaited<ReturnType<typeof openDraftArchive>>;
 
-/** Opens a file of drafts. Its attachments are read when they are asked for, until `close`. */
+/** Opens a file of drafts. Their attachments can be read until `close`. */
 export async function openDraftArchive(path: string, passphrase: string) {
   const file = await open(path, 'r').catch((cause: unknown) => {
     throw new UserError('Не удалось открыть файл черновиков.', { cause });
   });
-  let key: Buffer | undefined;
+  let key: Buffer = Buffer.alloc(0);
 
+  const readAt = (position: number, length: number) => readExactly(file, position, length, damagedDraftFile);
   async function close(): Promise<void> {
-    key?.fill(0);
-    key = undefined;
+    key.fill(0);
     await file.close().catch(() => {});
   }
 
+  const reader = (position: number, length: number, binding: Buffer) => async () => {
+    try {
+      return await openSealedBytes(await readAt(position, length), key, binding);
+    } catch (cause) {
+      throw new UserError('Вложение в файле черновиков повреждено.', { cause });
+    }
+  };
+
   try {
     const entry = await file.stat();
-    const { size } = entry;
-    if (!entry.isFile() || size < MIN_FILE_BYTES || size > MAX_FILE_BYTES) throw damagedDraftFile();
-    const header = await readExactly(file, 0, HEADER_BYTES, damagedDraftFile);
-    const { salt, manifestBytes } = readDraftFileHeader(header);
-    const manifestEnd = HEADER_BYTES + SEAL_BYTES + manifestBytes;
-    if (manifestEnd > size) throw damagedDraftFile();
-    const manifestBlock = await readExactly(file, HEADER_BYTES, manifestEnd - HEADER_BYTES, damagedDraftFile);
-    key = await passphraseKey(passphrase, salt);
-    const drafts = await openManifest(key, header, manifestBlock);
-
-    const places = new Map<FiledAttachment, { index: number; position: number }>();
-    let end = manifestEnd;
-    for (const attachment of drafts.flatMap(({ attachments }) => attachments)) {
-      places.set(attachment, { index: places.size, position: end });
-      end += SEAL_BYTES + attachment.size;
+    if (!entry.isFile()) throw damagedDraftFile();
+    const header = await readAt(0, HEADER_BYTES);
+    const manifestBytes = header.readUInt32BE(HEADER_BYTES - 4);
+    const isKnown = header.subarray(0, MAGIC.length).equals(MAGIC);
+    if (!isKnown || manifestBytes < MIN_MANIFEST_BYTES || manifestBytes > MAX_MANIFEST_BYTES) {
+      throw damagedDraftFile();
     }
-    if (end !== size) throw damagedDraftFile();
+    const manifestBlock = await readAt(HEADER_BYTES, SEAL_BYTES + manifestBytes);
+    key = await passphraseKey(passphrase, header.subarray(MAGIC.length, -4));
+    const manifest = await openManifest(key, header, manifestBlock);
 
-    return {
-      drafts,
-      close,
-      async readAttachment(attachment: FiledAttachment): Promise<Buffer> {
-        const place = places.get(attachment);
-        if (!place || !key) throw damagedDraftFile();
-        try {
-          const length = SEAL_BYTES + attachment.size;
-          const block = await readExactly(file, place.position, length, damagedDraftFile);
-          return await openSealedBytes(block, key, attachmentBinding(manifestBlock, place.index));
-        } catch (cause) {
-          throw new UserError('Вложение в файле черновиков повреждено.', { cause });
-        }
-      },
-    };
+    let position = HEADER_BYTES + manifestBlock.length;
+    let index = 0;
+    const drafts = manifest.map((draft): FiledDraft<LetterFile> => {
+      const attachments = draft.attachments.map((attachment) => {
+        const length = SEAL_BYTES + attachment.size;
+        const read = reader(position, length, attachmentBinding(manifestBlock, index));
+        position += length;
+        index += 1;
+        return { ...attachment, id: randomUUID(), read };
+      });
+      return { ...draft, attachments };
+    });
+    if (position !== entry.size) throw damagedDraftFile();
+    return { drafts, close };
   } catch (error) {
     await close();
     throw error;
@@ -123,13 +116,10 @@ export async function openDraftArchive(path: string, passphrase: string) {
 }
 
 async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {
-  let manifest: Buffer | undefined;
   try {
-    manifest = await openSealedBytes(block, key, header);
+    using manifest = secretBytes(await openSealedBytes(block, key, header));
     return normalizeArchive(JSON.parse(manifest.toString()));
   } catch (cause) {
     throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });
-  } finally {
-    manifest?.fill(0);
   }
 }

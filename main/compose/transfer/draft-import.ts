@@ -1,4 +1,5 @@
-import { hash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { DRAFT_IMPORT_ACTIONS } from '../../../shared/compose/draft-transfer.ts';
 import type { DraftImportAction, DraftImportItem } from '../../../shared/compose/operations.ts';
@@ -7,123 +8,68 @@ import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
-import {
-  assertAttachmentSize,
-  attachmentReference,
-  MAX_STORED_ATTACHMENTS_BYTES,
-  storedAttachments,
-} from '../drafts/attachment-rules.ts';
+import { assertStoreBudget } from '../drafts/attachment-rules.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
-import type { LeavingFile, LetterAttachments } from '../sending/letter-attachments.ts';
-import { readDraftIds } from './draft-export.ts';
+import type { LetterAttachments, StoreFiles } from '../sending/letter-attachments.ts';
+import { DRAFT_FILE_FILTERS, readDraftIds } from './draft-export.ts';
 import { type DraftFile, openDraftArchive } from './draft-file.ts';
-import { DRAFT_FILE_FILTERS, type FiledDraft } from './draft-file-format.ts';
 
 const PREVIEW_LASTS_MS = 10 * 60_000;
 
-type Status = DraftImportItem['status'];
-/** What stood here for a draft of the file when the user looked at it. */
-type Counterpart = { accountId: string | undefined; revision: string | undefined; status: Status };
-type Candidate = Counterpart & { draft: FiledDraft };
-type Choice = Candidate & { action: DraftImportAction };
-type Preview = {
-  token: string;
-  file: DraftFile;
-  candidates: Candidate[];
-  timer: NodeJS.Timeout;
-  isExpired?: true;
+/** A draft of the file, and what stands here for it. */
+type Candidate = {
+  draft: DraftFile['drafts'][number];
+  accountId: string | undefined;
+  local: StoredDraft | undefined;
+  status: DraftImportItem['status'];
 };
+type Choice = Candidate & { action: DraftImportAction };
+type Preview = { token: string; file: DraftFile; candidates: Candidate[]; timer: NodeJS.Timeout };
 
-type Dependencies = ProfileStore & {
+type Dependencies = Pick<ProfileStore, 'load'> & {
   dialogs: Pick<FileDialogs, 'open'>;
-  attachments: Pick<LetterAttachments, 'store' | 'discard'>;
+  attachments: Pick<LetterAttachments, 'mutate'>;
 };
 
 /** Brings drafts from a file to this computer. The user first sees what is in it and what it would replace. */
-export function createDraftImport({ load, mutate, dialogs, attachments }: Dependencies) {
-  let running: 'preview' | 'import' | undefined;
+export function createDraftImport({ load, dialogs, attachments }: Dependencies) {
   let pending: Preview | undefined;
+  /** Settles when the file that is being opened is open, or the drafts of one are here. */
+  let running: Promise<unknown> | undefined;
 
-  function close(preview: Preview | undefined): void {
-    if (!preview) return;
+  function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = work().finally(() => {
+      running = undefined;
+    });
+    running = result.catch(() => {});
+    return result;
+  }
+
+  /** An import that is being made of the file ends first. */
+  async function close(preview: Preview): Promise<void> {
+    await running;
     if (pending === preview) pending = undefined;
     clearTimeout(preview.timer);
-    void preview.file.close();
-  }
-
-  function openPreview(file: DraftFile, profile: ProfileDocument): Preview {
-    const candidates = file.drafts.map((draft) => ({ draft, ...counterpart(profile, draft) }));
-    const timer = setTimeout(() => {
-      preview.isExpired = true;
-      if (running !== 'import') close(preview);
-    }, PREVIEW_LASTS_MS).unref();
-    const preview: Preview = { token: randomUUID(), file, candidates, timer };
-    return preview;
-  }
-
-  async function store(
-    profile: ProfileDocument,
-    choices: readonly Choice[],
-    file: DraftFile,
-    written: string[],
-  ) {
-    for (const choice of choices) assertUnchanged(profile, choice);
-    const replaced = new Set(
-      choices.filter(({ action }) => action === 'replace').map(({ draft }) => draft.id),
-    );
-    const remaining = (profile.drafts ?? []).filter(({ id }) => !replaced.has(id));
-    const incoming = choices.flatMap(({ draft }) => draft.attachments);
-    assertAttachmentSize(
-      [...incoming, ...remaining.flatMap(storedAttachments)],
-      MAX_STORED_ATTACHMENTS_BYTES,
-      'Недостаточно места для вложений черновиков. Освободите место и повторите импорт.',
-    );
-    const imported: StoredDraft[] = [];
-    for (const { draft, accountId = '', action } of choices) {
-      const { accountEmail, mailSignature, ...text } = draft;
-      const signature = storeDraftSignature(profile, mailSignature);
-      const replaced = action === 'replace' && profile.drafts?.find(({ id }) => id === draft.id);
-      const files = draft.attachments.map((filed): LeavingFile => {
-        return { ...filed, id: randomUUID(), isStored: false, read: () => file.readAttachment(filed) };
-      });
-      await attachments.store(files, profile, written);
-      imported.push({
-        ...(replaced && placeOf(replaced)),
-        ...text,
-        id: action === 'copy' || isInRecovery(profile, draft.id) ? randomUUID() : draft.id,
-        accountId,
-        ...(signature && { mailSignature: signature }),
-        attachments: files.map(attachmentReference),
-      });
-    }
-    profile.drafts = [...imported, ...remaining].sort(
-      (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt),
-    );
-    const copies = choices.filter(({ action }) => action === 'copy').length;
-    return { count: choices.length, replaced: replaced.size, copies };
+    await preview.file.close();
   }
 
   return {
     async previewDraftImport({ passphrase }) {
       if (running) throw new UserError('Дождитесь окончания импорта.');
       assertPassphrase(passphrase);
-      running = 'preview';
-      try {
+      return alone(async () => {
         const [path] = await dialogs.open({ title: 'Импортировать черновики', filters: DRAFT_FILE_FILTERS });
         if (!path) return null;
+        const profile = await load();
         const file = await openDraftArchive(path, passphrase);
-        const profile = await load().catch(async (error: unknown) => {
-          await file.close();
-          throw error;
-        });
-        close(pending);
-        pending = openPreview(file, profile);
-        const { token, candidates } = pending;
-        return { token, items: candidates.map((candidate) => previewItem(profile, candidate)) };
-      } finally {
-        running = undefined;
-      }
+        if (pending) void close(pending);
+        const candidates = file.drafts.map((draft) => candidateFor(profile, draft));
+        const timer = setTimeout(() => close(preview), PREVIEW_LASTS_MS).unref();
+        const preview: Preview = { token: randomUUID(), file, candidates, timer };
+        pending = preview;
+        return { token: preview.token, items: candidates.map(previewItem) };
+      });
     },
 
     async applyDraftImport({ token, choices }) {
@@ -132,47 +78,67 @@ export function createDraftImport({ load, mutate, dialogs, attachments }: Depend
         throw new UserError('Откройте файл заново, чтобы проверить список черновиков.');
       }
       const chosen = readChoices(choices, preview.candidates);
-      const written: string[] = [];
-      running = 'import';
-      try {
-        const result = await mutate(
-          (profile) => store(profile, chosen, preview.file, written),
-          () => attachments.discard(written),
-        );
-        close(preview);
+      return alone(async () => {
+        const result = await attachments.mutate((profile, store) => importDrafts(profile, chosen, store));
+        pending = undefined;
+        void close(preview);
         return result;
-      } finally {
-        running = undefined;
-        if (preview.isExpired) close(preview);
-      }
+      });
     },
 
     async discardDraftImport(token) {
-      if (pending?.token === token && running !== 'import') close(pending);
+      if (pending?.token === token) await close(pending);
     },
   } satisfies Partial<OperationTable>;
 }
 
-function counterpart(profile: ProfileDocument, { id, accountEmail }: FiledDraft): Counterpart {
-  const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === accountEmail)?.id;
-  const local = profile.drafts?.find((draft) => draft.id === id);
-  const revision = local && hash('sha256', JSON.stringify(local));
-  // A draft whose sending nobody could confirm must keep its warning.
-  const isBound = scheduledDraft(profile, id) || local?.sendingSince !== undefined;
-  const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';
-  return { accountId, revision, status };
+async function importDrafts(profile: ProfileDocument, choices: readonly Choice[], store: StoreFiles) {
+  for (const choice of choices) assertUnchanged(profile, choice);
+  const idsOf = (wanted: DraftImportAction) =>
+    choices.flatMap(({ action, draft }) => (action === wanted ? draft.id : []));
+  const replaced = idsOf('replace');
+  const remaining = (profile.drafts ?? []).filter(({ id }) => !replaced.includes(id));
+  assertStoreBudget(
+    [...remaining, ...choices.map(({ draft }) => draft)],
+    'Недостаточно места для вложений черновиков. Освободите место и повторите импорт.',
+  );
+  const imported: StoredDraft[] = [];
+  for (const { draft, accountId = '', local, action } of choices) {
+    const { accountEmail, mailSignature, attachments, ...text } = draft;
+    // A draft that moved elsewhere keeps its id for its recovery copy.
+    const isTaken = action === 'copy' || profile.draftRecovery?.some(({ id }) => id === draft.id);
+    const { there, keepLocal } = action === 'replace' && local ? local : {};
+    imported.push({
+      ...text,
+      ...(isTaken && { id: randomUUID() }),
+      accountId,
+      ...storeDraftSignature(profile, mailSignature),
+      // What is replaced may be on the sync service already: the new text takes its place there, too.
+      ...(there && { there }),
+      ...(keepLocal && { keepLocal }),
+      attachments: await store(attachments),
+    });
+  }
+  profile.drafts = [...imported, ...remaining].sort(
+    (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt),
+  );
+  return { count: choices.length, replaced: replaced.length, copies: idsOf('copy').length };
 }
 
-function previewItem(profile: ProfileDocument, { draft, status }: Candidate): DraftImportItem {
+function candidateFor(profile: ProfileDocument, draft: Candidate['draft']): Candidate {
+  const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === draft.accountEmail)?.id;
+  const local = profile.drafts?.find(({ id }) => id === draft.id);
+  // A draft whose sending nobody could confirm must keep its warning.
+  const isBound = scheduledDraft(profile, draft.id) || local?.sendingSince !== undefined;
+  const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';
+  return { draft, accountId, local, status };
+}
+
+function previewItem({ draft, local, status }: Candidate): DraftImportItem {
   const { id, subject, accountEmail, updatedAt, attachments } = draft;
-  const local = profile.drafts?.find((known) => known.id === id);
   return {
-    id,
-    subject,
-    accountEmail,
-    updatedAt,
+    ...{ id, subject, accountEmail, updatedAt, status },
     attachmentCount: attachments.length,
-    status,
     ...(local && { localSubject: local.subject, localUpdatedAt: local.updatedAt }),
   };
 }
@@ -189,20 +155,10 @@ function readChoices(choices: unknown, candidates: readonly Candidate[]): Choice
   });
 }
 
-function assertUnchanged(profile: ProfileDocument, { draft, accountId, revision, action }: Choice): void {
-  const now = counterpart(profile, draft);
-  const isSame = now.accountId === accountId && now.revision === revision;
+function assertUnchanged(profile: ProfileDocument, { draft, accountId, local, action }: Choice): void {
+  const now = candidateFor(profile, draft);
+  const isSame = now.accountId === accountId && isDeepStrictEqual(now.local, local);
   if (!isSame || !DRAFT_IMPORT_ACTIONS[now.status].includes(action)) {
     throw new UserError('Черновики или аккаунты изменились. Откройте файл заново.');
   }
-}
-
-/** What is replaced may be on the sync service already: the new text takes its place there, too. */
-function placeOf({ there, keepLocal }: StoredDraft): Partial<StoredDraft> {
-  return { ...(there && { there }), ...(keepLocal && { keepLocal }) };
-}
-
-/** A draft that moved elsewhere keeps its id for its recovery copy. */
-function isInRecovery({ draftRecovery = [] }: ProfileDocument, id: string): boolean {
-  return draftRecovery.some((draft) => draft.id === id);
 }

@@ -8,13 +8,11 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
-import { createPickedAttachments } from '../drafts/picked-attachments.ts';
 import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createDraftExport } from './draft-export.ts';
 import { createDraftImport } from './draft-import.ts';
 
 const anna = testAccount({ email: 'Anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
-const KEY = Buffer.alloc(32, 7);
 const FILE_ID = '11111111-1111-4111-8111-111111111111';
 const PLAN = Buffer.from('план зала');
 const passphrase = 'двенадцать букв';
@@ -34,9 +32,8 @@ function computer(name: string, profile: Partial<ProfileDocument>) {
   const store = createProfileInMemory({ accounts: [{ ...anna, id: name }], ...profile });
   const attachmentStore = createDraftAttachmentStore(join(folder, name));
   const dialogs = { save: async () => chosen, open: async () => [chosen] };
-  const picks = createPickedAttachments(dialogs);
   const mail = { readAttachments: async () => [] };
-  const attachments = createLetterAttachments({ mail, picks, attachmentStore });
+  const attachments = createLetterAttachments({ ...store, mail, dialogs, attachmentStore });
   return {
     store,
     attachmentStore,
@@ -53,9 +50,8 @@ async function oldComputer() {
   });
   const old = computer('old', {
     drafts: [withPlan, testDraft('short', { accountId: 'old', updatedAt: '2026-10-06T10:00:00.000Z' })],
-    draftAttachmentKey: KEY.toString('base64'),
   });
-  await old.attachmentStore.write(FILE_ID, Buffer.from(PLAN), KEY);
+  await old.store.mutate((profile) => old.attachmentStore.write(profile, FILE_ID, PLAN));
   await old.exportDraftArchive({ draftIds: ['plan', 'short'], passphrase });
   return old;
 }
@@ -75,7 +71,8 @@ test('drafts come to another computer with their files, and the user decides abo
     { id: 'short', action: 'copy' as const },
   ];
   expect(await here.applyDraftImport({ token, choices })).toEqual({ count: 2, replaced: 0, copies: 1 });
-  const { drafts = [], draftAttachmentKey = '' } = await here.store.load();
+  const profile = await here.store.load();
+  const { drafts = [] } = profile;
   expect(drafts.map(({ accountId, text }) => [accountId, text])).toEqual([
     ['new', 'Текст'],
     ['new', 'Текст'],
@@ -84,7 +81,7 @@ test('drafts come to another computer with their files, and the user decides abo
   expect(new Set(drafts.map(({ id }) => id)).size).toBe(3);
   const [plan] = drafts.find(({ id }) => id === 'plan')?.attachments ?? [];
   if (!plan) throw new Error('The attachment is missing');
-  const stored = await here.attachmentStore.read(plan, Buffer.from(draftAttachmentKey, 'base64'));
+  const stored = await here.attachmentStore.read(profile, plan);
   expect(stored.equals(PLAN)).toBe(true);
   await expect(here.applyDraftImport({ token, choices })).rejects.toThrow(REOPEN);
 });
@@ -160,7 +157,7 @@ test('an opened file is closed after ten minutes', async () => {
   onTestFinished(() => void vi.useRealTimers());
   const here = computer('new', {});
   const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
-  vi.advanceTimersByTime(10 * 60_000);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
   const choices = [{ id: 'plan', action: 'import' as const }];
   await expect(here.applyDraftImport({ token, choices })).rejects.toThrow(REOPEN);
 });
