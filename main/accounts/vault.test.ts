@@ -117,6 +117,17 @@ test('what a newer version has written is neither replaced nor put aside', async
   expect((await readFile(path)).equals(newer)).toBe(true);
 });
 
+test('what was there before a damaged file can also be read while the disk is full', async () => {
+  const first = createVault({ path, secrets, keepsFormer: true });
+  for (const note of ['first', 'second']) await first.write({ accounts: [], note });
+  await writeFile(path, 'damaged');
+  const encrypt = vi.fn(secrets.encrypt).mockRejectedValueOnce(new Error('no space left'));
+  const vault = createVault({ path, secrets: { ...secrets, encrypt }, keepsFormer: true });
+  expect(await vault.read()).toMatchObject({ note: 'first' });
+  await vault.write({ accounts: [], note: 'third' });
+  expect(await vault.read()).toMatchObject({ note: 'third' });
+});
+
 test('a file that fails to open once is sound', async () => {
   const first = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second']) await first.write({ accounts: [], note });

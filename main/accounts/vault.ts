@@ -78,7 +78,9 @@ export function createVault({
     if (before && !('damage' in before)) {
       adaptFormer?.(before);
       await former.keepDamaged();
-      await file.write(await vaultBytes(before, maxBytes, known));
+      const content = await vaultBytes(before, maxBytes, known);
+      // On a full disk it can still be read. The next change that has room takes the place of the damaged file.
+      await file.write(content).catch(() => {});
       return before;
     }
     if (!found) return { accounts: [] };
