@@ -55,6 +55,18 @@ function safeText(value: unknown, name: string, limit: number, required = false)
   return value.trim();
 }
 
+/** Whether an event of another program can be drawn. One that can't must not keep the others from the user. */
+export function isDrawable(value: unknown): value is CalendarEvent {
+  const { title, start, end, allDay, location = '', description = '' } = isRecord(value) ? value : {};
+  const isTime = (time: unknown) => !Number.isNaN(Date.parse(allDay ? `${time}T12:00:00` : `${time}`));
+  return (
+    typeof allDay === 'boolean' &&
+    [title, start, end, location, description].every((text) => typeof text === 'string') &&
+    isTime(start) &&
+    isTime(end)
+  );
+}
+
 /** A month of this computer's time zone. `next` and `nextDay` are no longer part of it. */
 export type MonthWindow = { first: Date; next: Date; firstDay: string; nextDay: string };
 

@@ -144,8 +144,14 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
     ...meeting(sent, 'series', `DTSTART:202612${start}0000Z`, 'RRULE:FREQ=DAILY;COUNT=3', 'SUMMARY:Отчёт'),
     ...changes.flat(),
   ];
-  const movedDate = (sent: number, from: string, to: string) =>
-    meeting(sent, 'series', `RECURRENCE-ID:202612${from}0000Z`, `DTSTART:202612${to}0000Z`, 'SUMMARY:Отчёт');
+  const movedDate = (sent: number, from: string, to: string, range = '') =>
+    meeting(
+      sent,
+      'series',
+      `RECURRENCE-ID${range}:202612${from}0000Z`,
+      `DTSTART:202612${to}0000Z`,
+      'SUMMARY:Отчёт',
+    );
 
   expect(await open(single(20, '28T10'))).toEqual([1, 0, 0, '12-28T10']);
   expect(await open(single(21, '29T15'))).toEqual([1, 0, 0, '12-29T15']);
@@ -161,6 +167,8 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
   expect(await open(movedDate(20, '27T10', '27T18'))).toEqual([0, 0, 1, undefined]);
   expect(await open(series(20, '26T10'))).toEqual([3, 0, 0, '12-26T10']);
   expect(await open(movedDate(21, '27T10', '27T18'))).toEqual([1, 0, 0, '12-27T18']);
+  // Nothing is moved by halves.
+  expect(await open(movedDate(21, '26T10', '26T20', ';RANGE=THISANDFUTURE'))).toEqual([0, 0, 1, undefined]);
   expect(await days()).toEqual(['Отчёт 26T10', 'Отчёт 27T18', 'Отчёт 28T10', 'Врач 29T15']);
   expect(await open(series(22, '26T12'))).toEqual([3, 0, 0, '12-26T12']);
   expect(await days()).toEqual(['Отчёт 26T12', 'Отчёт 27T12', 'Отчёт 28T12', 'Врач 29T15']);
@@ -189,10 +197,16 @@ test('the calendar takes 500 events, and an import fills it only up to there', a
 });
 
 test('what another program left unreadable in the shared calendar hides nothing else', async () => {
+  const { id } = await calendar.api.saveCalendarEvent(event('Здесь'));
   signedInAs = user;
-  const noDay = { ...event('Без даты'), id: 'odd', allDay: true, start: '', end: 'завтра' };
-  sharedEvents = [null as unknown as StoredEvent, noDay, { ...event('Там'), id: 'shared' }];
-  expect(await titles()).toEqual(['Там (общее)']);
+  const noDay = { ...event('Без даты'), id, allDay: true, start: '', end: 'завтра' };
+  // A moment can't be the day of an event.
+  const noEnd = { ...event('Весь день'), id: 'odd', allDay: true };
+  sharedEvents = [null as unknown as StoredEvent, noDay, noEnd, { ...event('Там'), id: 'shared' }];
+  expect(await titles()).toEqual(['Здесь', 'Там (общее)']);
+  const copy = await calendar.api.previewCalendarCopy();
+  expect(await calendar.api.copyLocalCalendar(copy)).toEqual({ copied: 1, skipped: 0 });
+  expect(await titles()).toEqual(['Там (общее)', 'Здесь (общее)']);
 });
 
 test('what is known is listed at once, also while the service of the shared calendar is out of reach', async () => {

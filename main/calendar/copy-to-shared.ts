@@ -1,5 +1,7 @@
 import { hash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { normalizeEvent } from './calendar-events.ts';
+import { readable } from './readable.ts';
 import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
 /** What the shared calendar lacks of these local events. A local version that differs comes in beside the other. */
@@ -28,7 +30,9 @@ export function copyToShared(
 
 function differentCopy(event: StoredEvent, known: StoredEvent, userId: string): StoredEvent | undefined {
   const fields = normalizeEvent(event);
-  if (JSON.stringify(fields) === JSON.stringify(normalizeEvent(known))) return undefined;
+  // Another program may have left the other one in any state.
+  const other = readable(() => normalizeEvent(known));
+  if (isDeepStrictEqual(fields, other)) return undefined;
   // The same edit always gets the same id, so a repeated copy finds it.
   const { title, start, end, allDay, location, description } = fields;
   const identity = JSON.stringify([userId, event.id, { title, start, end, allDay, location, description }]);

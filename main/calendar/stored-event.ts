@@ -1,5 +1,5 @@
 import type { CalendarEvent, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isDrawable } from './calendar-events.ts';
 import type { EventSource } from './ics/parse-calendar.ts';
 
 /** An event as `calendar.vault` and the shared calendar keep it. */
@@ -24,15 +24,8 @@ export type SharedCalendarHandle = {
 };
 
 /** Other programs write the shared calendar, too. What they left unreadable is kept, but not listed. */
-export function isReadableEvent(event: unknown): event is StoredEvent {
-  return (
-    isRecord(event) &&
-    typeof event.allDay === 'boolean' &&
-    typeof event.id === 'string' &&
-    typeof event.title === 'string' &&
-    [event.start, event.end].every((date) => typeof date === 'string' && !Number.isNaN(Date.parse(date)))
-  );
-}
+export const isReadableEvent = (event: unknown): event is StoredEvent =>
+  isDrawable(event) && 'id' in event && typeof event.id === 'string';
 
 export function listedEvent(event: StoredEvent, isShared: boolean): ListedCalendarEvent {
   const { sourceKey, source, sharedCalendarOwner, ...listed } = event;

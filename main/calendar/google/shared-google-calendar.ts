@@ -14,6 +14,7 @@ import type { ProfileStore } from '../../profile/profile-document.ts';
 import { createSessionRequests } from '../../sync/session-requests.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
 import { connectionFailure } from '../../sync/transport-problem.ts';
+import { isDrawable } from '../calendar-events.ts';
 
 const PATH = '/v1/calendar/google/';
 const MIB = 1_048_576;
@@ -219,14 +220,9 @@ function isEventOf(event: unknown, calendarId: string): event is GoogleCalendarE
   return source === 'google' && own === calendarId && typeof id === 'string' && id !== '';
 }
 
-/** One event that can't be drawn must not keep the whole month from the user. */
 function isReadable(value: unknown): value is GoogleCalendarEvent {
-  const event = isRecord(value) ? value : {};
-  const { id, calendarId, calendarName, title, start, end, location = '', description = '' } = event;
-  const texts = [id, calendarId, calendarName, title, start, end, location, description];
-  const isTime = (time: unknown) =>
-    !Number.isNaN(Date.parse(event.allDay === true ? `${time}T12:00:00` : `${time}`));
-  return texts.every((text) => typeof text === 'string') && isTime(start) && isTime(end);
+  const { id, calendarId, calendarName } = isRecord(value) ? value : {};
+  return isDrawable(value) && [id, calendarId, calendarName].every((text) => typeof text === 'string');
 }
 
 function requireUuid(connectionId: unknown): string {

@@ -111,6 +111,8 @@ function occurrencesOf(
 
 /** A changed date that comes without its series, as most calendars send it. */
 function changeAlone(change: EventPart): ImportedEvent[] {
+  // Without their series nobody knows what its later dates become, and to move this one alone would be wrong.
+  if (change.changesLaterDates()) return [];
   try {
     const occurrence = singleOccurrence(change);
     return changedDate(change, occurrence.start).flatMap(
