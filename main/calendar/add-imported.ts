@@ -18,25 +18,27 @@ export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
 
   const places = new Map(events.map((event, place) => [event?.sourceKey, place]));
   const changes = parsed.changes.filter(({ sourceKey }) => places.has(sourceKey));
+  const incoming = [...parsed.events, ...changes];
   const added = new Map<string, StoredEvent>();
-  let duplicates = 0;
-  let { limited } = parsed;
-  for (const event of [...parsed.events, ...changes]) {
+  let dropped = 0;
+  for (const event of incoming) {
     const place = places.get(event.sourceKey) ?? events.length;
     const known = events[place];
-    if (known && !(givesWayTo(event.source, known) && fieldsOf(event) !== fieldsOf(known))) duplicates += 1;
-    else if (place === MAX_EVENT_COUNT) limited = true;
-    else {
-      const source = { ...event.source, fields: fieldsOf(event) };
-      const stored = { ...event, source, id: known?.id ?? randomUUID() };
+    if (place === MAX_EVENT_COUNT) dropped += 1;
+    else if (!known || givesWayTo(event.source, known)) {
+      const fields = fieldsOf(event);
+      const stored = { ...event, source: { ...event.source, fields }, id: known?.id ?? randomUUID() };
       events[place] = stored;
-      // An older and a newer form of an event may stand in one file.
-      if (added.has(event.sourceKey)) duplicates += 1;
-      added.set(event.sourceKey, stored);
       places.set(event.sourceKey, place);
+      if (!known || fieldsOf(known) !== fields) added.set(event.sourceKey, stored);
     }
   }
-  return { added: [...added.values()], duplicates, skipped: parsed.skipped - changes.length, limited };
+  return {
+    added: [...added.values()],
+    duplicates: incoming.length - dropped - added.size,
+    skipped: parsed.skipped - changes.length,
+    limited: parsed.limited || dropped > 0,
+  };
 }
 
 function givesWayTo({ uid, version }: EventSource, event: StoredEvent): boolean {

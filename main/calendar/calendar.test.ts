@@ -164,6 +164,10 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
     '12-29T15',
   ]);
 
+  // Sent before the last of them, and opened after it.
+  expect(await open(single(25, '29T15'))).toEqual([0, 1, 0, undefined]);
+  expect(await open(single(24, '28T10'))).toEqual([0, 1, 0, undefined]);
+
   expect(await open(movedDate(20, '27T10', '27T18'))).toEqual([0, 0, 1, undefined]);
   expect(await open(series(20, '26T10'))).toEqual([3, 0, 0, '12-26T10']);
   expect(await open(movedDate(21, '27T10', '27T18'))).toEqual([1, 0, 0, '12-27T18']);
@@ -177,7 +181,7 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
   if (!first || !doctor) throw new Error('An event is missing.');
   await calendar.api.saveCalendarEvent({ ...doctor, title: 'Врач с Анной' });
   await calendar.api.saveCalendarEvent({ ...first, location: 'У меня' });
-  expect(await open(single(23, '30T09'), series(23, '26T14'))).toEqual([3, 1, 0, '12-26T14']);
+  expect(await open(single(26, '30T09'), series(23, '26T14'))).toEqual([3, 1, 0, '12-26T14']);
   expect(await days()).toEqual([
     ...['Отчёт 26T12', 'Отчёт 26T14', 'Отчёт 27T14', 'Отчёт 28T14', 'Врач с Анной 29T15'],
   ]);

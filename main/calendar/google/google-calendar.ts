@@ -18,9 +18,8 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   openExternal: OpenAddress;
 };
 /** `offer` is the session with which the calendar could be connected for all devices. */
-type Place =
-  | { source: 'local'; offer?: SyncSession }
-  | { source: 'sync'; session: SyncSession; state?: GoogleCalendarState };
+type Local = { source: 'local'; offer?: SyncSession };
+type Shared = { source: 'sync'; session: SyncSession };
 
 /** Google Calendar, wherever the user has connected it. */
 export function createDesktopGoogleCalendar({ load, local, shared, openExternal }: Dependencies) {
@@ -39,9 +38,13 @@ export function createDesktopGoogleCalendar({ load, local, shared, openExternal 
     return session;
   }
 
-  async function locate(target: GoogleCalendarTarget | undefined): Promise<Place> {
+  async function locate(target: GoogleCalendarTarget | undefined): Promise<Local | Shared> {
     if (target?.source === 'local') return { source: 'local' };
-    if (target) return { source: 'sync', session: await sessionOf(target) };
+    return target ? { source: 'sync', session: await sessionOf(target) } : choose();
+  }
+
+  /** The sync service comes first, when the user has connected the calendar there. */
+  async function choose(): Promise<Local | (Shared & { state: GoogleCalendarState })> {
     const session = await activeSession();
     if (!session) return { source: 'local' };
     const answer = await shared.readState(session).catch((error) => {
@@ -94,9 +97,8 @@ export function createDesktopGoogleCalendar({ load, local, shared, openExternal 
 
   return {
     async getGoogleCalendarState() {
-      const place = await locate(undefined);
-      if (place.source === 'sync') return place.state ?? throwUnavailable();
-      return asLocalState(await local.getState(), place.offer);
+      const place = await choose();
+      return place.source === 'sync' ? place.state : asLocalState(await local.getState(), place.offer);
     },
     importGoogleCalendarClient: async () => asLocalState(await local.importClient()),
     async connectGoogleCalendar(target) {
@@ -157,8 +159,4 @@ export function createDesktopGoogleCalendar({ load, local, shared, openExternal 
       return shared.remove(await writingSession(input), 'delete-status', body, expected);
     },
   } satisfies Partial<OperationTable>;
-}
-
-function throwUnavailable(): never {
-  throw unavailable();
 }

@@ -4,6 +4,7 @@ import type { CalendarEvent } from '../../../shared/calendar/calendar-event.ts';
 import { cutText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { DAY_MS, MAX_EVENT_COUNT, normalizeEvent } from '../calendar-events.ts';
+import { readable } from '../readable.ts';
 import { decodeFile } from './calendar-file.ts';
 import {
   changedDate,
@@ -17,7 +18,6 @@ import { type CalendarSeries, type EventPart, readCalendarFile } from './read-ev
 
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
-const MAX_BUSY_MS = 20;
 
 /**
  * `uid` stands for the event or series, and is empty where the file names none. `version` is greater in what was sent later
@@ -57,83 +57,74 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
     changes: [],
     told: [],
   };
-  let pause = performance.now() + MAX_BUSY_MS;
   for (const series of file.events) {
     if (parsed.events.length === MAX_EVENT_COUNT) {
       parsed.limited = true;
       break;
     }
     const { main } = series;
-    const readOccurrences = occurrencesOf(series, window);
-    const occurrences = readOccurrences ?? [];
-    const isSeries = main.has('rrule');
-    if (occurrences.length === 0) parsed.skipped += 1;
-    else if (isSeries) parsed.series += 1;
-
-    const limit = Math.min(MAX_OCCURRENCES, MAX_EVENT_COUNT - parsed.events.length);
-    const isCut = occurrences.length > limit;
-    if (isCut) parsed.limited = true;
-    for (const occurrence of occurrences.slice(0, limit)) {
-      const event = occurrence && normalizeOccurrence(occurrence, main);
-      if (event) parsed.events.push(event);
-      else parsed.skipped += 1;
-    }
-    if (readOccurrences) {
-      const from = new Date(window.from).toISOString();
-      const to = new Date(window.to).toISOString();
-      parsed.told.push({ ...sourceOf(main, main), from, to: (isCut && parsed.events.at(-1)?.start) || to });
-    }
-    if (main.has('recurrence-id')) parsed.changes.push(...changeAlone(main));
-    // Each of them may bring time zones of its own.
-    if (isSeries || performance.now() > pause) {
-      await otherWork();
-      pause = performance.now() + MAX_BUSY_MS;
-    }
+    if (main.has('recurrence-id')) {
+      parsed.skipped += 1;
+      parsed.changes.push(...(readable(() => changeAlone(main)) ?? []));
+    } else addDates(parsed, series, window);
+    // Other work must not wait for the whole file.
+    await otherWork();
   }
   return parsed;
 }
 
-/** Undefined for what can't be imported: cancelled and unreadable events, and dates that a list adds to a rule. */
-function occurrencesOf(
-  series: CalendarSeries,
-  window: { from: number; to: number },
-): (Occurrence | undefined)[] | undefined {
+type Window = { from: number; to: number };
+
+function addDates(parsed: ParsedCalendar, series: CalendarSeries, window: Window): void {
   const { main } = series;
-  if (isCancelled(main) || main.has('recurrence-id') || main.has('rdate')) return undefined;
-  try {
-    if (!main.has('rrule')) return [singleOccurrence(main)];
-    const rule = main.rule()?.rule;
-    return rule && expandSeries(series, rule, window);
-  } catch {
-    return undefined;
+  const occurrences = readable(() => occurrencesOf(series, window));
+  if (!occurrences?.length) parsed.skipped += 1;
+  else if (main.has('rrule')) parsed.series += 1;
+  if (!occurrences) return;
+
+  const limit = Math.min(MAX_OCCURRENCES, MAX_EVENT_COUNT - parsed.events.length);
+  const isCut = occurrences.length > limit;
+  if (isCut) parsed.limited = true;
+  for (const occurrence of occurrences.slice(0, limit)) {
+    const event = occurrence && importedEvent(occurrence, main);
+    if (event) parsed.events.push(event);
+    else parsed.skipped += 1;
   }
+  const from = new Date(window.from).toISOString();
+  const to = new Date(window.to).toISOString();
+  parsed.told.push({ ...sourceOf(main, main), from, to: (isCut && parsed.events.at(-1)?.start) || to });
 }
 
-/** A changed date that comes without its series, as most calendars send it. */
+/** Undefined for what can't be imported: cancelled events, dates that a list adds to a rule, and rules of hours. */
+function occurrencesOf(series: CalendarSeries, window: Window): (Occurrence | undefined)[] | undefined {
+  const { main } = series;
+  if (isCancelled(main) || main.has('rdate')) return undefined;
+  if (!main.has('rrule')) return [singleOccurrence(main)];
+  const rule = main.rule()?.rule;
+  return rule && expandSeries(series, rule, window);
+}
+
+/**
+ * A changed date that comes without its series, as most calendars send it. What becomes of the later dates, when it is meant
+ * for them too, only the series could tell; and to move this one alone would be wrong.
+ */
 function changeAlone(change: EventPart): ImportedEvent[] {
-  // Without their series nobody knows what its later dates become, and to move this one alone would be wrong.
   if (change.changesLaterDates()) return [];
-  try {
-    const occurrence = singleOccurrence(change);
-    return changedDate(change, occurrence.start).flatMap(
-      (planned) => normalizeOccurrence({ ...occurrence, planned }, change) ?? [],
-    );
-  } catch {
-    return [];
-  }
+  const occurrence = singleOccurrence(change);
+  return changedDate(change, occurrence.start).flatMap(
+    (planned) => importedEvent({ ...occurrence, planned }, change) ?? [],
+  );
 }
 
 const isCancelled = (part: EventPart) => part.text('status').toUpperCase() === 'CANCELLED';
 
-function normalizeOccurrence(
-  { start, end, description, planned }: Occurrence,
-  main: EventPart,
-): ImportedEvent | undefined {
+function importedEvent(occurrence: Occurrence, main: EventPart): ImportedEvent | undefined {
+  const { start, end, description, planned } = occurrence;
   if (isCancelled(description)) return undefined;
   const text = (name: string, limit: number) =>
     cutText((description.text(name) || main.text(name)).replaceAll('\0', '').trim(), limit);
-  try {
-    const { allDay } = start;
+  const { allDay } = start;
+  return readable(() => {
     const event = normalizeEvent({
       title: text('summary', 200) || 'Событие без названия',
       start: allDay ? allDayKey(start) : instantOf(start),
@@ -143,9 +134,7 @@ function normalizeOccurrence(
       description: text('description', 1_800),
     });
     return { ...event, sourceKey: sourceKey(event, planned, main), source: sourceOf(description, main) };
-  } catch {
-    return undefined;
-  }
+  });
 }
 
 const allDayKey = ({ wall }: Moment) => new Date(wall).toISOString().slice(0, 10);
