@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
+import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findChangedAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../kit/input-text.ts';
@@ -11,7 +11,7 @@ import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
 import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
-import { assertStoreBudget, attachmentReference } from './attachment-rules.ts';
+import { assertStoreBudget } from './attachment-rules.ts';
 import type { DraftAttachmentStore } from './draft-attachments.ts';
 import { storeDraftSignature } from './draft-signature.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
@@ -125,7 +125,7 @@ export function createComposer(dependencies: Dependencies) {
 
   return {
     operations: {
-      saveDraft: (input) => saveDraft(input),
+      saveDraft,
       sendMessage: (input) => leaving.send(input),
       selectAttachments: () => attachments.select(),
       releaseAttachments: async (ids) => attachments.release(ids),
@@ -133,13 +133,9 @@ export function createComposer(dependencies: Dependencies) {
 
     deleteDraft,
     attachments,
-    /** Keeps a draft of the sync service here. Its files may still be only there. */
-    continueDraft: saveDraft,
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
     sendScheduled: leaving.send,
     isSending: leaving.isSending,
-    /** The user chose this file here, and no draft has taken it yet. */
-    picked: attachments.picked,
     /** Goes on with what an earlier run of the program has left. */
     start: sentCopies.start,
     /** Settles when no letter is on its way any more. */
@@ -149,16 +145,6 @@ export function createComposer(dependencies: Dependencies) {
     },
 
     bringFiles,
-
-    /** The attachments of a draft that goes to the sync service. `added` are those that it doesn't have among `existing`. */
-    async sharedAttachments(input: DraftInput, existing: DraftAttachmentRef[] = []) {
-      const profile = await load();
-      const draft = profile.drafts?.find(({ id }) => id === input.id) ?? { attachments: existing };
-      const forwarded = await attachments.readForwarded(input.forward);
-      const all = attachments.choose(input, draft, forwarded);
-      const added = all.filter(({ id }) => !existing.some((attachment) => attachment.id === id));
-      return { attachments: all.map(attachmentReference), added };
-    },
   };
 }
 

@@ -71,7 +71,6 @@ export function createLetterAttachments(dependencies: Dependencies) {
       for (const id of [...picks.keys()].slice(0, -MAX_PICKS)) picks.delete(id);
       return chosen.map(attachmentReference);
     },
-    picked: (id: string) => picks.get(id),
     release(ids: unknown): void {
       for (const id of readAttachmentIds(ids)) picks.delete(id);
     },

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import type { DraftInput } from '../../../shared/compose/draft.ts';
+import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
+import { attachmentReference } from '../drafts/attachment-rules.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import {
   draftContent,
@@ -12,7 +13,6 @@ import {
   leavePlace,
   makeOwnLetter,
   noteLostFiles,
-  type Place,
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
@@ -20,7 +20,7 @@ import { withContents } from '../sending/letter-attachments.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { isUnderway, placeFor, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 import { stopTransfer, travelOf } from './travelling-letter.ts';
 
@@ -40,39 +40,10 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     });
   }
 
-  /** Stores a text there, unless somebody else goes on with `known`, which the service has at this place. */
-  async function write(
-    session: DraftSession,
-    place: Place,
-    known: SharedDraftRecord | undefined,
-    letter: DraftInput,
-    onSealed: (writing: string) => Promise<void>,
-  ): Promise<Brought> {
-    const { id, connectionId } = place;
-    const files = await composer
-      .sharedAttachments(letter, known?.content?.attachments)
-      .catch((error: unknown) => {
-        // Who goes on with the letter elsewhere may have taken out a file that is missing here.
-        if (standing(place, known) !== 'other') throw error;
-      });
-    if (!files) return { isOther: true, record: known };
-    const { attachments, added } = files;
-    const isMigration = id !== letter.id;
-    const migrationId = known?.content?.migrationId ?? (isMigration ? id : undefined);
-    const content: SharedDraftManifest = {
-      ...draftContent(letter),
-      attachments,
-      ...(migrationId !== undefined && { migrationId }),
-    };
-    const found = standing(place, known, content);
-    if (found === 'same' || found === 'other') return { isOther: found === 'other', record: known };
-    const baseRevision = known?.revision ?? 0;
-    const draft = { id, connectionId, baseRevision, content, isMigration, onSealed };
-    const record = await withContents(added, (files) => session.client.save({ ...draft, files }));
-    return { isOther: false, record };
-  }
-
-  /** Stores the text of a draft there. The draft stays here, and knows of it before anything can have arrived. */
+  /**
+   * Stores the text of a draft there, unless somebody else goes on with the letter. The draft stays here, and knows of it
+   * before anything can have arrived.
+   */
   async function bringText(
     session: DraftSession,
     draft: StoredDraft,
@@ -80,17 +51,31 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     isAgain = false,
   ): Promise<Brought> {
     const place = placeFor(draft, session.userId, connectionId);
-    const record = await find(session, place.id);
-    const letter = publicDraft(draft, await load());
-    const attachmentIds = letter.attachments.map(({ id }) => id);
-    try {
-      return await write(session, place, record, { ...letter, attachmentIds }, async (writing) => {
-        const writings = [...place.writings, writing];
-        await mutate((profile) => {
-          const own = profile.drafts?.find(({ id }) => id === draft.id);
-          if (own) own.there = { ...place, revision: record?.revision ?? 0, writings };
-        });
+    const { id } = place;
+    const isMigration = id !== draft.id;
+    const record = await find(session, id);
+    const { revision = 0, content: known } = record ?? {};
+    const migrationId = known?.migrationId ?? (isMigration ? id : undefined);
+    const profile = await load();
+    const letter = publicDraft(draft, profile);
+    const content: SharedDraftManifest = {
+      ...draftContent(letter),
+      attachments: letter.attachments.map(attachmentReference),
+      ...(migrationId !== undefined && { migrationId }),
+    };
+    const found = standing(place, record, content);
+    if (found === 'same' || found === 'other') return { isOther: found === 'other', record };
+    const isThere = ({ id }: DraftAttachmentRef) => known?.attachments.some((file) => file.id === id);
+    const added = composer.attachments.ofDraft(draft).filter((file) => !isThere(file));
+    const form = { id, connectionId, baseRevision: revision, content, isMigration };
+    const onSealed = (writing: string) =>
+      mutate((now) => {
+        const own = now.drafts?.find(({ id }) => id === draft.id);
+        if (own) own.there = { ...place, revision, writings: [...place.writings, writing] };
       });
+    try {
+      const saved = await withContents(added, (files) => session.client.save({ ...form, files, onSealed }));
+      return { isOther: false, record: saved };
     } catch (error) {
       // Somebody was faster, perhaps a save of this computer that was given up.
       if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
@@ -214,18 +199,19 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
   return {
     find,
     remove,
-    write,
     bringText,
     withdraw,
     part,
 
     /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
-    async bring(session: DraftSession, draftId: string): Promise<boolean> {
+    async bring(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
       const profile = await load();
       const travel = travelOf(profile, draftId, session, Date.now());
       if (!travel) return false;
       const { draft, connectionId, item } = travel;
       const { there } = draft;
+      // Whoever waits for the answer still has the text, and decides. It would become a second letter.
+      const mustAsk = () => isAwaited() && there !== undefined && hasBeenThere(there);
       try {
         if (there && there.connectionId !== connectionId) {
           return await part(draft, await withdraw(session, draft));
@@ -239,15 +225,26 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
         }
         const brought = await bringText(session, draft, connectionId);
         const { isOther, record } = brought;
+        if (isOther && mustAsk()) throw refusal(record);
         if (isOther || !record) return await part(draft, brought);
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
-        if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
+        if (mustAsk() && isRefusal(error) && error.status === 409) await forget(draft);
+        else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
       }
     },
   };
+
+  async function forget({ id, updatedAt, there }: StoredDraft): Promise<void> {
+    await mutate((profile) => {
+      const own = profile.drafts?.find((draft) => draft.id === id);
+      if (own?.updatedAt !== updatedAt) return;
+      profile.drafts = profile.drafts?.filter((draft) => draft !== own) ?? [];
+      turns.moved(id, { id, revision: there?.revision ?? 0 });
+    });
+  }
 
   async function giveBack(draftId: string): Promise<void> {
     await mutate((profile) => {
@@ -259,6 +256,9 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     });
   }
 }
+
+const refusal = (record: SharedDraftRecord | undefined) =>
+  new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict', 409);
 
 const isUnchanged = ({ drafts }: ProfileDocument, { id, updatedAt }: StoredDraft) =>
   drafts?.find((draft) => draft.id === id)?.updatedAt === updatedAt;

@@ -166,7 +166,7 @@ test.each([
     const [here, other] = [startComputer(), startComputer()];
     const attachmentIds = [await here.pickFile('смета')];
     const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds });
-    await here.state();
+    await Promise.all([here.state(), other.state()]);
     here.line.later = 'unreached';
     const edit = { ...letter, id, text: 'В поезде', attachmentIds };
     await here.saveDraft({ ...edit, shared: true, revision: 1 });
@@ -766,6 +766,7 @@ test.each([
     const file = await here.pickFile('смета');
     const edit = { ...letter, attachmentIds: [file], shared: true };
     const { id } = await here.saveDraft({ ...edit, revision: 0 });
+    await other.state();
     here.files.clear();
     here.line.later = 'unreached';
     await here.saveDraft({ ...edit, id, text: 'В поезде', revision: 1 });

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
@@ -50,9 +50,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
   });
   const letters = createLetterBringer(here);
-  const shared = createSharedDraftOperations({
-    ...{ ...here, sessions, letters, accountsChanged, connectionTrouble },
-  });
+  const shared = createSharedDraftOperations({ load, sessions, accountsChanged, connectionTrouble });
   const pass = createLetterPass({ ...here, letters, accountsChanged });
   let announced: Promise<unknown> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
@@ -67,7 +65,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     laterMoves.start();
     laterMoves.wake();
   };
-  const save = createLetterSaving({ ...here, sessions, shared, onKept: moveSoon });
+  const save = createLetterSaving({ ...here, sessions, letters, onKept: moveSoon });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -112,18 +110,15 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     scheduleHere: (id: string) => Promise<Pick<ScheduledMailItem, 'accountId'>>,
   ): Promise<void> {
     const { session, draft } = await shared.schedulable(id, revision);
-    const isTakenHome = await mutate((profile) => takeHome(profile, session, turns, draft));
+    await mutate((profile) => takeHome(profile, session, turns, draft));
     try {
       const { accountId } = await scheduleHere(id);
-      await shared.withTrueCause(accountId, letters.bring(session, id));
+      const isAwaited = () => true;
+      await shared.withTrueCause(accountId, letters.bring(session, id, isAwaited));
     } catch (error) {
       if (isOutOfReach(error)) return;
       await mutate((profile) => {
         profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
-        // Another device has written on it. Nobody has done so here, and it would become a second letter.
-        if (!isTakenHome || errorCode(error) !== 'draft_conflict') return;
-        profile.drafts = profile.drafts?.filter((own) => own.id !== id) ?? [];
-        turns.moved(id, { id, revision });
       });
       throw error;
     } finally {

@@ -1,32 +1,30 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { errorCode } from '../../../shared/user-error.ts';
 import type { BegunDraft, LettersHere } from '../drafts/composer.ts';
-import type { Whereabouts } from '../drafts/letter-turns.ts';
+import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
-import type { SharedDraftOperations } from './shared-draft-operations.ts';
+import { publicSharedDraft } from './shared-draft-view.ts';
 
-/** How long typed text waits for the service. After that it is stored here, and sent later. */
+/** How long a save waits for the service. After that the letter travels in the background. */
 const SAVE_WAIT_MS = 1_000;
-/** Bytes. What is larger travels to the service in the background. */
-const LARGE_FILES = 1_000_000;
 
 type Draft = DraftInput & { id: string };
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
-  shared: SharedDraftOperations;
-  /** A draft is here now that has to move to the service, or can move at last. */
+  letters: LetterBringer;
+  /** A draft is here now that has to move to the service. */
   onKept: () => void;
 };
 
-/** Saves a letter where it is: what is typed is soon stored, whatever the line does. */
+/** Saves letters. What is typed is stored here first, and then travels to the service if that keeps the letter. */
 export function createLetterSaving(dependencies: Dependencies) {
-  const { load, sessions, shared, composer, turns, onKept } = dependencies;
+  const { load, sessions, letters, composer, turns, onKept } = dependencies;
 
-  /** Keeps a draft of the service here. `writings` are those that may still arrive there. */
-  async function keepHere(input: Draft, writings: string[] = []): Promise<PublicDraft | undefined> {
+  /** Keeps a letter here that only the service has, or a new one that it will keep. */
+  async function beginHere(input: Draft): Promise<PublicDraft> {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
     const session = sessions.latest(profile);
@@ -35,82 +33,67 @@ export function createLetterSaving(dependencies: Dependencies) {
     if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
-    if (!session || connectionId === undefined) return undefined;
+    if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);
     // The list may be older or newer than what the user sees.
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
     const lost =
       copyFrom && named && (await composer.bringFiles({ attachments: named }).catch(() => undefined));
-    // Without a network the files of a copy are still where its original is.
-    const idThere = lost ? id : sourceId;
+    const left = attachmentIds?.filter((file) => !lost?.includes(file));
     const begun: BegunDraft = {
       attachments: named ?? source?.content?.attachments ?? [],
-      there: { id: idThere, connectionId, revision: copyFrom ? 0 : revision, writings },
+      // Without a network the files of a copy are still where its original is.
+      there: { id: lost ? id : sourceId, connectionId, revision: copyFrom ? 0 : revision, writings: [] },
     };
-    const isLeft = (file: string) =>
-      !lost?.includes(file) && (named?.some((one) => one.id === file) || composer.picked(file) !== undefined);
-    const kept = copyFrom ? attachmentIds?.filter(isLeft) : attachmentIds;
+    const letter = { ...input, ...(left && { attachmentIds: left }) };
+    const draft = await composer.operations.saveDraft(letter, begun);
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
-    const draft = await composer.continueDraft({ ...input, ...(kept && { attachmentIds: kept }) }, begun);
-    onKept();
     return draft;
   }
 
-  /** Answers the draft as the service has it, or as it is kept here when the service takes its time. */
-  async function saveInTime(input: Draft): Promise<PublicDraft> {
-    const writings: string[] = [];
-    let keeping: Promise<PublicDraft | undefined> | undefined;
-    const ask = () =>
-      shared.saveDraft(input, async (writing) => {
-        // Newer text may be here by now: this one is no longer sent.
-        if (keeping && (await keeping)) throw new UserError('Черновик сохранён на этом компьютере.');
-        writings.push(writing);
-      });
-    // The draft moves only when it is known what has become of this save.
-    const saving = turns.take(() => ({ id: input.id }), ask);
-    const silence = wait(SAVE_WAIT_MS, undefined, { ref: false });
-    const saved = await Promise.race([saving, silence]).catch((error: unknown) => {
-      if (!isOutOfReach(error)) throw error;
+  /** Answers the letter as the service has it now, unless that takes its time. */
+  async function bringSoon(id: string): Promise<PublicDraft | undefined> {
+    let isAwaited = true;
+    const arriving = sessions.require().then(async (session) => {
+      const bring = () => letters.bring(session, id, () => isAwaited);
+      if (!(await turns.take(() => ({ id }), bring))) return undefined;
+      const record = session.drafts.find((draft) => draft.id === turns.whereIs(id).id);
+      return record && publicSharedDraft(record, await load(), session);
     });
-    if (saved) return saved;
-    keeping = keepHere(input, writings).catch(() => undefined);
-    const kept = await keeping;
-    if (!kept) return saving;
-    void saving.catch(() => {}).then(onKept);
-    return kept;
-  }
-
-  async function saveThere(input: Draft): Promise<PublicDraft> {
-    // Their upload would be begun twice: here, and again by the move. What is forwarded may be large.
-    const sizes = (input.attachmentIds ?? []).map((id) => composer.picked(id)?.size ?? 0);
-    const isLarge = Boolean(input.forward) || sizes.reduce((total, size) => total + size, 0) > LARGE_FILES;
-    return ((isLarge || input.copyFrom) && (await keepHere(input))) || saveInTime(input);
+    try {
+      return await Promise.race([arriving, wait(SAVE_WAIT_MS, undefined, { ref: false })]);
+    } catch (error) {
+      if (isOutOfReach(error)) return undefined;
+      throw error;
+    } finally {
+      isAwaited = false;
+    }
   }
 
   /** Whoever knows the letter by the id of another one must not be told that it is that one. */
   function asKnown(draft: PublicDraft, { id }: Draft): PublicDraft {
-    if (!draft.shared || turns.whereOnService(id).id === draft.id) return draft;
+    if (turns.whereOnService(id).id === draft.id) return draft;
     const { shared: _, revision: __, ...own } = draft;
     return own;
   }
 
   return async function save(input: Draft): Promise<PublicDraft> {
-    if (input.copyFrom) return saveThere(input);
+    const { shared } = input;
     for (;;) {
-      const { id, revision }: Whereabouts = input.shared
-        ? turns.whereOnService(input.id)
-        : turns.whereIs(input.id);
+      const { id, revision: latest } = shared ? turns.whereOnService(input.id) : turns.whereIs(input.id);
+      const revision = shared ? input.revision : latest;
       const row = (await load()).drafts?.find((draft) => draft.id === id);
-      if (!row) {
-        if (!input.shared && revision === undefined) return composer.operations.saveDraft(input);
-        const base = input.shared ? input.revision : revision;
-        const saved = await saveThere({ ...input, id, ...(base !== undefined && { revision: base }) });
-        return asKnown(saved, input);
+      if (!row && (shared || revision !== undefined)) {
+        const draft = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
+        const arrived = await bringSoon(id);
+        if (!arrived) onKept();
+        return arrived ? asKnown(arrived, input) : draft;
       }
-      if (input.shared) requireSeen(row, input.revision ?? 0);
+      if (row && shared) requireSeen(row, revision ?? 0);
       try {
         return await composer.operations.saveDraft({ ...input, id });
       } catch (error) {
+        // The service has it since the row was looked for.
         const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
         if (!isGone) throw error;
       }

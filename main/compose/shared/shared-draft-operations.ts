@@ -1,22 +1,14 @@
-import type {
-  DeliveryResult,
-  DraftInput,
-  PublicDraft,
-  SendMessageInput,
-} from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, PublicDraft, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { inputText } from '../../kit/input-text.ts';
-import type { LettersHere } from '../drafts/composer.ts';
-import type { LetterBringer } from './bring-letter.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
 import { type DraftSessions, expectChanges, noteChange, tellSent } from './draft-session.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
 import { isScheduledThere } from './travelling-letter.ts';
 
-export type SharedDraftDependencies = LettersHere & {
+export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
-  letters: LetterBringer;
   accountsChanged: () => void;
   /** Why the service can't send from a mailbox, when that lies in its connection. */
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
@@ -28,7 +20,7 @@ const conflict = () => new SharedDraftError('draft_conflict', 409);
 
 /** What can be done with drafts that the service keeps for all devices. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
-  const { load, sessions, letters, composer, turns, accountsChanged, connectionTrouble } = dependencies;
+  const { load, sessions, accountsChanged, connectionTrouble } = dependencies;
 
   async function open() {
     const session = await sessions.require();
@@ -60,28 +52,6 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
   return {
     withTrueCause,
-
-    async saveDraft(
-      input: DraftInput & { id: string },
-      onSealed: (writing: string) => Promise<void>,
-    ): Promise<PublicDraft> {
-      const { session, profile } = await open();
-      const connectionId = draftsConnection(profile, input.accountId, session);
-      if (!connectionId) throw new SharedDraftError(undefined, 503);
-      const id = inputText(input.id, 'черновик', 100);
-      const { revision = 0 } = input;
-      const place = { id, connectionId, revision, writings: [] };
-      const known = revision === 0 ? undefined : await session.client.get(id);
-      const { isOther, record } = await letters.write(session, place, known, input, onSealed);
-      if (record?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
-      if (isOther || record?.state !== 'draft') throw conflict();
-      noteChange(session, record);
-      turns.moved(id, { id, revision: record.revision });
-      const shown = publicSharedDraft(record, profile, session);
-      if (!shown) throw conflict();
-      await composer.operations.releaseAttachments(shown.attachments.map((file) => file.id));
-      return shown;
-    },
 
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
       const { session, profile } = await open();
