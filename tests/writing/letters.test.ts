@@ -2,12 +2,8 @@ import '../quick-pass-phrases.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fewestSteps } from './fewest-steps.ts';
 import { playLetters } from './play.ts';
-import { type Act, randomSteps, readStep, type Step, sayStep } from './steps.ts';
+import { randomSteps, readStep, type Step, sayStep } from './steps.ts';
 import { numberOf } from './version.ts';
-
-/** What the program doesn't bear yet. */
-const ACTS_NOT_YET: Act[] = ['disconnects for good'];
-const NOT_YET: string[] = [];
 
 afterEach(() => {
   vi.useRealTimers();
@@ -228,8 +224,7 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     leaves: '1, 1',
   },
 ];
-test.for(CASES)('a letter is $letter', async ({ letter, steps, leaves = '', stays = '' }, { skip }) => {
-  skip(NOT_YET.includes(letter));
+test.for(CASES)('a letter is $letter', async ({ steps, leaves = '', stays = '' }) => {
   const { faults, log, versions, ...end } = await playLetters(steps.split('; ').map(readStep));
   const left = versions.flatMap(({ text, left }) => Array(left).fill(numberOf(text))).join(', ');
   expect({ faults, leaves: left, stays: end.stays }, log.join('\n')).toEqual({ faults: [], leaves, stays });
@@ -265,7 +260,7 @@ test(
   async () => {
     for (let run = 0; run < Number(LETTER_RUNS); run += 1) {
       const seed = Number(LETTER_SEED) + run;
-      const steps = randomSteps(seed, ACTS_NOT_YET);
+      const steps = randomSteps(seed);
       const { faults } = await playLetters(steps);
       if (faults.length > 0) expect.fail(await shortestStory(seed, steps));
     }

@@ -108,18 +108,15 @@ const trouble: fc.Arbitrary<Trouble> = fc.oneof(
   { weight: 1, arbitrary: fc.record({ server: fc.constantFrom(...MOODS) }) },
   { weight: 2, arbitrary: fc.constant({ isMeanwhile: true }) },
 );
-const actWithout = (left: readonly Act[]) =>
-  fc.oneof(
-    ...(Object.keys(ACTS) as Act[])
-      .filter((name) => !left.includes(name))
-      .map((name) => ({ weight: ACTS[name], arbitrary: fc.constant(name) })),
-  );
+const act = fc.oneof(
+  ...(Object.keys(ACTS) as Act[]).map((name) => ({ weight: ACTS[name], arbitrary: fc.constant(name) })),
+);
 
-/** The same steps for the same seed, none of which is one of those that are left out. */
-export function randomSteps(seed: number, leftOut: readonly Act[]): Step[] {
+/** The same steps for the same seed. */
+export function randomSteps(seed: number): Step[] {
   const step = fc.record({
     who: fc.constantFrom('A', 'A', 'A', 'A', 'B', 'B', 'B', 'C'),
-    act: actWithout(leftOut),
+    act,
     letter: fc.constantFrom(1, 1, 1, 1, 2),
     far: fc.integer({ min: 1, max: 9 }),
     mailbox: fc.option(fc.constantFrom(...(Object.keys(MAILBOXES) as Mailbox[])), { nil: undefined }),
