@@ -64,8 +64,8 @@ const isFrequency = (value: unknown): value is Frequency =>
   value === 'DAILY' || value === 'WEEKLY' || value === 'MONTHLY' || value === 'YEARLY';
 
 /**
- * The days of a series from `from` to `to`, in order; some earlier ones may come first. A series of many years costs
- * no more than a new one, because whole periods before `from` are passed over.
+ * The days of a series from `from` to `to`, in order; earlier ones may come first. What lies before `from` is passed over,
+ * unless the days have to be counted.
  */
 export function* recurrenceDays(
   given: RecurrenceRule,
@@ -74,13 +74,8 @@ export function* recurrenceDays(
 ): Generator<number> {
   const rule = completeRule(given, start);
   const period = periodsOf(rule, start);
-  const skipped = periodsToSkip(rule, period.indexOf(from));
   let left = rule.count ?? Number.POSITIVE_INFINITY;
-  if (skipped > 0 && rule.count !== undefined) {
-    const whole = daysIn(rule, period.days(1)).length;
-    left -= daysIn(rule, period.days(0)).filter((day) => day >= start).length + (skipped - 1) * whole;
-  }
-  for (let index = skipped; left > 0; index += 1) {
+  for (let index = rule.count === undefined ? Math.max(0, period.indexOf(from)) : 0; left > 0; index += 1) {
     const days = period.days(index);
     if ((days[0] ?? to + 1) > to) return;
     spendDays(rule.allowance, days.length);
@@ -131,14 +126,6 @@ function periodsOf({ frequency, interval, weekStart }: RecurrenceRule, start: nu
     },
     indexOf: (day) => Math.floor((monthNumber(day) - first) / step),
   };
-}
-
-/** A rule with a count is counted from its beginning, unless all its periods are alike. */
-function periodsToSkip(rule: RecurrenceRule, wanted: number): number {
-  const { count, frequency, months, weeks, yearDays, monthDays, weekdays, positions } = rule;
-  const isRestricted = [months, weeks, yearDays, monthDays, positions].some((part) => part.length > 0);
-  const isEven = frequency === 'WEEKLY' || (frequency === 'DAILY' && weekdays.length === 0);
-  return count === undefined || (isEven && !isRestricted) ? Math.max(0, wanted - 1) : 0;
 }
 
 function daysIn(rule: RecurrenceRule, period: readonly number[]): number[] {
