@@ -7,18 +7,20 @@ import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
 import { intactRecord } from './intact-record.ts';
+import type { RemovedFolders } from './removed-folders.ts';
 import { retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Dependencies = {
   archive: MailArchive;
   mail: Pick<MailProvider, 'listFolders'>;
   jobs: ArchiveJobs;
+  removedFolders: Pick<RemovedFolders, 'note'>;
   onChange: () => void;
 };
 
 /** Reads the folders of a mailbox, deletes what is stored of folders that are gone and plans the others. */
 export async function refreshCatalog(
-  { archive, mail, jobs, onChange }: Dependencies,
+  { archive, mail, jobs, removedFolders, onChange }: Dependencies,
   account: MailAccount,
   signal: AbortSignal,
 ): Promise<void> {
@@ -50,11 +52,13 @@ export async function refreshCatalog(
     stored = [];
   }
   const paths = new Set(live.map(({ path }) => path));
-  for (const { path } of stored) {
-    if (paths.has(path)) continue;
-    jobs.removeFolder(id, path);
-    await current(archive.removeFolder(id, path));
-  }
+  const storedPaths = new Set(stored.map(({ path }) => path));
+  const gone = storedPaths.difference(paths);
+  for (const path of gone) jobs.removeFolder(id, path);
+  // A new folder may be one of them under another name.
+  const mayBeRenamed = gone.size > 0 && !paths.isSubsetOf(storedPaths);
+  if (mayBeRenamed) await current(removedFolders.note(id, [...gone]));
+  else for (const path of gone) await current(archive.removeFolder(id, path));
   await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
   jobs.noteListed(id, listed, listedAt);

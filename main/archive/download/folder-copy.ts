@@ -99,23 +99,26 @@ export class FolderCopy {
   async #findHere(rows: readonly ArchiveSummary[]) {
     const { archive, signal, find } = this.#step;
     const small = new Map<number, Buffer>();
+    const stored = new Set<number>();
     if (!find) return { small, others: rows };
-    const others: ArchiveSummary[] = [];
-    for (const row of rows) {
+    const take = async (row: ArchiveSummary) => {
       signal.throwIfAborted();
-      try {
-        const letter = await find(row);
-        if (!letter) others.push(row);
-        else if (letter.size <= FRAME_BYTES) small.set(row.uid, await buffer(letter.stream));
-        else if (await archive.put(row, row, letter.stream, { expectedSize: letter.size, signal })) {
-          await this.#noteStored(row);
-        }
-      } catch {
-        // The server has it, too.
-        others.push(row);
+      const letter = await find(row);
+      if (!letter) return;
+      if (letter.size <= FRAME_BYTES) {
+        small.set(row.uid, await buffer(letter.stream));
+        return;
       }
-    }
-    return { small, others };
+      const isNew = await archive.put(row, row, letter.stream, { expectedSize: letter.size, signal });
+      stored.add(row.uid);
+      if (isNew) await this.#noteStored(row);
+    };
+    const isSmall = ({ size }: ArchiveSummary) => size <= FRAME_BYTES;
+    // The server has whatever can't be read here.
+    await Promise.allSettled(rows.filter(isSmall).map(take));
+    for (const row of rows) if (!isSmall(row)) await take(row).catch(() => {});
+    signal.throwIfAborted();
+    return { small, others: rows.filter(({ uid }) => !small.has(uid) && !stored.has(uid)) };
   }
 
   async #noteStored({ uid }: ArchiveSummary): Promise<void> {

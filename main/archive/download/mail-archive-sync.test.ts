@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
@@ -265,6 +266,26 @@ test('the newest messages come first, and a gap between UIDs costs one question'
   expect(folder.downloads).toEqual([...range(90_000, 90_010), ...range(1, 10)].sort((a, b) => b - a));
   expect(await archive.count('a')).toBe(21);
   expect(folder.questions).toBeLessThan(12);
+});
+
+test('a folder that gets another name keeps its stored letters, and a deleted one goes', async () => {
+  const folder = new ScriptedFolder(range(1, 30));
+  folder.paths = ['INBOX', 'Дела'];
+  const { test, sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  const list = async (...paths: string[]) => {
+    folder.paths = paths;
+    sync.invalidateFolderCatalog('a');
+    await vi.waitUntil(async () => (await test.messageFiles()).length === 30 * paths.length);
+    await vi.waitUntil(async () => (await archive.getFolder('a', paths.at(-1) ?? ''))?.backfillTo === 0);
+  };
+  folder.downloads = [];
+  await list('INBOX', 'Проекты/Дела');
+  expect(folder.downloads).toEqual([]);
+  const copy = await archive.openRaw({ accountId: 'a', folder: 'Проекты/Дела', uidValidity: '7', uid: 3 });
+  expect(copy && (await text(copy))).toBe('Subject: 3\r\n\r\nText 3');
+  await list('INBOX');
+  expect(await archive.count('a')).toBe(30);
 });
 
 test('a folder that takes long to open is not opened for every few messages', async () => {

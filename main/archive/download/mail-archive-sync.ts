@@ -11,6 +11,7 @@ import {
   REFRESH_MS,
 } from './download-scheduler.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
+import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
@@ -34,6 +35,7 @@ export type MailArchiveSync = Required<MailArchiveWorker> & {
 export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {}, otherCopy } = options;
   const jobs = new ArchiveJobs();
+  const removedFolders = createRemovedFolders(archive);
   const scheduler = createDownloadScheduler<ArchiveJob>({
     ...options,
     onChange,
@@ -77,13 +79,14 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     job.wanted = [];
     try {
       if (path === undefined) {
-        await refreshCatalog({ archive, mail, jobs, onChange }, account, signal);
+        await refreshCatalog({ archive, mail, jobs, removedFolders, onChange }, account, signal);
         if (job.generation === generation) {
           invalidated.delete(account.id);
           job.refreshedAt = Date.now();
         }
         return REFRESH_MS;
       }
+      const findRemoved = await removedFolders.lettersOf(account.id);
       let isForeign = false;
       const hasMore = await scanFolder({
         archive,
@@ -102,20 +105,29 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           isForeign = true;
           makeCatalogDue(account.id);
         },
-        find: otherCopy && ((listed) => otherCopy.find(account, listed)),
+        find: async (listed) =>
+          (await findRemoved(listed)) ?? (await otherCopy?.find(account, listed)) ?? null,
       });
       job.isWhole = !hasMore && !isForeign;
-      const isMailboxWhole = [...jobs.folders(account.id).values()].every(({ isWhole }) => isWhole);
-      // It is tried again after the next step.
-      if (isMailboxWhole) await otherCopy?.end(account).catch(() => {});
+      const folderJobs = [...jobs.folders(account.id).values()];
+      // What can't be deleted now is tried again after the next step.
+      if (folderJobs.every(({ isWhole, error }) => isWhole || error !== undefined)) {
+        await endRemoved(account).catch(() => {});
+      }
+      if (folderJobs.every(({ isWhole }) => isWhole)) await otherCopy?.end(account).catch(() => {});
       return hasMore ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {
       job.wanted.push(...wanted);
       job.wasTouched ||= wasTouched;
-      if (!signal.aborted && missingSpace(error) !== undefined) job.retriesFailures ||= retriesFailures;
+      if (!signal.aborted && missingSpace(error) !== undefined) {
+        job.retriesFailures ||= retriesFailures;
+        await endRemoved(account).catch(() => {});
+      }
       throw error;
     }
   }
+
+  const endRemoved = ({ id }: MailAccount) => removedFolders.end(id, (path) => jobs.folders(id).has(path));
 
   function makeCatalogDue(accountId: string): void {
     const catalog = jobs.catalog(accountId);
