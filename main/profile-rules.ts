@@ -1,12 +1,12 @@
 import { externalImagePreferencesForAccounts } from '../shared/mail/external-images.ts';
 import { keepAccountPreferences } from './compose/drafts/compose-preferences.ts';
-import { pruneDraftSignatureImages } from './compose/drafts/draft-signature.ts';
+import { keepSignatureImages } from './compose/drafts/draft-signature.ts';
 import type { ProfileDocument } from './profile/profile-document.ts';
 
 /** What holds for every stored profile, whatever changed it. Each edits the document in place. */
 export const PROFILE_RULES: readonly ((profile: ProfileDocument) => void)[] = [
   keepAccountPreferences,
-  pruneDraftSignatureImages,
+  keepSignatureImages,
   function keepImagePolicies(profile) {
     if (!profile.externalImagePreferences) return;
     profile.externalImagePreferences = externalImagePreferencesForAccounts(profile);

@@ -15,29 +15,22 @@ declare module '../../profile/profile-document.ts' {
 const MAX_RECIPIENTS = 100;
 
 export function createComposePreferences({ load, mutate }: ProfileStore) {
-  /** Puts the changed entry first. */
-  async function change(accountId: string, changes: Partial<ComposePreferences>, isConfigured = false) {
-    return mutate((profile) => {
-      findChangedAccount(profile, accountId);
-      if (isConfigured) {
-        profile.configuredComposeAccounts = [
-          ...new Set([...(profile.configuredComposeAccounts ?? []), accountId]),
-        ];
-      }
-      return structuredClone(writeEntry(profile, { ...entryOf(profile, accountId), ...changes }));
-    });
-  }
-
   return {
     async getComposePreferences(accountId) {
       const profile = await load();
-      return structuredClone(entryOf(profile, findAccount(profile, accountId).id));
+      return entryOf(profile, findAccount(profile, accountId).id);
     },
     async saveComposePreferences(input) {
-      return change(input.accountId, validatePreferences(input), true);
+      const { accountId } = input;
+      const changes = validatePreferences(input);
+      return mutate((profile) => {
+        const configured = new Set(profile.configuredComposeAccounts).add(accountId);
+        profile.configuredComposeAccounts = [...configured];
+        return changeEntry(profile, accountId, changes);
+      });
     },
     async clearRecipientHistory(accountId) {
-      return change(accountId, { recipients: [] });
+      return mutate((profile) => changeEntry(profile, accountId, { recipients: [] }));
     },
   } satisfies Partial<OperationTable>;
 }
@@ -48,25 +41,22 @@ export function rememberRecipients(
   accountId: string,
   accepted: readonly string[],
 ): void {
-  const entry = entryOf(profile, accountId);
   const recipients = new Map<string, string>();
-  for (const address of [...accepted, ...entry.recipients]) {
+  for (const address of [...accepted, ...entryOf(profile, accountId).recipients]) {
     const isAddress = isMailAddress(address) && !/[;,]/.test(address);
     const key = address.toLowerCase();
     if (isAddress && !recipients.has(key)) recipients.set(key, address);
   }
-  writeEntry(profile, { ...entry, recipients: [...recipients.values()].slice(0, MAX_RECIPIENTS) });
+  changeEntry(profile, accountId, { recipients: [...recipients.values()].slice(0, MAX_RECIPIENTS) });
 }
 
 /** Forgets the preferences of removed accounts. */
 export function keepAccountPreferences(profile: ProfileDocument): void {
   if (!profile.composePreferences) return;
-  const accountIds = new Set(profile.accounts.map(({ id }) => id));
-  profile.composePreferences = profile.composePreferences.filter(({ accountId }) =>
-    accountIds.has(accountId),
-  );
+  const isThere = (accountId: string) => profile.accounts.some(({ id }) => id === accountId);
+  profile.composePreferences = profile.composePreferences.filter(({ accountId }) => isThere(accountId));
   const configured = profile.configuredComposeAccounts;
-  if (configured) profile.configuredComposeAccounts = configured.filter((id) => accountIds.has(id));
+  if (configured) profile.configuredComposeAccounts = configured.filter(isThere);
 }
 
 function entryOf({ composePreferences = [] }: ProfileDocument, accountId: string): ComposePreferences {
@@ -74,8 +64,15 @@ function entryOf({ composePreferences = [] }: ProfileDocument, accountId: string
   return stored ?? { accountId, signature: '', templates: [], recipients: [] };
 }
 
-function writeEntry(profile: ProfileDocument, entry: ComposePreferences): ComposePreferences {
-  const others = (profile.composePreferences ?? []).filter(({ accountId }) => accountId !== entry.accountId);
+/** Puts the changed entry first. */
+function changeEntry(
+  profile: ProfileDocument,
+  accountId: string,
+  changes: Partial<ComposePreferences>,
+): ComposePreferences {
+  findChangedAccount(profile, accountId);
+  const entry = { ...entryOf(profile, accountId), ...changes };
+  const others = (profile.composePreferences ?? []).filter((other) => other.accountId !== accountId);
   profile.composePreferences = [entry, ...others];
   return entry;
 }

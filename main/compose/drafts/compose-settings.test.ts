@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { createComposePreferences, rememberRecipients } from './compose-preferences.ts';
-import { pruneDraftSignatureImages, storeDraftSignature } from './draft-signature.ts';
+import { keepSignatureImages, readDraftSignature } from './draft-signature.ts';
 import { createMailSignatures } from './mail-signatures.ts';
 
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
@@ -68,20 +69,22 @@ test('signatures changed elsewhere are not overwritten, and those of removed acc
 test('a picture in the signatures of two drafts is kept once, until neither has it', async () => {
   const { mutate, load } = createProfileInMemory();
   const image = { type: 'image', mimeType: 'image/png', content: 'iVBORw0KGgo=', alt: '' } as const;
-  await mutate((profile) => {
-    const store = () => storeDraftSignature(profile, { blocks: [image] });
-    profile.drafts = [testDraft('a', store())];
-    profile.draftRecovery = [testDraft('b', store())];
-  });
-  const images = async () => Object.values((await load()).draftSignatureImages ?? {});
-  expect(await images()).toEqual([image.content]);
-  const drop = (list: 'drafts' | 'draftRecovery') =>
+  const mailSignature = { blocks: [image] };
+  const change = (changes: Partial<ProfileDocument>) =>
     mutate((profile) => {
-      profile[list] = [];
-      pruneDraftSignatureImages(profile);
+      Object.assign(profile, changes);
+      keepSignatureImages(profile);
     });
-  await drop('drafts');
+  const images = async () => Object.values((await load()).draftSignatureImages ?? {});
+  await change({
+    drafts: [testDraft('a', { mailSignature })],
+    draftRecovery: [testDraft('b', { mailSignature })],
+  });
+  const { drafts = [], ...profile } = await load();
+  expect(JSON.stringify(drafts)).not.toContain(image.content);
+  expect(readDraftSignature(profile, drafts[0]?.mailSignature)).toEqual({ mailSignature });
+  await change({ drafts: [] });
   expect(await images()).toEqual([image.content]);
-  await drop('draftRecovery');
+  await change({ draftRecovery: [] });
   expect(await images()).toEqual([]);
 });

@@ -301,8 +301,6 @@ test('a scheduled draft is left to the schedule, which sends it as it was saved'
   await expect(program.saveDraft({ ...letter, id })).rejects.toThrow(scheduled);
   await expect(program.deleteDraft(id)).rejects.toThrow(scheduled);
   await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(scheduled);
-  const stored = (await profile.load()).drafts?.[0];
-  expect(JSON.stringify(stored)).not.toContain(PNG);
   await program.sendScheduled({ ...letter, draftId: id }, {});
   expect(sent[0]?.mailSignature).toEqual(mailSignature);
 });

@@ -13,7 +13,6 @@ import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import { assertStoreBudget } from './attachment-rules.ts';
 import type { DraftAttachmentStore } from './draft-attachments.ts';
-import { storeDraftSignature } from './draft-signature.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
 import {
   assertNotScheduled,
@@ -72,12 +71,10 @@ export function createComposer(dependencies: Dependencies) {
       const others = (profile.drafts ?? []).filter((other) => other.id !== id);
       const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
       assertStoreBudget([...others, { attachments: chosen }], message);
-      const { mailSignature, ...text } = content;
       const saved: StoredDraft = {
         id,
         accountId,
-        ...text,
-        ...storeDraftSignature(profile, mailSignature),
+        ...content,
         ...(previous?.keepLocal && { keepLocal: true }),
         ...(before?.there && { there: before.there }),
         ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),

@@ -1,9 +1,5 @@
 import { hash } from 'node:crypto';
-import {
-  type MessageSignature,
-  normalizeMessageSignature,
-  type SignatureBlock,
-} from '../../../shared/compose/signature.ts';
+import type { MessageSignature, SignatureBlock } from '../../../shared/compose/signature.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -14,51 +10,40 @@ declare module '../../profile/profile-document.ts' {
 }
 
 type ImageBlock = Extract<SignatureBlock, { type: 'image' }>;
-type StoredBlock = Exclude<SignatureBlock, ImageBlock> | (Omit<ImageBlock, 'content'> & { imageKey: string });
+/** Once its draft is stored, the content stands aside under the key. */
+type StoredImage = Omit<ImageBlock, 'content'> & { content?: string; imageKey?: string };
+type StoredBlock = Exclude<SignatureBlock, ImageBlock> | StoredImage;
 
-/** A draft's signature in the profile. Its images stand aside under their key, once for all drafts. */
+/** A draft's signature in the profile. */
 export type StoredSignature = Omit<MessageSignature, 'blocks'> & { blocks: StoredBlock[] };
 
-/** Puts the images into the profile and answers what the draft keeps. */
-export function storeDraftSignature(
-  profile: ProfileDocument,
-  value: unknown,
-): { mailSignature?: StoredSignature } {
-  const signature = normalizeMessageSignature(value);
-  if (!signature) return {};
-  const blocks = signature.blocks.map((block): StoredBlock => {
-    if (block.type !== 'image') return block;
-    const { content, ...rest } = block;
-    const imageKey = hash('sha256', content);
-    profile.draftSignatureImages = { ...profile.draftSignatureImages, [imageKey]: content };
-    return { ...rest, imageKey };
-  });
-  return { mailSignature: { ...signature, blocks } };
-}
-
 export function readDraftSignature(
-  { draftSignatureImages }: ProfileDocument,
+  { draftSignatureImages: images = {} }: ProfileDocument,
   stored: StoredSignature | undefined,
 ): { mailSignature?: MessageSignature } {
   if (!stored) return {};
   const blocks = stored.blocks.map((block): SignatureBlock => {
     if (block.type !== 'image') return block;
-    const { imageKey, ...rest } = block;
-    return { ...rest, content: draftSignatureImages?.[imageKey] ?? '' };
+    const { imageKey = '', content = images[imageKey] ?? '', ...rest } = block;
+    return { ...rest, content };
   });
   return { mailSignature: { ...stored, blocks } };
 }
 
-/** Drops the images that no draft uses any more. */
-export function pruneDraftSignatureImages(profile: ProfileDocument): void {
-  if (!profile.draftSignatureImages) return;
-  const drafts = [...(profile.drafts ?? []), ...(profile.draftRecovery ?? [])];
-  const used = new Set(
-    drafts.flatMap(({ mailSignature }) =>
-      (mailSignature?.blocks ?? []).flatMap((block) => (block.type === 'image' ? block.imageKey : [])),
-    ),
-  );
-  profile.draftSignatureImages = Object.fromEntries(
-    Object.entries(profile.draftSignatureImages).filter(([key]) => used.has(key)),
-  );
+/** Keeps each image once for all drafts, for as long as one has it. */
+export function keepSignatureImages(profile: ProfileDocument): void {
+  const { drafts = [], draftRecovery = [], draftSignatureImages: former = {} } = profile;
+  const images = new Map<string, string>();
+  const setAside = (block: StoredBlock): StoredBlock => {
+    if (block.type !== 'image') return block;
+    const { content = '', imageKey = hash('sha256', content), ...rest } = block;
+    images.set(imageKey, former[imageKey] ?? content);
+    return { ...rest, imageKey };
+  };
+  for (const draft of [...drafts, ...draftRecovery]) {
+    const { mailSignature } = draft;
+    if (mailSignature) draft.mailSignature = { ...mailSignature, blocks: mailSignature.blocks.map(setAside) };
+  }
+  if (images.size > 0) profile.draftSignatureImages = Object.fromEntries(images);
+  else delete profile.draftSignatureImages;
 }

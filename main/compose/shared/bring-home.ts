@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
@@ -27,14 +26,13 @@ export function takeHome(
   const account = accountOfDrafts(profile, connectionId, session);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
   if (!content || !account || known) return known?.id;
-  const { migrationId: _, displayName: __, mailSignature, ...letter } = content;
+  const { migrationId: _, displayName: __, ...letter } = content;
   const time = new Date(updatedAt).toISOString();
   const draft: StoredDraft = {
     ...letter,
     id,
     accountId: account.id,
     updatedAt: time,
-    ...storeDraftSignature(profile, mailSignature),
     there: { id, connectionId, revision, writings: [] },
     // Nobody knows yet how its sending ends.
     ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),

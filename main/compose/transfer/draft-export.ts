@@ -7,8 +7,7 @@ import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { attachmentKey } from '../drafts/draft-attachments.ts';
 import { publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { LetterAttachments } from '../sending/letter-attachments.ts';
-import { writeDraftArchive } from './draft-file.ts';
-import { isDraftId } from './filed-draft.ts';
+import { isDraftId, writeDraftArchive } from './draft-file.ts';
 
 export const DRAFT_FILE_FILTERS = [
   { name: 'Зашифрованные черновики Velmora', extensions: ['velmora-drafts'] },

@@ -1,6 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { Readable } from 'node:stream';
+import { type DraftContent, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
+import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { matches } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
@@ -8,8 +12,10 @@ import { temporaryName } from '../../kit/replace-file.ts';
 import { saveFile } from '../../kit/save-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes, sealTag } from '../../kit/sealed-bytes.ts';
 import { secretBytes } from '../../kit/secret-bytes.ts';
+import { safeFilename } from '../../mail/letter/safe-filename.ts';
+import { isAttachmentSize, MAX_STORED_ATTACHMENTS_BYTES, totalSize } from '../drafts/attachment-rules.ts';
+import { draftContent } from '../drafts/stored-draft.ts';
 import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
-import { damagedDraftFile, type FiledDraft, normalizeArchive } from './filed-draft.ts';
 
 /*
  * A draft file is a header, one block with the drafts as JSON and one block for each attachment, in the drafts' order.
@@ -22,15 +28,27 @@ const HEADER_BYTES = MAGIC.length + SALT_BYTES + 4;
 const MIN_MANIFEST_BYTES = 2;
 const MAX_MANIFEST_BYTES = 2 * 1024 * 1024;
 
-const inFourBytes = (number: number): Buffer => {
-  const bytes = Buffer.alloc(4);
-  bytes.writeUInt32BE(number);
-  return bytes;
+/** A draft on its way between computers. Its account is found by the address. */
+type FiledDraft<File = { filename: string; size: number }> = DraftContent & {
+  id: string;
+  accountEmail: string;
+  updatedAt: string;
+  attachments: File[];
 };
+
+const damagedDraftFile = () => new UserError('Некорректный файл черновиков.');
+
+export const isDraftId = (value: unknown) => matches(value, /^[^\0]{1,100}$/);
 
 /** Keeps an attachment in its place of its file: the tag of the manifest is different in every file. */
 const attachmentBinding = (manifestBlock: Buffer, index: number): Buffer =>
   Buffer.concat([MAGIC, sealTag(manifestBlock), inFourBytes(index)]);
+
+function inFourBytes(value: number): Buffer {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32BE(value);
+  return bytes;
+}
 
 /** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
 export async function writeDraftArchive(
@@ -74,14 +92,6 @@ export async function openDraftArchive(path: string, passphrase: string) {
     await file.close().catch(() => {});
   }
 
-  const reader = (position: number, length: number, binding: Buffer) => async () => {
-    try {
-      return await openSealedBytes(await readAt(position, length), key, binding);
-    } catch (cause) {
-      throw new UserError('Вложение в файле черновиков повреждено.', { cause });
-    }
-  };
-
   try {
     const entry = await file.stat();
     if (!entry.isFile()) throw damagedDraftFile();
@@ -95,19 +105,27 @@ export async function openDraftArchive(path: string, passphrase: string) {
     key = await passphraseKey(passphrase, header.subarray(MAGIC.length, -4));
     const manifest = await openManifest(key, header, manifestBlock);
 
-    let position = HEADER_BYTES + manifestBlock.length;
-    let index = 0;
+    const attachments = manifest.flatMap((draft) => draft.attachments);
+    const startOf = (index: number) =>
+      HEADER_BYTES + manifestBlock.length + totalSize(attachments.slice(0, index)) + index * SEAL_BYTES;
+    if (startOf(attachments.length) !== entry.size) throw damagedDraftFile();
+    const files = attachments.map(
+      (attachment, index): LetterFile => ({
+        ...attachment,
+        id: randomUUID(),
+        async read() {
+          try {
+            const block = await readAt(startOf(index), SEAL_BYTES + attachment.size);
+            return await openSealedBytes(block, key, attachmentBinding(manifestBlock, index));
+          } catch (cause) {
+            throw new UserError('Вложение в файле черновиков повреждено.', { cause });
+          }
+        },
+      }),
+    );
     const drafts = manifest.map((draft): FiledDraft<LetterFile> => {
-      const attachments = draft.attachments.map((attachment) => {
-        const length = SEAL_BYTES + attachment.size;
-        const read = reader(position, length, attachmentBinding(manifestBlock, index));
-        position += length;
-        index += 1;
-        return { ...attachment, id: randomUUID(), read };
-      });
-      return { ...draft, attachments };
+      return { ...draft, attachments: files.splice(0, draft.attachments.length) };
     });
-    if (position !== entry.size) throw damagedDraftFile();
     return { drafts, close };
   } catch (error) {
     await close();
@@ -122,4 +140,43 @@ async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise
   } catch (cause) {
     throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });
   }
+}
+
+/** The drafts of a file, written or read, with nothing else about them. */
+function normalizeArchive(manifest: unknown): FiledDraft[] {
+  const { version, drafts } = isRecord(manifest) ? manifest : {};
+  if (version !== 1 || !Array.isArray(drafts) || drafts.length < 1 || drafts.length > MAX_TRANSFER_DRAFTS) {
+    throw damagedDraftFile();
+  }
+  const filed = drafts.map(filedDraft);
+  const isUnique = new Set(filed.map(({ id }) => id)).size === filed.length;
+  const size = totalSize(filed.flatMap(({ attachments }) => attachments));
+  if (!isUnique || size > MAX_STORED_ATTACHMENTS_BYTES) throw damagedDraftFile();
+  return filed;
+}
+
+function filedDraft(value: unknown): FiledDraft {
+  const { id, accountEmail, updatedAt, attachments, ...content } = isRecord(value) ? value : {};
+  const isKnown =
+    isDraftId(id) &&
+    matches(accountEmail, /^(?=.{3,320}$)[^\s@<>]+@[^\s@<>]+$/) &&
+    matches(updatedAt, /^.{1,40}$/) &&
+    !Number.isNaN(Date.parse(updatedAt)) &&
+    Array.isArray(attachments) &&
+    attachments.length <= MAX_ATTACHMENTS;
+  if (!isKnown) throw damagedDraftFile();
+  const files = attachments.map((attachment: unknown) => {
+    const { filename, size } = isRecord(attachment) ? attachment : {};
+    if (typeof filename !== 'string' || filename.length > 200 || !isAttachmentSize(size))
+      throw damagedDraftFile();
+    return { filename: safeFilename(filename), size };
+  });
+  if (totalSize(files) > MAX_ATTACHMENT_BYTES) throw damagedDraftFile();
+  return {
+    id,
+    accountEmail: accountEmail.toLowerCase(),
+    updatedAt,
+    ...draftContent(content),
+    attachments: files,
+  };
 }

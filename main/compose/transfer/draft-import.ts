@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { DRAFT_IMPORT_ACTIONS } from '../../../shared/compose/draft-transfer.ts';
 import type { DraftImportAction, DraftImportItem } from '../../../shared/compose/operations.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { assertStoreBudget } from '../drafts/attachment-rules.ts';
-import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { LetterAttachments, StoreFiles } from '../sending/letter-attachments.ts';
 import { DRAFT_FILE_FILTERS, readDraftIds } from './draft-export.ts';
@@ -94,9 +93,7 @@ export function createDraftImport({ load, dialogs, attachments }: Dependencies) 
 
 async function importDrafts(profile: ProfileDocument, choices: readonly Choice[], store: StoreFiles) {
   for (const choice of choices) assertUnchanged(profile, choice);
-  const idsOf = (wanted: DraftImportAction) =>
-    choices.flatMap(({ action, draft }) => (action === wanted ? draft.id : []));
-  const replaced = idsOf('replace');
+  const replaced = choices.flatMap(({ action, draft }) => (action === 'replace' ? draft.id : []));
   const remaining = (profile.drafts ?? []).filter(({ id }) => !replaced.includes(id));
   assertStoreBudget(
     [...remaining, ...choices.map(({ draft }) => draft)],
@@ -104,7 +101,7 @@ async function importDrafts(profile: ProfileDocument, choices: readonly Choice[]
   );
   const imported: StoredDraft[] = [];
   for (const { draft, accountId = '', local, action } of choices) {
-    const { accountEmail, mailSignature, attachments, ...text } = draft;
+    const { accountEmail, attachments, ...text } = draft;
     // A draft that moved elsewhere keeps its id for its recovery copy.
     const isTaken = action === 'copy' || profile.draftRecovery?.some(({ id }) => id === draft.id);
     const { there, keepLocal } = action === 'replace' && local ? local : {};
@@ -112,7 +109,6 @@ async function importDrafts(profile: ProfileDocument, choices: readonly Choice[]
       ...text,
       ...(isTaken && { id: randomUUID() }),
       accountId,
-      ...storeDraftSignature(profile, mailSignature),
       // What is replaced may be on the sync service already: the new text takes its place there, too.
       ...(there && { there }),
       ...(keepLocal && { keepLocal }),
@@ -122,7 +118,8 @@ async function importDrafts(profile: ProfileDocument, choices: readonly Choice[]
   profile.drafts = [...imported, ...remaining].sort(
     (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt),
   );
-  return { count: choices.length, replaced: replaced.length, copies: idsOf('copy').length };
+  const copies = choices.filter(({ action }) => action === 'copy').length;
+  return { count: choices.length, replaced: replaced.length, copies };
 }
 
 function candidateFor(profile: ProfileDocument, draft: Candidate['draft']): Candidate {
@@ -157,7 +154,7 @@ function readChoices(choices: unknown, candidates: readonly Candidate[]): Choice
 
 function assertUnchanged(profile: ProfileDocument, { draft, accountId, local, action }: Choice): void {
   const now = candidateFor(profile, draft);
-  const isSame = now.accountId === accountId && isDeepStrictEqual(now.local, local);
+  const isSame = now.accountId === accountId && sameJson(now.local, local);
   if (!isSame || !DRAFT_IMPORT_ACTIONS[now.status].includes(action)) {
     throw new UserError('Черновики или аккаунты изменились. Откройте файл заново.');
   }
