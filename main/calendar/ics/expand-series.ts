@@ -2,10 +2,11 @@ import { DAY_MS } from '../calendar-events.ts';
 import {
   atClock,
   type Duration,
+  dayOf,
+  lastDate,
   later,
   type Moment,
   onClockOf,
-  readMoment,
   UNKNOWN_DATE,
   wholeDay,
   withZoneOf,
@@ -54,7 +55,7 @@ export function expandSeries(
 ): (Occurrence | undefined)[] {
   const original = singleOccurrence(main);
   const { start } = original;
-  const isAfterLast = lastDate(main);
+  const isAfterLast = lastDate(rule.until);
   const touches = ({ start: begin, end }: Pick<Occurrence, 'start' | 'end'>) =>
     begin.instant <= window.to && (begin.instant >= window.from || (end ?? begin).instant > window.from);
 
@@ -118,17 +119,4 @@ function patternOf(
   };
 }
 
-/** Tells which dates come after the last one that the rule allows. It may name a day or a moment. */
-export function lastDate(main: EventPart): (moment: Moment) => boolean {
-  const until = main.rule()?.parts.until;
-  if (until === undefined) return () => false;
-  const text = String(until);
-  const last = readMoment(text, !text.includes('T'), undefined, new Map());
-  return ({ allDay, wall, instant }) => {
-    if (allDay || last.allDay) return dayOf(wall) > dayOf(last.wall);
-    return text.endsWith('Z') ? instant > last.instant : wall > last.wall;
-  };
-}
-
-const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const nameOf = ({ allDay, wall, instant }: Moment) => (allDay ? `day ${dayOf(wall)}` : `moment ${instant}`);

@@ -69,3 +69,15 @@ export function onClockOf(series: Moment, moment: Moment): Moment {
   const guess = instant + (instant - zone(instant));
   return { ...moment, zone, wall: instant + (guess - zone(guess)) };
 }
+
+/** Tells which dates come after the last one that the rule allows. It may name a day or a moment. */
+export function lastDate(until: string | undefined): (moment: Moment) => boolean {
+  if (until === undefined) return () => false;
+  const last = readMoment(until, !until.includes('T'), undefined, new Map());
+  return ({ allDay, wall, instant }) => {
+    if (allDay || last.allDay) return dayOf(wall) > dayOf(last.wall);
+    return until.endsWith('Z') ? instant > last.instant : wall > last.wall;
+  };
+}
+
+export const dayOf = (time: number) => Math.floor(time / DAY_MS);

@@ -100,8 +100,8 @@ function occurrencesOf(series: CalendarSeries, window: Window): (Occurrence | un
   const { main } = series;
   if (isCancelled(main) || main.has('rdate')) return undefined;
   if (!main.has('rrule')) return [singleOccurrence(main)];
-  const rule = main.rule()?.rule;
-  return rule && expandSeries(series, rule, window);
+  const rule = main.rule();
+  return rule && !rule.hasHours ? expandSeries(series, rule, window) : undefined;
 }
 
 /**

@@ -1,7 +1,7 @@
 import ICAL from 'ical.js';
+import { isRecord } from '../../../shared/records.ts';
 import { readable } from '../readable.ts';
-import { lastDate } from './expand-series.ts';
-import { type Duration, type Moment, readMoment, UNKNOWN_DATE, type Zones } from './moment.ts';
+import { type Duration, lastDate, type Moment, readMoment, UNKNOWN_DATE, type Zones } from './moment.ts';
 import { type CalendarComponent, type JsonProperty, parseComponents } from './parse-components.ts';
 import { type DayAllowance, newAllowance, type RecurrenceRule, readRule } from './recurrence.ts';
 import { describedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
@@ -22,7 +22,7 @@ export type EventPart = {
   datesOfSeries(name: 'recurrence-id' | 'exdate'): Moment[];
   /** Text that is greater in what was sent later of the same event. */
   version(): string;
-  rule(): { parts: Record<string, unknown>; rule: RecurrenceRule | undefined } | undefined;
+  rule(): RecurrenceRule | undefined;
   /** Whether it changes all dates after its own, too. */
   changesLaterDates(): boolean;
   /** From start to end, where the event names it instead of an end. */
@@ -86,15 +86,15 @@ function zoneChange(properties: readonly JsonProperty[], allowance: DayAllowance
     return Number(`${sign}1`) * ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1_000;
   };
   const offsetFrom = offset('tzoffsetfrom');
-  const isAfterLast = lastDate(part);
-  // Some programs repeat the hour of the change here.
-  const { byhour, byminute, bysecond, ...days } = part.rule()?.parts ?? {};
+  // Some programs repeat the hour of the change in it, which changes nothing.
+  const rule = part.rule();
+  const isAfterLast = lastDate(rule?.until);
   return {
     isOver: (wall) => isAfterLast({ ...start, wall, instant: wall - offsetFrom }),
     offsetFrom,
     offsetTo: offset('tzoffsetto'),
     start: start.wall,
-    rule: readRule(days, allowance),
+    rule,
     others: part.moments('rdate').map(({ wall }) => wall),
   };
 }
@@ -125,8 +125,8 @@ function eventPart(properties: readonly JsonProperty[], zones: Zones, allowance:
       return `${propertyText(properties, 'dtstamp')} ${sequence}`;
     },
     rule() {
-      const parts = find('rrule')?.[3] as Record<string, unknown> | undefined;
-      return parts && { parts, rule: readRule(parts, allowance) };
+      const parts = find('rrule')?.[3];
+      return isRecord(parts) ? readRule(parts, allowance) : undefined;
     },
     changesLaterDates: () => /^thisandfuture$/i.test(String(find('recurrence-id')?.[1].range)),
     duration() {

@@ -16,6 +16,10 @@ export type RecurrenceRule = {
   /** The third Friday has the ordinal 3, the last one -1, and every Friday 0. */
   weekdays: readonly { weekday: number; ordinal: number }[];
   positions: readonly number[];
+  /** The last day or moment that it may name. */
+  until: string | undefined;
+  /** It names hours, which are not looked at here. */
+  hasHours: boolean;
   allowance: DayAllowance;
 };
 
@@ -29,18 +33,13 @@ export function spendDays(allowance: DayAllowance, days: number): void {
   if (allowance.days < 0) throw new Error('The file asks for too many days.');
 }
 
-/** Undefined for a rule that repeats by the hour or is not a rule at all. `parts` are named in lower case. */
+/** Undefined for what repeats by the hour or is no rule at all. `parts` are named in lower case. */
 export function readRule(
   parts: Record<string, unknown>,
   allowance: DayAllowance,
 ): RecurrenceRule | undefined {
-  const { freq, interval = 1, count, wkst = 'MO' } = parts;
-  const recurrenceSupported =
-    isFrequency(freq) &&
-    !['byhour', 'byminute', 'bysecond'].some((name) => name in parts) &&
-    Number.isSafeInteger(interval) &&
-    Number(interval) > 0;
-  if (!recurrenceSupported) return undefined;
+  const { freq, interval = 1, count, until, wkst = 'MO' } = parts;
+  if (!isFrequency(freq) || !Number.isSafeInteger(interval) || Number(interval) <= 0) return undefined;
   const numbers = (name: string) => [parts[name] ?? []].flat().map(Number);
   return {
     frequency: freq,
@@ -56,6 +55,8 @@ export function readRule(
       ordinal: Number(String(day).slice(0, -2)),
     })),
     positions: numbers('bysetpos'),
+    until: until === undefined ? undefined : String(until),
+    hasHours: ['byhour', 'byminute', 'bysecond'].some((name) => name in parts),
     allowance,
   };
 }
