@@ -1,4 +1,5 @@
 import { DAY_MS } from '../calendar-events.ts';
+import { readable } from '../readable.ts';
 import {
   atClock,
   type Duration,
@@ -63,13 +64,11 @@ export function expandSeries(
   const changed: ReturnType<typeof singleOccurrence>[] = [];
   const lost: undefined[] = [];
   for (const change of changes) {
+    const occurrence = readable(() => singleOccurrence(change));
     for (const planned of changedDate(change, start)) {
       taken.add(nameOf(planned));
-      try {
-        changed.push({ ...singleOccurrence(change), planned });
-      } catch {
-        if (touches({ start: planned, end: undefined })) lost.push(undefined);
-      }
+      if (occurrence) changed.push({ ...occurrence, planned });
+      else if (touches({ start: planned, end: undefined })) lost.push(undefined);
     }
   }
 
