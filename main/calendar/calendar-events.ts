@@ -1,5 +1,6 @@
 import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { isRecord } from '../../shared/records.ts';
+import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 
 export const DAY_MS = 86_400_000;
@@ -58,10 +59,11 @@ function safeText(value: unknown, name: string, limit: number, required = false)
 /** Whether an event of another program can be drawn. One that can't must not keep the others from the user. */
 export function isDrawable(value: unknown): value is CalendarEvent {
   const { title, start, end, allDay, location = '', description = '' } = isRecord(value) ? value : {};
-  const isTime = (time: unknown) => !Number.isNaN(Date.parse(allDay ? `${time}T12:00:00` : `${time}`));
+  const isTime = (time: unknown) =>
+    matches(time, /^\d{4}-\d\d-\d\d/) && !Number.isNaN(Date.parse(allDay ? `${time}T12:00:00` : time));
   return (
     typeof allDay === 'boolean' &&
-    [title, start, end, location, description].every((text) => typeof text === 'string') &&
+    [title, location, description].every((text) => typeof text === 'string') &&
     isTime(start) &&
     isTime(end)
   );
