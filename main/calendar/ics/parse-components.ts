@@ -17,8 +17,9 @@ const BEGIN_OR_END = /^(BEGIN|END):([\w-]+)/i;
 const PROPERTY = /^([\w.-]+)[;:]/;
 const SAYS_NOTHING = /^[^:]*:\s*$/;
 const WITH_DATES = /^(?:DTSTART|DTEND|DURATION|RRULE|RDATE|EXDATE|RECURRENCE-ID)[;:]/i;
-/** Inside how many others they may stand. One that was never ended ends where the next begins. */
+/** Inside how many others a component stands. One that was never ended ends where the next of its depth begins. */
 const DEPTHS: Readonly<Record<string, number>> = { vcalendar: 0, vevent: 1, vtimezone: 1 };
+const OTHER_DEPTH = 2;
 
 /** A calendar file as a tree. A line that can't be made out costs no other: its property has no value. */
 export function parseComponents(text: string): CalendarComponent {
@@ -28,7 +29,7 @@ export function parseComponents(text: string): CalendarComponent {
     const [, step, kind = ''] = BEGIN_OR_END.exec(line) ?? [];
     const name = kind.toLowerCase();
     if (step?.toUpperCase() === 'BEGIN') {
-      open.length = Math.min(open.length, 1 + (DEPTHS[name] ?? open.length));
+      open.length = Math.min(open.length, 1 + (DEPTHS[name] ?? OTHER_DEPTH));
       const component = newComponent(name);
       open.at(-1)?.components.push(component);
       open.push(component);

@@ -40,7 +40,9 @@ export function readRule(
 ): RecurrenceRule | undefined {
   const { freq, interval = 1, count, until, wkst = 'MO' } = parts;
   if (!isFrequency(freq) || !Number.isSafeInteger(interval) || Number(interval) <= 0) return undefined;
-  const numbers = (name: string) => [parts[name] ?? []].flat().map(Number);
+  // A file may repeat one of them for half a megabyte.
+  const list = (name: string) => [...new Set([parts[name] ?? []].flat())];
+  const numbers = (name: string) => list(name).map(Number);
   return {
     frequency: freq,
     interval: Number(interval),
@@ -50,7 +52,7 @@ export function readRule(
     weeks: numbers('byweekno'),
     yearDays: numbers('byyearday'),
     monthDays: numbers('bymonthday'),
-    weekdays: [parts.byday ?? []].flat().map((day) => ({
+    weekdays: list('byday').map((day) => ({
       weekday: WEEKDAYS.indexOf(String(day).slice(-2)),
       ordinal: Number(String(day).slice(0, -2)),
     })),
