@@ -2,8 +2,7 @@ import type { OperationTable } from '../shared/bridge/operations.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { createLetterServices, type LetterDependencies } from './compose/letter-services.ts';
-import { createDraftExport } from './compose/transfer/draft-export.ts';
-import { createDraftImport } from './compose/transfer/draft-import.ts';
+import { createDraftTransfer } from './compose/transfer/draft-transfer.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createLetterTroubles } from './notices/letter-troubles.ts';
@@ -57,8 +56,7 @@ export function createWriting(dependencies: Dependencies) {
     operations: joinTables(
       sharedDrafts.operations,
       { selectAttachments, releaseAttachments },
-      createDraftExport({ load, dialogs, attachments }),
-      createDraftImport({ load, dialogs, attachments }),
+      createDraftTransfer({ load, dialogs, attachments }),
       createComposePreferences({ load, mutate }),
       createMailSignatures({ load, mutate }),
     ) satisfies Partial<OperationTable>,

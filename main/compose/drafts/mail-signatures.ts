@@ -7,6 +7,7 @@ import {
   type SignatureSettings,
 } from '../../../shared/compose/signature.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -30,7 +31,7 @@ export function createMailSignatures({ load, mutate }: ProfileStore) {
         }
         profile.mailSignatures = settings;
         const saved = visibleSettings(profile);
-        if (saved.revision !== revised(settings).revision) {
+        if (!sameJson(saved, { ...settings, revision: saved.revision })) {
           throw new UserError('Обновите список аккаунтов и групп перед сохранением подписи.');
         }
         return saved;
@@ -42,22 +43,15 @@ export function createMailSignatures({ load, mutate }: ProfileStore) {
 /** Without the entries of accounts and groups that are gone. */
 function visibleSettings(profile: ProfileDocument): RevisedSignatureSettings {
   const { templates, accounts, groups } = normalizeSignatureSettings(profile.mailSignatures);
-  return revised({
+  const settings = {
     templates,
     accounts: entriesOf(accounts, profile.accounts),
     groups: entriesOf(groups, publicAccountGroups(profile)),
-  });
+  };
+  return { ...settings, revision: hash('sha256', JSON.stringify(settings)) };
 }
 
-function entriesOf<Entry>(
-  map: Record<string, Entry>,
-  existing: readonly { id: string }[],
-): Record<string, Entry> {
+function entriesOf<Entry>(map: Record<string, Entry>, existing: readonly { id: string }[]) {
   const ids = new Set(existing.map(({ id }) => id));
   return Object.fromEntries(Object.entries(map).filter(([id]) => ids.has(id)));
-}
-
-function revised(settings: SignatureSettings): RevisedSignatureSettings {
-  const revision = hash('sha256', JSON.stringify(settings));
-  return { ...settings, revision };
 }

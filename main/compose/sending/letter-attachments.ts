@@ -108,30 +108,25 @@ export function createLetterAttachments(dependencies: Dependencies) {
       change: (profile: ProfileDocument, store: StoreFiles) => Result | Promise<Result>,
     ): Promise<Result> {
       const written: string[] = [];
-      const storeIn = (profile: ProfileDocument) => async (files: readonly LetterFile[]) => {
-        for (const file of files) {
-          if (file.isStored) continue;
-          using content = await readContent(file);
-          written.push(file.id);
-          await attachmentStore.write(profile, file.id, content);
-        }
-        return files.map(attachmentReference);
-      };
-      return mutate(
-        (profile) => change(profile, storeIn(profile)),
-        () => attachmentStore.remove(written),
-      );
+      const changeWithFiles = (profile: ProfileDocument) =>
+        change(profile, async (files) => {
+          for (const file of files) {
+            if (file.isStored) continue;
+            using content = await readContent(file);
+            written.push(file.id);
+            await attachmentStore.write(profile, file.id, content);
+          }
+          return files.map(attachmentReference);
+        });
+      return mutate(changeWithFiles, () => attachmentStore.remove(written));
     },
   };
 }
 
 /** The content of an attachment, for `using`. */
-export async function readContent({
-  size,
-  read,
-}: Pick<LetterFile, 'size' | 'read'>): Promise<Buffer & Disposable> {
-  const content = secretBytes(await read());
-  if (content.length === size) return content;
+export async function readContent(file: Pick<LetterFile, 'size' | 'read'>): Promise<Buffer & Disposable> {
+  const content = secretBytes(await file.read());
+  if (content.length === file.size) return content;
   content.fill(0);
   throw new UserError('Размер вложения изменился.');
 }
@@ -145,9 +140,7 @@ export async function withContents<Result>(
 ): Promise<Result> {
   const files: AttachmentContent[] = [];
   try {
-    for (const attachment of attachments) {
-      files.push({ ...attachment, bytes: await readContent(attachment) });
-    }
+    for (const file of attachments) files.push({ ...file, bytes: await readContent(file) });
     return await use(files);
   } finally {
     for (const { bytes } of files) bytes.fill(0);

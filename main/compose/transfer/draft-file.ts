@@ -56,8 +56,7 @@ export async function writeDraftArchive(
   passphrase: string,
   drafts: readonly FiledDraft<LetterFile>[],
 ): Promise<void> {
-  const manifest = { version: 1, drafts: normalizeArchive({ version: 1, drafts }) };
-  using content = secretBytes(Buffer.from(JSON.stringify(manifest)));
+  using content = secretBytes(Buffer.from(JSON.stringify({ version: 1, drafts: filedDrafts(drafts) })));
   if (content.length > MAX_MANIFEST_BYTES) {
     throw new UserError('Слишком много текста в одном файле. Экспортируйте черновики частями.');
   }
@@ -135,19 +134,19 @@ export async function openDraftArchive(path: string, passphrase: string) {
 
 async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {
   try {
-    using manifest = secretBytes(await openSealedBytes(block, key, header));
-    return normalizeArchive(JSON.parse(manifest.toString()));
+    using content = secretBytes(await openSealedBytes(block, key, header));
+    const { version, drafts } = JSON.parse(content.toString());
+    if (version !== 1) throw damagedDraftFile();
+    return filedDrafts(drafts);
   } catch (cause) {
     throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });
   }
 }
 
 /** The drafts of a file, written or read, with nothing else about them. */
-function normalizeArchive(manifest: unknown): FiledDraft[] {
-  const { version, drafts } = isRecord(manifest) ? manifest : {};
-  if (version !== 1 || !Array.isArray(drafts) || drafts.length < 1 || drafts.length > MAX_TRANSFER_DRAFTS) {
-    throw damagedDraftFile();
-  }
+function filedDrafts(drafts: unknown): FiledDraft[] {
+  const isList = Array.isArray(drafts) && drafts.length >= 1 && drafts.length <= MAX_TRANSFER_DRAFTS;
+  if (!isList) throw damagedDraftFile();
   const filed = drafts.map(filedDraft);
   const isUnique = new Set(filed.map(({ id }) => id)).size === filed.length;
   const size = totalSize(filed.flatMap(({ attachments }) => attachments));

@@ -9,8 +9,7 @@ import { testDraft } from '../../../tests/test-draft.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterAttachments } from '../sending/letter-attachments.ts';
-import { createDraftExport } from './draft-export.ts';
-import { createDraftImport } from './draft-import.ts';
+import { createDraftTransfer } from './draft-transfer.ts';
 
 const anna = testAccount({ email: 'Anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
 const FILE_ID = '11111111-1111-4111-8111-111111111111';
@@ -38,8 +37,7 @@ function computer(name: string, profile: Partial<ProfileDocument>) {
     store,
     attachmentStore,
     files: () => readdir(join(folder, name)).catch(() => []),
-    ...createDraftExport({ ...store, dialogs, attachments }),
-    ...createDraftImport({ ...store, dialogs, attachments }),
+    ...createDraftTransfer({ ...store, dialogs, attachments }),
   };
 }
 

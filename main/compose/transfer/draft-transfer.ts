@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import { DRAFT_IMPORT_ACTIONS } from '../../../shared/compose/draft-transfer.ts';
+import { DRAFT_IMPORT_ACTIONS, MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import type { DraftImportAction, DraftImportItem } from '../../../shared/compose/operations.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { isRecord } from '../../../shared/records.ts';
@@ -9,11 +9,12 @@ import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { assertStoreBudget } from '../drafts/attachment-rules.ts';
-import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { attachmentKey } from '../drafts/draft-attachments.ts';
+import { publicDraft, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { LetterAttachments, StoreFiles } from '../sending/letter-attachments.ts';
-import { DRAFT_FILE_FILTERS, readDraftIds } from './draft-export.ts';
-import { type DraftFile, openDraftArchive } from './draft-file.ts';
+import { type DraftFile, isDraftId, openDraftArchive, writeDraftArchive } from './draft-file.ts';
 
+const FILTERS = [{ name: 'Зашифрованные черновики Velmora', extensions: ['velmora-drafts'] }];
 const PREVIEW_LASTS_MS = 10 * 60_000;
 
 /** A draft of the file, and what stands here for it. */
@@ -27,12 +28,16 @@ type Choice = Candidate & { action: DraftImportAction };
 type Preview = { token: string; file: DraftFile; candidates: Candidate[]; timer: NodeJS.Timeout };
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  dialogs: Pick<FileDialogs, 'open'>;
-  attachments: Pick<LetterAttachments, 'mutate'>;
+  dialogs: FileDialogs;
+  attachments: Pick<LetterAttachments, 'ofDraft' | 'mutate'>;
 };
 
-/** Brings drafts from a file to this computer. The user first sees what is in it and what it would replace. */
-export function createDraftImport({ load, dialogs, attachments }: Dependencies) {
+/**
+ * Takes drafts of this computer along in an encrypted file, and brings those of a file here. The user first sees what is in
+ * it and what it would replace.
+ */
+export function createDraftTransfer({ load, dialogs, attachments }: Dependencies) {
+  let isExporting = false;
   let pending: Preview | undefined;
   /** Settles when the file that is being opened is open, or the drafts of one are here. */
   let running: Promise<unknown> | undefined;
@@ -54,11 +59,41 @@ export function createDraftImport({ load, dialogs, attachments }: Dependencies) 
   }
 
   return {
+    async exportDraftArchive({ draftIds, passphrase }) {
+      if (isExporting) throw new UserError('Дождитесь окончания экспорта.');
+      const ids = readDraftIds(draftIds);
+      assertPassphrase(passphrase);
+      isExporting = true;
+      try {
+        const profile = await load();
+        const drafts = ids.map((id) => {
+          const draft = profile.drafts?.find((known) => known.id === id);
+          const account = profile.accounts.find((known) => known.id === draft?.accountId);
+          if (!draft || !account || scheduledDraft(profile, id)) {
+            throw new UserError('Обновите список доступных черновиков.');
+          }
+          const files = attachments.ofDraft(draft);
+          return { ...publicDraft(draft, profile), accountEmail: account.email, attachments: files };
+        });
+        // Without it nothing can be exported, wherever the user would have it.
+        if (drafts.some((draft) => draft.attachments.length > 0)) attachmentKey(profile).fill(0);
+        const path = await dialogs.save({
+          title: 'Экспортировать черновики',
+          defaultName: 'Velmora Mail.velmora-drafts',
+          filters: FILTERS,
+        });
+        if (path) await writeDraftArchive(path, passphrase, drafts);
+        return Boolean(path);
+      } finally {
+        isExporting = false;
+      }
+    },
+
     async previewDraftImport({ passphrase }) {
       if (running) throw new UserError('Дождитесь окончания импорта.');
       assertPassphrase(passphrase);
       return alone(async () => {
-        const [path] = await dialogs.open({ title: 'Импортировать черновики', filters: DRAFT_FILE_FILTERS });
+        const [path] = await dialogs.open({ title: 'Импортировать черновики', filters: FILTERS });
         if (!path) return null;
         const profile = await load();
         const file = await openDraftArchive(path, passphrase);
@@ -158,4 +193,13 @@ function assertUnchanged(profile: ProfileDocument, { draft, accountId, local, ac
   if (!isSame || !DRAFT_IMPORT_ACTIONS[now.status].includes(action)) {
     throw new UserError('Черновики или аккаунты изменились. Откройте файл заново.');
   }
+}
+
+/** The drafts that the page names, each once. */
+function readDraftIds(value: unknown): string[] {
+  const isList = Array.isArray(value) && value.length >= 1 && value.length <= MAX_TRANSFER_DRAFTS;
+  if (!isList || !value.every(isDraftId) || new Set(value).size !== value.length) {
+    throw new UserError(`Выберите до ${MAX_TRANSFER_DRAFTS} черновиков.`);
+  }
+  return value;
 }
