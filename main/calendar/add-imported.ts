@@ -1,7 +1,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
-import type { EventSource, ParsedCalendar } from './ics/parse-calendar.ts';
+import type { EventSource, ParsedCalendar, Told } from './ics/parse-calendar.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 /**
@@ -9,16 +9,27 @@ import { isReadableEvent, type StoredEvent } from './stored-event.ts';
  * sent later, unless somebody has changed it here since.
  */
 export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
-  const keys = new Set(parsed.events.map(({ sourceKey }) => sourceKey));
-  const isOver = (event: StoredEvent) =>
-    !keys.has(event.sourceKey ?? '') &&
-    parsed.told.some((told) => told.from <= event.start && event.start <= told.to && givesWayTo(told, event));
-  const remaining = events.filter((event) => !isReadableEvent(event) || !isOver(event));
-  events.splice(0, events.length, ...remaining);
+  const keys = new Set<unknown>(parsed.events.map(({ sourceKey }) => sourceKey));
+  const datesHere = ({ uid, from, to }: Told) =>
+    events
+      .filter(isReadableEvent)
+      .filter(({ source, start }) => uid !== '' && source?.uid === uid && from <= start && start <= to);
+  // One changed date alone may be newer than its series.
+  const latest = parsed.told.filter((told) => {
+    const here = datesHere(told);
+    return here.length === 0 || here.some(({ source }) => source && source.version <= told.version);
+  });
+  const over = new Set(
+    latest.flatMap((told) =>
+      datesHere(told).filter((event) => !keys.has(event.sourceKey) && givesWayTo(told, event)),
+    ),
+  );
+  events.splice(0, events.length, ...events.filter((event) => !over.has(event)));
 
+  const uids = new Set(latest.map(({ uid }) => uid));
   const places = new Map(events.map((event, place) => [event?.sourceKey, place]));
   const changes = parsed.changes.filter(({ sourceKey }) => places.has(sourceKey));
-  const incoming = [...parsed.events, ...changes];
+  const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes];
   const added = new Map<string, StoredEvent>();
   let dropped = 0;
   for (const event of incoming) {
@@ -35,7 +46,7 @@ export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
   }
   return {
     added: [...added.values()],
-    duplicates: incoming.length - dropped - added.size,
+    duplicates: parsed.events.length + changes.length - dropped - added.size,
     skipped: parsed.skipped - changes.length,
     limited: parsed.limited || dropped > 0,
   };

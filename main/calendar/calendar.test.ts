@@ -175,6 +175,7 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
   expect(await open(movedDate(21, '26T10', '26T20', ';RANGE=THISANDFUTURE'))).toEqual([0, 0, 1, undefined]);
   expect(await days()).toEqual(['Отчёт 26T10', 'Отчёт 27T18', 'Отчёт 28T10', 'Врач 29T15']);
   expect(await open(series(22, '26T12'))).toEqual([3, 0, 0, '12-26T12']);
+  expect(await open(series(21, '26T10'))).toEqual([0, 3, 0, undefined]);
   expect(await days()).toEqual(['Отчёт 26T12', 'Отчёт 27T12', 'Отчёт 28T12', 'Врач 29T15']);
 
   const [first, , , doctor] = await calendar.api.listCalendarEvents({ month: '2026-12' });

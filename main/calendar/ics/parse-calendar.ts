@@ -32,9 +32,10 @@ export type ParsedCalendar = {
   limited: boolean;
   /** Changed dates whose series the file doesn't have. They are counted as skipped, too. */
   changes: ImportedEvent[];
-  /** Between the two times an event or series has no other dates than those of the file. */
-  told: (EventSource & { from: string; to: string })[];
+  told: Told[];
 };
+/** Between the two times an event or series has no other dates than those of the file. */
+export type Told = EventSource & { from: string; to: string };
 
 /** Reads the events of an iCalendar file. A series becomes its dates of the next half year. */
 export async function parseCalendar(content: unknown, now = new Date()): Promise<ParsedCalendar> {
