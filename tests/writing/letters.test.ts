@@ -32,6 +32,13 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '2',
   },
   {
+    letter: 'written on elsewhere, and its copy is saved offline',
+    steps:
+      'A attaches; B looks; B writes; A writes (line: fine, unreached, unreached, unreached, unreached); A waits; A sends',
+    leaves: '3',
+    stays: '2',
+  },
+  {
     letter: 'written on while the service is slow',
     steps: 'A writes; A writes (line: slow, slow); A writes; A waits; B looks',
     stays: '3',
@@ -148,6 +155,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     leaves: '1',
   },
   {
+    letter: 'scheduled without an answer, and another computer disconnects its mailbox',
+    steps:
+      'A writes; A waits; A schedules (line: done in silence, done in silence); B disconnects; A waits an hour',
+    stays: '1',
+  },
+  {
     letter: 'due offline',
     steps: 'A writes; A goes offline; A schedules; A waits an hour; A comes online; A waits',
     leaves: '1',
@@ -167,8 +180,9 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
   },
   {
     letter: 'begun, and another computer disconnects its mailbox',
-    steps: 'B looks; A attaches; B disconnects; A is restarted; A waits',
-    stays: '1',
+    steps: 'B looks; A attaches; B disconnects; A is restarted; A waits; A sends in O',
+    leaves: '1',
+    stays: ' | 1',
   },
   {
     letter: 'the same, and it is connected anew',
@@ -178,7 +192,7 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
   {
     letter: 'open while its mailbox is disconnected',
     steps: 'B looks; A writes; B disconnects; A waits; A writes',
-    stays: '1 | 2',
+    stays: '2 | 1',
   },
   {
     letter: 'left in a disconnected mailbox, and sent from another one on both computers',
@@ -194,6 +208,17 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
   {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
+    stays: '1',
+  },
+  {
+    letter: 'sent from another mailbox after a sign-out',
+    steps: 'A attaches; B looks; B signs out; B sends in O; A waits',
+    leaves: '1',
+  },
+  {
+    letter: 'on its way to the service during a sign-out',
+    steps:
+      'A goes offline; A writes; A comes online; A looks (line: slow, slow, slow, slow, slow, slow); A signs out',
     stays: '1',
   },
   {

@@ -139,6 +139,10 @@ export function createPerson(time: QuickTime) {
         ({ end, said } = await composer.press(composer.actions.send));
       }
       note(`  ${end} ${said}`);
+      // Whoever is told of a conflict knows that what another computer has made of it is another letter.
+      if (composer.session.get().sharedState === 'conflict') {
+        for (const other of versions) other.isParted ||= other.before === version;
+      }
       version.isUnfiled ||= end === 'killed';
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end !== 'done') return;

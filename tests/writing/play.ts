@@ -163,7 +163,7 @@ export async function playLetters(steps: readonly Step[]) {
       await screens.use(computer, () => computer.program().signIn(EMAIL));
     }
   }
-  for (const minutes of [240, 30, 30]) {
+  for (const minutes of [480, 30, 30]) {
     await time.pass(minutes);
     for (const computer of computers.values()) await screens.look(computer);
   }
@@ -175,7 +175,8 @@ export async function playLetters(steps: readonly Step[]) {
       isBlind || service.draftSettings.hidesDisconnected,
     )),
   );
-  const stays = whatStays([...computers.values()].map((computer) => screens.of(computer)));
+  const byName = [...computers.values()].toSorted((one, other) => one.name.localeCompare(other.name));
+  const stays = whatStays(byName.map(screens.of));
   // Whoever finds a letter among the drafts that has left must be asked before it leaves again.
   for (const computer of computers.values()) {
     for (const { letter } of person.leftAndShown(computer)) {
