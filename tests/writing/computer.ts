@@ -24,6 +24,9 @@ export type Mailbox = keyof typeof MAILBOXES;
 
 export type Backup = { document: ProfileDocument; files: ReadonlyMap<string, Buffer> };
 
+/** What every letter that is forwarded brings along. */
+const FORWARDED = { filename: 'план.txt', contentType: 'text/plain', size: 4, contentBase64: btoa('plan') };
+
 /** Longer than the program keeps anybody waiting who has typed something. */
 const SLOW_MS = 5_000;
 
@@ -80,6 +83,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
   const files = new Map<string, Buffer>();
   /** The paths that the person chooses in the next file dialogs. */
   let chosen: string[] = [];
+  let news = 0;
   let program = start();
 
   function start() {
@@ -119,9 +123,11 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
     const writing = createWriting({
       load,
       mutate,
-      mail: remoteMail,
+      mail: { ...remoteMail, readAttachments: async () => [FORWARDED] },
       attachmentStore,
-      accountsChanged: () => {},
+      accountsChanged() {
+        news += 1;
+      },
       connectionTrouble: cloudMail.connectionTrouble,
       dialogs: { open: async () => chosen, save: async () => undefined },
       notify: async () => {},
@@ -161,6 +167,8 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       chosen = paths;
     },
     program: () => program,
+    /** How often the page was told to ask for the state anew. */
+    news: () => news,
     restart() {
       program.kill();
       program = start();

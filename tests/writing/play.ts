@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { vi } from 'vitest';
 import { connectionOf } from '../sync-service/connections.ts';
 import { type Backup, type Computer, EMAIL, MAILBOXES } from './computer.ts';
@@ -8,14 +5,10 @@ import { judgeLetters } from './judge.ts';
 import { createPerson } from './person.ts';
 import type { Screen } from './screens.ts';
 import { type Step, sayStep } from './steps.ts';
-import { contentOf, numberOf } from './version.ts';
-import { createWorld, FRIEND, VAULT_KEY } from './world.ts';
+import { numberOf } from './version.ts';
+import { createWorld, FILES, FRIEND, VAULT_KEY } from './world.ts';
 
-const FILES = ['смета.txt', 'фото.txt'];
 const WRONG_CLOCK_MS = 3 * 60 * 60_000;
-const folder = mkdtempSync(join(tmpdir(), 'letters-'));
-for (const name of FILES) writeFileSync(join(folder, name), contentOf(name));
-process.on('exit', () => rmSync(folder, { recursive: true }));
 
 /** A person does all this on their computers. Answers the person, with the faults that they found. */
 export async function playLetters(steps: readonly Step[]) {
@@ -60,7 +53,7 @@ export async function playLetters(steps: readonly Step[]) {
       case 'writes':
         return person.write(computer, number, mailbox);
       case 'attaches':
-        computer.choose(join(folder, FILES[number - 1] ?? ''));
+        computer.choose(FILES[number - 1] ?? '');
         return person.write(computer, number, mailbox, 'more');
       case 'detaches':
         return person.write(computer, number, mailbox, 'none');

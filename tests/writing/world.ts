@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { deriveSyncCredentials } from '../../main/sync/sync-password.ts';
 import { connectMailbox } from '../sync-service/connections.ts';
@@ -7,10 +10,20 @@ import { testAccount } from '../test-account.ts';
 import { createComputer, EMAIL, MAILBOXES, type Mailbox, PASSWORD } from './computer.ts';
 import { type ArrivedLetter, createMailServers } from './mail-servers.ts';
 import { startQuickTime } from './quick-time.ts';
+import { contentOf } from './version.ts';
 
 /** Somebody else, who borrows the computer now and then. */
 export const FRIEND = 'vera@example.org';
 export const VAULT_KEY = Buffer.alloc(32, 7).toString('base64url');
+
+const folder = mkdtempSync(join(tmpdir(), 'letters-'));
+process.on('exit', () => rmSync(folder, { recursive: true }));
+/** The paths of files that can be attached. */
+export const FILES = ['смета.txt', 'фото.txt'].map((name) => {
+  const path = join(folder, name);
+  writeFileSync(path, contentOf(name));
+  return path;
+});
 
 /** All that a person who writes letters has to do with: the sync service, the mail servers and any number of computers. */
 export async function createWorld(receive: (letter: ArrivedLetter) => void) {
@@ -39,3 +52,4 @@ export async function createWorld(receive: (letter: ArrivedLetter) => void) {
     buyComputer: (name: string) => createComputer(name, { service, servers, time, vaultKey: VAULT_KEY }),
   };
 }
+export type World = Awaited<ReturnType<typeof createWorld>>;
