@@ -26,6 +26,9 @@ const RECENT_EMOJI_LIMIT = 24;
 const RECENT_EMOJI_STORAGE_KEY = 'velmora-recent-emoji';
 // These look like pictures by themselves; a selector behind them would only make two spellings of one emoji.
 const NEEDLESS_SELECTOR = /(?<=\p{Emoji_Presentation})\uFE0F/gu;
+/** New emoji are added here. To measure all of them would take ten times as long. */
+const NEWEST = /[\u{1F6D5}-\u{1F6DF}\u{1FA70}-\u{1FAFF}]/u;
+const UNKNOWN = '\u{1F8FF}';
 
 /** Loads the names of all emoji, which nothing but the picker needs. */
 export async function loadEmojiCatalog(): Promise<EmojiEntry[]> {
@@ -34,8 +37,12 @@ export async function loadEmojiCatalog(): Promise<EmojiEntry[]> {
 }
 
 function buildEmojiCatalog(records: readonly SourceEmoji[]): EmojiEntry[] {
+  const widthOf = createTextMeasure();
+  const missing = widthOf(UNKNOWN);
+  // Of what the fonts of this computer lack only an empty place would be seen.
+  const isSeen = (emoji: string) => !NEWEST.test(emoji) || widthOf(emoji) !== missing;
   return records.flatMap(({ unicode, label, tags = [], group }) => {
-    if (group === undefined || group === PARTS_GROUP) return [];
+    if (group === undefined || group === PARTS_GROUP || !isSeen(unicode)) return [];
     const value = unicode.replace(NEEDLESS_SELECTOR, '');
     return {
       value,
@@ -44,6 +51,11 @@ function buildEmojiCatalog(records: readonly SourceEmoji[]): EmojiEntry[] {
       search: normalizeEmojiSearch([value, label, ...tags].join(' ')),
     };
   });
+}
+
+export function createTextMeasure(): (text: string) => number | undefined {
+  const context = new OffscreenCanvas(1, 1).getContext('2d');
+  return (text) => context?.measureText(text).width;
 }
 
 /** People type «е» for «ё». */

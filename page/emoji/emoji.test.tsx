@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { normalizeBadge } from '../../shared/accounts/badge.ts';
 import { Modal } from '../kit/modal.tsx';
-import { findEmoji, loadEmojiCatalog, loadRecentEmoji } from './emoji-catalog.ts';
+import { createTextMeasure, findEmoji, loadEmojiCatalog, loadRecentEmoji } from './emoji-catalog.ts';
 import { EmojiColorField } from './emoji-color-field.tsx';
 
 function BadgeDialog({ onClose }: { onClose: () => void }) {
@@ -25,10 +25,13 @@ test('the search finds Russian words in any order and letter case, with е for �
   expect(found('щщщ')).toEqual([]);
 });
 
-test('every emoji on offer can be saved', async () => {
+test('every emoji on offer can be saved, and seen on this computer', async () => {
   const catalog = await loadEmojiCatalog();
   expect(catalog.length).toBeGreaterThan(1800);
   for (const { value } of catalog) expect(normalizeBadge({ emoji: value }).emoji).toBe(value);
+  const widthOf = createTextMeasure();
+  const unknown = widthOf('\u{1F8FF}');
+  expect(catalog.filter(({ value }) => widthOf(value) === unknown)).toEqual([]);
 });
 
 test('damaged and overlong lists of recent emoji load as far as they are usable', () => {
