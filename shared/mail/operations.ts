@@ -12,7 +12,6 @@ export type AttachmentPreview = { data: string; contentType: string };
 type MoveMessageInput = MessageRef & {
   action?: 'archive' | 'trash' | 'spam';
   destination?: string;
-  exactDestination?: boolean;
   summary?: MutationSummary;
 };
 /** `base` is the mark the page last saw: only what differs from it is changed. */
