@@ -10,10 +10,9 @@ import { isReadableEvent, type StoredEvent } from './stored-event.ts';
  */
 export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
   const keys = new Set<unknown>(parsed.events.map(({ sourceKey }) => sourceKey));
+  const byUid = Map.groupBy(events.filter(isReadableEvent), ({ source }) => source?.uid || undefined);
   const datesHere = ({ uid, from, to }: Told) =>
-    events
-      .filter(isReadableEvent)
-      .filter(({ source, start }) => uid !== '' && source?.uid === uid && from <= start && start <= to);
+    (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
   // One changed date alone may be newer than its series.
   const latest = parsed.told.filter((told) => {
     const here = datesHere(told);
