@@ -1,11 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import {
-  type DeliveryResult,
-  MAX_ATTACHMENT_BYTES,
-  MAX_ATTACHMENTS,
-  type PublicDraft,
-} from '../../shared/compose/draft.ts';
+import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
@@ -221,7 +216,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('copy', async () => {
       const { draft, revision } = session.get();
       const forward = sources?.forward();
-      const copy = await bridge().saveDraft({
+      await bridge().saveDraft({
         ...composeDraftPayload(draft),
         id: crypto.randomUUID(),
         shared: true,
@@ -229,7 +224,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         copyFrom: { id: session.id, revision },
         ...(forward && { forward }),
       });
-      await finish(copyNotice(draft, copy));
+      await finish('Копия черновика сохранена');
     });
 
   return {
@@ -249,19 +244,6 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
 function fitsLetter(attachments: readonly { size: number }[]): boolean {
   const size = attachments.reduce((total, attachment) => total + attachment.size, 0);
   return attachments.length <= MAX_ATTACHMENTS && size <= MAX_ATTACHMENT_BYTES;
-}
-
-/** Files that only the original had are gone when another device has deleted it. */
-function copyNotice(draft: ComposeDraftState, copy: PublicDraft): string {
-  const copied = [...copy.attachments];
-  const missing = draft.attachments.filter(({ filename, size }) => {
-    const index = copied.findIndex((file) => file.filename === filename && file.size === size);
-    // Two files may be alike.
-    return index < 0 || copied.splice(index, 1).length === 0;
-  });
-  const notice = 'Копия черновика сохранена';
-  if (missing.length === 0) return notice;
-  return `${notice}. Прикрепите заново: ${missing.map(({ filename }) => filename).join(', ')}`;
 }
 
 function deliveryNotice({ warning, rejected = [] }: DeliveryResult): string {

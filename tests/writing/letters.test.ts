@@ -21,9 +21,9 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     leaves: '2, 3',
   },
   {
-    letter: 'written on after another computer has deleted it',
+    letter: 'written on after another computer has deleted it, with the only copy of its file',
     steps: 'A attaches; B looks; B deletes; A writes; A sends',
-    leaves: '2',
+    stays: '2 | ',
   },
   {
     letter: 'written on after another computer has taken its file out',

@@ -45,9 +45,6 @@ export function createPerson(time: QuickTime) {
       ({ end, said } = await press(actions.saveCopy));
       // From now on it is a letter of its own.
       if (end !== 'failed') version.before = undefined;
-      // Only the other computer had these files, and the letter there is gone.
-      const [, missing = ''] = said.split('Прикрепите заново: ');
-      version.files = version.files.filter((name) => !missing.includes(name));
     }
     note(`  ${end} ${said}`);
     version.isKept = end === 'done';

@@ -161,7 +161,7 @@ test('the program can wait at its end for the letters on their way', async () =>
 });
 
 test.each(['a draft', 'a letter that was never saved'])(
-  '%s whose sending was cut off by a crash is kept, and sent again only after the user was told',
+  '%s whose sending was cut off by a crash is kept, and not sent again before the user was told',
   async (kind) => {
     const crashed = startProgram();
     const draftId = kind === 'a draft' ? (await crashed.saveDraft(letter)).id : undefined;
@@ -181,12 +181,10 @@ test.each(['a draft', 'a letter that was never saved'])(
     await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(ASKS_TO_LOOK);
     expect(sent).toHaveLength(1);
     expect(await draftIds()).toEqual([id]);
-    await program.sendMessage({ ...letter, draftId: id, isRepeated: true });
-    expect(await draftIds()).toEqual([]);
   },
 );
 
-test('a letter that the server may have taken is sent again only by somebody who knows', async () => {
+test('a letter that the server may have taken is not sent again before the user was told', async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const input = { ...letter, draftId: id };
@@ -200,22 +198,18 @@ test('a letter that the server may have taken is sent again only by somebody who
   // The first program may have ended before its answer was on the screen.
   await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
   expect(sent).toHaveLength(1);
-  await program.sendMessage({ ...input, isRepeated: true });
-  expect(await draftIds()).toEqual([]);
+  expect(await draftIds()).toEqual([id]);
 });
 
-test('a letter has the same name after its profile was restored from a backup, unless it is wanted twice', async () => {
+test('a letter has the same name after its profile was restored from a backup', async () => {
   const { id } = await startProgram().saveDraft(letter);
   const backup = structuredClone(await profile.load());
   await startProgram().sendMessage({ ...letter, draftId: id });
-  for (const again of [{}, { isRepeated: true }]) {
-    profile = createProfileInMemory(backup);
-    await startProgram().sendMessage({ ...letter, draftId: id, ...again });
-  }
-  const [first, restored, repeated] = sent;
+  profile = createProfileInMemory(backup);
+  await startProgram().sendMessage({ ...letter, draftId: id });
+  const [first, restored] = sent;
   expect(first?.onceAs).toMatch(/^[\w-]{36}$/);
   expect(restored?.onceAs).toBe(first?.onceAs);
-  expect(repeated?.onceAs).not.toBe(first?.onceAs);
 });
 
 test('a sent draft that cannot be removed is not sent again, before or after a restart', async () => {

@@ -52,7 +52,7 @@ export function createComposer(dependencies: Dependencies) {
   const attachments = createLetterAttachments({ load, mutate, mail, dialogs, attachmentStore });
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const leaving = createLeaving({
-    ...{ load, mutate, mail, attachments, sentCopies, turns, sendThere, bringFiles, now },
+    ...{ load, mutate, mail, attachments, sentCopies, turns, sendThere, now },
     saveDraft: (input) => saveDraft(input),
   });
 

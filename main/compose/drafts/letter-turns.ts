@@ -21,7 +21,12 @@ export function createLetterTurns() {
     whereIs: (id: string) => follow(id, false),
     /** For whoever knows the letter as one of the service: what became of its text here is another letter. */
     whereOnService: (id: string) => follow(id, true),
-    moved: (id: string, to: Whereabouts) => void moves.set(id, to),
+    /** Whoever has the turn of the letter keeps it. */
+    moved(id: string, to: Whereabouts): void {
+      moves.set(id, to);
+      const turn = turns.get(id);
+      if (turn) turns.set(to.id, turn);
+    },
 
     isFree: (id: string) => !turns.has(id),
     /** Settles when nobody does anything with the letter. */
@@ -46,7 +51,7 @@ export function createLetterTurns() {
       try {
         return await work(now);
       } finally {
-        turns.delete(now.id);
+        for (const [id, turn] of turns) if (turn === promise) turns.delete(id);
         resolve();
       }
     },

@@ -89,7 +89,7 @@ export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: 
 }
 
 /** These files are nowhere any more: only the user can attach them again. */
-export function noteLostFiles(draft: StoredDraft, lost: readonly string[]): void {
+export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {
   draft.attachments = storedAttachments(draft).map((file) =>
     lost.includes(file.id) ? { ...file, isLost: true } : file,
   );

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult, DraftInput, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
@@ -17,8 +16,6 @@ import type { LetterTurns } from '../drafts/letter-turns.ts';
 import {
   assertNotScheduled,
   dropDraft,
-  makeOwnLetter,
-  noteLostFiles,
   type StoredDraft,
   UNCONFIRMED_CODE,
   unconfirmedSending,
@@ -43,8 +40,6 @@ type Dependencies = ProfileStore & {
   sentCopies: SentCopies;
   turns: LetterTurns;
   sendThere: SendThere;
-  /** Also those files of a draft that only the sync service has. Answers which are nowhere. */
-  bringFiles: (draft: StoredDraft) => Promise<string[]>;
   saveDraft: (input: DraftInput) => Promise<{ id: string }>;
   now: () => Date;
 };
@@ -54,8 +49,7 @@ type Dependencies = ProfileStore & {
  * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
  */
 export function createLeaving(dependencies: Dependencies) {
-  const { load, mutate, mail, attachments, sentCopies, turns, sendThere, bringFiles, saveDraft, now } =
-    dependencies;
+  const { load, mutate, mail, attachments, sentCopies, turns, sendThere, saveDraft, now } = dependencies;
   /** On their way, or accepted for delivery but still among the drafts. */
   const leaving = new Set<string>();
   /** Sent and gone from the drafts. Whoever still saves one of them would send it anew. */
@@ -63,17 +57,15 @@ export function createLeaving(dependencies: Dependencies) {
   const underway = new Set<Promise<DeliveryResult>>();
 
   async function leave(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
-    const draftId = input.draftId ?? (await saveDraft(input)).id;
+    const id = input.draftId ?? (await saveDraft(input)).id;
     const profile = await load();
     const account = findAccount(profile, input.accountId);
-    if (!scheduled) assertNotScheduled(profile, draftId);
-    const draft = profile.drafts?.find(({ id }) => id === draftId);
-    if (!draft || leaving.has(draftId)) throw new UserError(GONE);
-    if (draft.sendingSince !== undefined && !input.isRepeated) throw unconfirmedSending();
-    const id = input.isRepeated ? randomUUID() : draftId;
+    if (!scheduled) assertNotScheduled(profile, id);
+    const draft = profile.drafts?.find((entry) => entry.id === id);
+    if (!draft || leaving.has(id)) throw new UserError(GONE);
+    if (draft.sendingSince !== undefined) throw unconfirmedSending();
     leaving.add(id);
     try {
-      if (id !== draftId) await becomeOwn(draft, id);
       const delivery = await deliver(input, id, scheduled);
       attachments.release(input.attachmentIds);
       return await settle(account, delivery, id);
@@ -85,18 +77,6 @@ export function createLeaving(dependencies: Dependencies) {
       if (errorCode(error) !== UNCONFIRMED_CODE) await forgetSending(id);
       throw error;
     }
-  }
-
-  /** Who knows that it may have left and wants another one sends a letter of its own. */
-  async function becomeOwn(draft: StoredDraft, ownId: string): Promise<void> {
-    const lost = await bringFiles(draft);
-    await mutate((profile) => {
-      const own = profile.drafts?.find(({ id }) => id === draft.id);
-      if (!own) throw new UserError(GONE);
-      makeOwnLetter(profile, own, ownId);
-      noteLostFiles(own, lost);
-    });
-    turns.moved(draft.id, { id: ownId });
   }
 
   async function deliver(

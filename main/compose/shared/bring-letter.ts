@@ -113,26 +113,36 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     return { isOther: false, record: undefined };
   }
 
-  /** What is here becomes a letter of its own, with all its files, beside what the service has. */
-  async function part(draft: StoredDraft, { record, isOther }: Brought): Promise<boolean> {
+  /**
+   * What is here becomes a letter of its own, with all its files that can still be had, beside what the service has. It
+   * will move to `connectionId`. Answers its new id, and none when it was changed meanwhile.
+   */
+  async function part(
+    draft: StoredDraft,
+    { record, isOther }: Brought = { record: undefined, isOther: false },
+    connectionId?: string,
+  ): Promise<string | undefined> {
+    const { id: formerId, there } = draft;
     const lost = await composer.bringFiles(draft);
-    const ownId = randomUUID();
-    return changeIf(mutate, (profile) => {
-      const own = profile.drafts?.find(({ id }) => id === draft.id);
+    const id = randomUUID();
+    const isDone = await changeIf(mutate, (profile) => {
+      const own = profile.drafts?.find((other) => other.id === formerId);
       if (own?.updatedAt !== draft.updatedAt) return false;
       // What somebody else makes of it there is no longer this letter's to remove.
       if (isOther) delete own.there;
-      makeOwnLetter(profile, own, ownId);
+      makeOwnLetter(profile, own, id);
+      if (connectionId !== undefined) own.there = { id, connectionId, revision: 0, writings: [] };
       // Whoever sends this one as well is asked first. What is gone there may have left from another mailbox.
-      const isGone = isOther && record?.state !== 'draft' && draft.there && hasBeenThere(draft.there);
+      const isGone = isOther && record?.state !== 'draft' && there && hasBeenThere(there);
       if (isGone || (record && isUnderway(record))) own.sendingSince = own.updatedAt;
       noteLostFiles(own, lost);
-      const item = profile.scheduledMail?.find(({ draftId }) => draftId === draft.id);
-      if (item) item.draftId = ownId;
+      const item = profile.scheduledMail?.find(({ draftId }) => draftId === formerId);
+      if (item) item.draftId = id;
       if (item && isOther) stopTransfer(item);
-      turns.moved(draft.id, { id: ownId });
+      turns.moved(formerId, { id });
       return true;
     });
+    return isDone ? id : undefined;
   }
 
   /** From now on only the service may send the letter, under this one operation, however often that is tried. */
@@ -214,7 +224,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
       const mustAsk = () => isAwaited() && there !== undefined && hasBeenThere(there);
       try {
         if (there && there.connectionId !== connectionId) {
-          return await part(draft, await withdraw(session, draft));
+          return (await part(draft, await withdraw(session, draft), connectionId)) !== undefined;
         }
         if (item?.cloudTransfer) {
           const { operationId } = item.cloudTransfer;
@@ -226,7 +236,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
         const brought = await bringText(session, draft, connectionId);
         const { isOther, record } = brought;
         if (isOther && mustAsk()) throw refusal(record);
-        if (isOther || !record) return await part(draft, brought);
+        if (isOther || !record) return (await part(draft, brought, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {

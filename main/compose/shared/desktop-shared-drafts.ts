@@ -36,6 +36,9 @@ type Dependencies = LettersHere & {
   connectionTrouble: SharedDraftDependencies['connectionTrouble'];
 };
 
+/** Which letter the page means. */
+type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean | undefined; moved?: string };
+
 /**
  * Serves every operation on drafts: those of a mailbox that is connected for all devices are kept on the sync
  * service, all others on this computer.
@@ -83,10 +86,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
   /**
    * Does one thing with a letter where it is. `seen` is the revision of the service that its composer shows, when it knows one;
-   * `there` gets what is known of it.
+   * `there` gets what is known of it. Who knows that a letter may have left and wants another one gets a letter of its own.
    */
   function withLetter<Result>(
-    { draftId, seen, moved = MOVED }: { draftId: string; seen: number | undefined; moved?: string },
+    { draftId, seen, isRepeated, moved = MOVED }: Wanted,
     here: (id: string) => Promise<Result>,
     there: (id: string, revision: number) => Promise<Result>,
   ): Promise<Result> {
@@ -99,7 +102,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       if (draft) requireSeen(draft, seen);
       // Whoever is still shown a draft that has moved is told like after a conflict.
       if (hasMoved(profile, id)) throw new UserError(moved, { code: 'draft_conflict' });
-      return here(id);
+      return here((isRepeated && draft && (await letters.part(draft))) || id);
     });
   }
 
@@ -161,9 +164,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       saveDraft: (input) => save({ ...input, id: input.id ?? randomUUID() }),
 
       async sendMessage(input) {
-        const { draftId = randomUUID(), revision } = input;
+        const { draftId = randomUUID(), revision, isRepeated } = input;
+        const moved = 'Откройте общий черновик перед отправкой.';
         const result = await withLetter(
-          { draftId, seen: revision || undefined, moved: 'Откройте общий черновик перед отправкой.' },
+          { draftId, seen: revision || undefined, isRepeated, moved },
           (id) => composer.operations.sendMessage({ ...input, ...(input.draftId && { draftId: id }) }),
           (id, known) => sendShared({ ...input, draftId: id, revision: known }),
         );
@@ -187,9 +191,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       },
       ...createDraftRecovery(here),
 
-      async scheduleDraft(input) {
-        const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ ...input, id });
-        return withLetter({ draftId: input.id, seen: input.revision }, scheduleHere, async (id, revision) => {
+      async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
+        const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ id, sendAt });
+        return withLetter({ draftId, seen, isRepeated }, scheduleHere, async (id, revision) => {
           await scheduleThere(id, revision, scheduleHere);
           return undefined;
         });

@@ -1,7 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import type { BegunDraft, LettersHere } from '../drafts/composer.ts';
+import type { LettersHere } from '../drafts/composer.ts';
+import { noteLostFiles } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
@@ -36,16 +37,13 @@ export function createLetterSaving(dependencies: Dependencies) {
     if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);
     // The list may be older or newer than what the user sees.
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
-    const lost =
-      copyFrom && named && (await composer.bringFiles({ attachments: named }).catch(() => undefined));
-    const left = attachmentIds?.filter((file) => !lost?.includes(file));
-    const begun: BegunDraft = {
+    const begun = {
       attachments: named ?? source?.content?.attachments ?? [],
-      // Without a network the files of a copy are still where its original is.
-      there: { id: lost ? id : sourceId, connectionId, revision: copyFrom ? 0 : revision, writings: [] },
+      there: { id, connectionId, revision, writings: [] },
     };
-    const letter = { ...input, ...(left && { attachmentIds: left }) };
-    const draft = await composer.operations.saveDraft(letter, begun);
+    // A copy takes its files along before its original can go.
+    if (copyFrom) noteLostFiles(begun, await composer.bringFiles(begun).catch(() => []));
+    const draft = await composer.operations.saveDraft(input, begun);
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
     return draft;

@@ -23,7 +23,7 @@ type Dependencies = LettersHere & {
 };
 
 /** The part of the service in a letter of this computer that leaves. */
-export function createSendThere({ load, mutate, sessions, letters, turns, shared }: Dependencies) {
+export function createSendThere({ load, mutate, sessions, letters, shared }: Dependencies) {
   /** The mailbox whose drafts the service keeps. Before the first list it may be one of them. */
   function connectionOf(
     profile: ProfileDocument,
@@ -46,12 +46,12 @@ export function createSendThere({ load, mutate, sessions, letters, turns, shared
     const brought = await letters.bringText(session, draft, connectionId);
     const { record } = brought;
     if (brought.isOther) {
-      const isParted = await letters.part(draft, brought);
+      const ownId = await letters.part(draft, brought, connectionId);
       // The user sees both letters from now on, and decides which one leaves.
       const isWrittenOn = record?.state === 'draft' && draft.there && hasBeenThere(draft.there);
       if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict', 409);
-      const own = (await load()).drafts?.find(({ id }) => id === turns.whereIs(draft.id).id);
-      if (scheduled || !isParted || !own || own.sendingSince !== undefined) throw unconfirmedSending();
+      const own = (await load()).drafts?.find(({ id }) => id === ownId);
+      if (scheduled || !own || own.sendingSince !== undefined) throw unconfirmedSending();
       return send(session, own, connectionId, scheduled);
     }
     if (record?.state === 'sent') return tellSent(session, record);
