@@ -303,6 +303,7 @@ export function createController(options: ControllerOptions): Controller {
     changeUnasked,
     load,
     mutate,
+    schedule: publicSchedule,
     signIns: [mailOAuth, microsoftOAuth],
     localCopies: [archiveSync, offlineMail, { removeAccount: vault.removeDamaged }],
   });

@@ -2,6 +2,7 @@ import type { OperationTable } from '../shared/bridge/operations.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { createLetterServices, type LetterDependencies } from './compose/letter-services.ts';
+import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { createDraftTransfer } from './compose/transfer/draft-transfer.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
@@ -11,7 +12,7 @@ import type { FileDialogs } from './shell/desktop-shell.ts';
 
 export type WritingNotices = { showAdvice(notice: { title: string; body: string }): Promise<void> };
 
-type Dependencies = Omit<LetterDependencies, 'onTrouble'> & {
+type Dependencies = LetterDependencies & {
   dialogs: FileDialogs;
   /** Shows what needs the user's look on the desktop. */
   notify: WritingNotices['showAdvice'];
@@ -21,11 +22,8 @@ type Dependencies = Omit<LetterDependencies, 'onTrouble'> & {
 export function createWriting(dependencies: Dependencies) {
   const { load, mutate, dialogs, notify } = dependencies;
 
-  const troubles = createLetterTroubles({ load, notify });
-  const { composer, schedule, sharedDrafts } = createLetterServices({
-    ...dependencies,
-    onTrouble: troubles.tell,
-  });
+  const { composer, schedule, sharedDrafts } = createLetterServices(dependencies);
+  const tellOfTroubles = createLetterTroubles({ load, notify });
   const { attachments } = composer;
   const { selectAttachments, releaseAttachments } = composer.operations;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
@@ -35,7 +33,7 @@ export function createWriting(dependencies: Dependencies) {
       ...sharedDrafts,
       async state(profile: ProfileDocument) {
         const state = await sharedDrafts.state(profile);
-        troubles.follow(state);
+        tellOfTroubles([...state.schedules, ...publicSchedule(profile)], state.schedulingEnabled);
         return state;
       },
     },

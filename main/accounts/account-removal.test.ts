@@ -18,7 +18,8 @@ function createRemoval(profile: object) {
   };
   const forgotten: string[] = [];
   const signIns = [{ forget: (id: string) => void forgotten.push(id) }];
-  const removal = createAccountRemoval({ ...store, signIns, localCopies: [localCopies] });
+  const schedule = ({ scheduledMail = [] }: ProfileDocument) => scheduledMail;
+  const removal = createAccountRemoval({ ...store, signIns, localCopies: [localCopies], schedule });
   return { ...removal, ...removal.operations, store, copies, disk, forgotten };
 }
 

@@ -1,5 +1,6 @@
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -17,13 +18,15 @@ type Dependencies = ProfileStore & {
   signIns: { forget(accountId: string): void }[];
   /** What keeps copies of mail on this computer. */
   localCopies: { removeAccount(accountId: string): Promise<void> }[];
+  /** The letters that this computer sends at their time. */
+  schedule?(profile: ProfileDocument): Pick<ScheduledMailView, 'accountId' | 'status'>[];
   /** Carries out a change that other computers are not to take for one of their settings. */
   changeUnasked?(profile: ProfileDocument, change: () => void): void;
 };
 
 export function createAccountRemoval(dependencies: Dependencies) {
   const { load, mutate, signIns, localCopies } = dependencies;
-  const { changeUnasked = (_, change) => change() } = dependencies;
+  const { schedule = () => [], changeUnasked = (_, change) => change() } = dependencies;
   let running: Promise<void> | undefined;
 
   /**
@@ -62,7 +65,7 @@ export function createAccountRemoval(dependencies: Dependencies) {
         if (account?.cloudConnection && !isReleased(account, profile)) {
           throw new UserError('Отключите этот ящик в настройках Velmora Sync.');
         }
-        if (profile.scheduledMail?.some((item) => isOf(accountId)(item) && item.status === 'sending')) {
+        if (schedule(profile).some((letter) => isOf(accountId)(letter) && letter.status === 'sending')) {
           throw new UserError('С этого аккаунта сейчас отправляется письмо.');
         }
         if (account && localCopies.length > 0) {

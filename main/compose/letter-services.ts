@@ -1,9 +1,5 @@
-import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
-import { mailError } from '../kit/mail-error.ts';
-import { orCancelled } from '../kit/or-cancelled.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { accountSenderDisplayName } from '../settings/sender-names.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createComposer } from './drafts/composer.ts';
 import type { DraftAttachmentStore } from './drafts/draft-attachments.ts';
@@ -20,14 +16,12 @@ export type LetterDependencies = ProfileStore & {
   fetchImpl: typeof fetch;
   accountsChanged: (accountId?: string) => void;
   connectionTrouble: SharedDraftDependencies['connectionTrouble'];
-  /** The user has to look after a scheduled letter. */
-  onTrouble: (letter: ScheduledMailItem) => void;
 };
 
 /** The drafts of all mailboxes, their sending and their schedule, on this computer and on the sync service. */
 export function createLetterServices(dependencies: LetterDependencies) {
   const { load, mutate, mail, dialogs, syncOrigin, fetchImpl, accountsChanged } = dependencies;
-  const { connectionTrouble, onTrouble } = dependencies;
+  const { connectionTrouble } = dependencies;
   /** A draft that was begun on the sync service may have its files only there. */
   const attachmentStore: DraftAttachmentStore = {
     ...dependencies.attachmentStore,
@@ -44,27 +38,7 @@ export function createLetterServices(dependencies: LetterDependencies) {
     ...{ load, mutate, mail, dialogs, attachmentStore, accountsChanged, turns },
     sendThere: (...letter) => sharedDrafts.sendThere(...letter),
   });
-  const schedule = createScheduledMail({
-    load,
-    mutate,
-    onTrouble,
-    describeError: mailError,
-    async send(letter, options) {
-      const { draftId: id = '' } = letter;
-      await orCancelled(turns.ended(id), options.signal);
-      return turns.take(
-        () => ({ id }),
-        () => composer.sendScheduled(letter, options),
-      );
-    },
-    isSending: composer.isSending,
-    changed: accountsChanged,
-    senderDisplayName(profile, accountId) {
-      const account = profile.accounts.find(({ id }) => id === accountId);
-      if (!account?.cloudConnection) return undefined;
-      return accountSenderDisplayName(profile, accountId) ?? account.displayName;
-    },
-  });
+  const schedule = createScheduledMail({ load, mutate, composer, turns, changed: accountsChanged });
   const sharedDrafts = createDesktopSharedDrafts({
     load,
     mutate,

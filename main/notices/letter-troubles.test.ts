@@ -2,38 +2,27 @@ import { expect, test } from 'vitest';
 import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
 import { createLetterTroubles } from './letter-troubles.ts';
 
-test('a letter that the sync service could not send is announced once; what was there at the start is only marked', async () => {
+test('each letter in trouble is announced once; what was there at the start is only marked', async () => {
   const notices: string[] = [];
   const notificationPreferences = { showPreview: true } as never;
-  const { follow } = createLetterTroubles({
+  const tellOfTroubles = createLetterTroubles({
     load: async () => ({ accounts: [], notificationPreferences }),
     notify: async ({ body }) => void notices.push(body),
   });
-  const letter = (subject: string, status: ScheduledMailView['status']): ScheduledMailView => ({
-    draftId: subject,
-    operationId: subject,
-    accountId: 'a',
-    subject,
-    sendAt: '',
-    status,
-    hasDraft: true,
-    shared: true,
+  const letter = (subject: string, status: ScheduledMailView['status'], note = ''): ScheduledMailView => ({
+    ...{ draftId: subject, subject, status, note, accountId: 'a', sendAt: '', hasDraft: true },
   });
-  const list = (schedulingEnabled: boolean, ...schedules: ScheduledMailView[]) =>
-    follow({
-      enabled: true,
-      schedulingEnabled,
-      managedImapScheduling: false,
-      ids: [],
-      drafts: [],
-      schedules,
-    });
+  const shared = (...row: Parameters<typeof letter>): ScheduledMailView => ({
+    ...{ ...letter(...row), operationId: row[0], shared: true },
+  });
 
-  // The drafts are listed before the schedule.
-  list(false);
-  list(true, letter('Старое', 'rejected'), letter('Счёт', 'sending'));
+  // The letters of the sync service are listed later.
+  tellOfTroubles([letter('Старое здесь', 'attention'), letter('Смета', 'pending')], false);
+  const before = [letter('Старое здесь', 'attention'), shared('Старое', 'rejected')];
+  tellOfTroubles([...before, letter('Смета', 'sending'), shared('Счёт', 'sending')], true);
   for (let count = 0; count < 2; count += 1) {
-    list(true, letter('Старое', 'rejected'), letter('Счёт', 'rejected'), letter('Акт', 'sent'));
+    const late = letter('Поздно', 'pending', 'Письмо уйдёт, когда появится связь.');
+    tellOfTroubles([...before, letter('Смета', 'attention'), shared('Счёт', 'rejected'), late], true);
   }
-  await expect.poll(() => notices).toEqual(['Счёт']);
+  await expect.poll(() => notices).toEqual(['Смета', 'Счёт']);
 });

@@ -1,7 +1,6 @@
-import { needsLook, type ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
+import { needsLook, type ScheduledMailView, scheduleRowKey } from '../../shared/compose/scheduled-mail.ts';
 import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import type { SharedDraftState } from '../state-snapshot.ts';
 import { notificationText } from './notification-text.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -10,11 +9,11 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 
 /** Tells of scheduled letters that didn't leave, or may not have. The schedule shows them, too. */
 export function createLetterTroubles({ load, notify }: Dependencies) {
-  /** Of the letters that the sync service sends. What is found at first is only marked. */
-  let known: Set<string | undefined> | undefined;
+  /** What the last look has found. At the first one, letters are only marked. */
+  let last: { inTrouble: Set<string>; withService: boolean } | undefined;
 
   /** As new mail is told: without the subject where that is not wanted, and not at night. */
-  async function announce({ subject }: Pick<ScheduledMailView, 'subject'>): Promise<void> {
+  async function announce({ subject }: ScheduledMailView): Promise<void> {
     const { notificationPreferences: stored, accounts } = await load();
     const preferences = notificationPreferences(stored, accounts);
     if (isQuietTime(preferences, new Date())) return;
@@ -24,15 +23,15 @@ export function createLetterTroubles({ load, notify }: Dependencies) {
       body: body || 'Откройте «Запланировано»',
     });
   }
-  const tell = (letter: Pick<ScheduledMailView, 'subject'>) => void announce(letter).catch(() => {});
 
-  return {
-    tell,
-    /** Whenever the letters on the service were listed. */
-    follow({ schedulingEnabled, schedules }: SharedDraftState): void {
-      const inTrouble = schedules.filter(needsLook);
-      for (const letter of inTrouble) if (known?.has(letter.operationId) === false) tell(letter);
-      known = schedulingEnabled ? new Set(inTrouble.map(({ operationId }) => operationId)) : undefined;
-    },
+  /** Gets all letters of the schedule. Without the service, its own are missing. */
+  return (letters: readonly ScheduledMailView[], withService: boolean): void => {
+    // One that waits for the line still leaves by itself.
+    const inTrouble = letters.filter((letter) => needsLook(letter) && letter.status !== 'pending');
+    for (const letter of inTrouble) {
+      const wasListed = letter.shared ? last?.withService : last;
+      if (wasListed && !last?.inTrouble.has(scheduleRowKey(letter))) void announce(letter).catch(() => {});
+    }
+    last = { inTrouble: new Set(inTrouble.map(scheduleRowKey)), withService };
   };
 }

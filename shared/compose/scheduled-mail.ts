@@ -23,6 +23,9 @@ export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'c
   revision?: number;
 };
 
+/** Identifies a letter of the schedule across lists. */
+export const scheduleRowKey = ({ operationId, draftId }: ScheduledMailView) => operationId ?? draftId;
+
 /** It has not left when it should have, and only the user can help, or wants to know. */
 export function needsLook({ status, note, shared, hasDraft, transferPending }: ScheduledMailView): boolean {
   // The service goes on listing what the user has since sent again or thrown away.

@@ -29,11 +29,6 @@ export function createLetterTurns() {
     },
 
     isFree: (id: string) => !turns.has(id),
-    /** Settles when nobody does anything with the letter. */
-    async ended(id: string): Promise<void> {
-      for (let turn = turns.get(id); turn; turn = turns.get(id)) await turn;
-    },
-
     /** Settles when nothing is done any more with any letter with which something is done now. */
     async allEnded(): Promise<void> {
       await Promise.all(turns.values());

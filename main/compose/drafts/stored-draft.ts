@@ -66,11 +66,13 @@ export function hasMoved({ drafts = [], draftRecovery = [] }: ProfileDocument, d
   return !drafts.some(({ id }) => id === draftId) && draftRecovery.some(({ id }) => id === draftId);
 }
 
-/** Takes out a draft that is sent or deleted. */
+/** Takes out a draft that is sent or deleted. One that is scheduled can't be deleted, and so has left. */
 export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = profile.drafts?.find(({ id }) => id === draftId);
   if (draft) leavePlace(profile, draft);
   profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
+  const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
+  if (item) Object.assign(item, { status: 'sent', note: '' });
 }
 
 /** The letter goes on, or ends, without what the service has of it. */

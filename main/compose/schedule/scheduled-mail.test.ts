@@ -1,157 +1,179 @@
+import { tmpdir } from 'node:os';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { SendMessageInput } from '../../../shared/compose/draft.ts';
 import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
+import { createComposer } from '../drafts/composer.ts';
+import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
+import { createLetterTurns } from '../drafts/letter-turns.ts';
 import { createScheduledMail, doubtDueLetters } from './scheduled-mail.ts';
 
 const HOUR = 3_600_000;
 let store: ProfileInMemory;
-let time: number;
+let writesUntilFull: number;
 let sent: string[];
-let troubles: string[];
-let stopping: AbortSignal;
-let answer: () => Promise<{ rejected?: string[] }>;
-let schedule: ReturnType<typeof createScheduledMail>;
+let changes: string[];
+let answer: (signal: AbortSignal | undefined) => Promise<{ rejected?: string[] }>;
+let program: ReturnType<typeof start>;
 
 beforeEach(() => {
-  const drafts = ['a', 'b', 'c'].map((id) => ({ ...testDraft(id), to: 'boris@example.org' }));
-  drafts.push({ ...testDraft('typo'), to: 'boris@example.org, vera' });
-  store = createProfileInMemory({ drafts });
-  time = Date.parse('2026-12-25T12:00:00Z');
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'], now: Date.parse('2026-12-25T12:00:00Z') });
+  onTestFinished(() => void vi.useRealTimers());
+  const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
+  const accounts = [account, { ...account, id: 'other' }];
+  const drafts = ['a', 'b', 'c'].map((id) => testDraft(id, { subject: id }));
+  drafts.push(testDraft('typo', { to: 'boris@example.org, vera' }));
+  store = createProfileInMemory({ accounts, drafts });
+  writesUntilFull = Number.POSITIVE_INFINITY;
   sent = [];
-  troubles = [];
+  changes = [];
   answer = async () => ({});
-  schedule = start();
+  program = start();
 });
 
 /** As after a new start of the program: only the profile is left. */
-const start = () =>
-  createScheduledMail({
-    load: store.load,
-    mutate: store.mutate,
-    async send({ draftId = '' }: SendMessageInput, { signal }) {
-      stopping = signal;
-      sent.push(draftId);
-      return { messageId: '', accepted: [], rejected: [], sentCopySaved: true, ...(await answer()) };
+function start() {
+  const mutate: typeof store.mutate = async (...change) => {
+    if (writesUntilFull-- <= 0) throw new Error('disk full');
+    return store.mutate(...change);
+  };
+  const turns = createLetterTurns();
+  const composer = createComposer({
+    ...{ load: store.load, mutate, turns },
+    dialogs: { open: async () => [] },
+    attachmentStore: createDraftAttachmentStore(tmpdir()),
+    accountsChanged: () => {},
+    mail: {
+      readAttachments: async () => [],
+      fileSentCopy: async () => {},
+      async sendMessage(_, { subject }, signal) {
+        sent.push(subject);
+        return { messageId: '', accepted: [], rejected: [], sentCopySaved: true, ...(await answer(signal)) };
+      },
     },
-    senderDisplayName: () => undefined,
-    isSending: () => false,
-    describeError: (error) => (error as Error).message,
-    onTrouble: ({ draftId }) => troubles.push(draftId),
-    changed: () => {},
-    now: () => time,
   });
-const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
-const add = (id: string, hours: number) => schedule.operations.scheduleDraft({ id, sendAt: at(hours) });
+  const changed = (accountId: string) => void changes.push(accountId);
+  const schedule = createScheduledMail({ load: store.load, mutate, composer, turns, changed });
+  return {
+    ...schedule,
+    ...schedule.operations,
+    stop: () => Promise.all([composer.stop(), schedule.stop()]),
+  };
+}
+const at = (hours: number) => new Date(Date.now() + hours * HOUR).toISOString();
+const pass = (hours: number) => void vi.setSystemTime(Date.now() + hours * HOUR);
+const add = (id: string, hours: number) => program.scheduleDraft({ id, sendAt: at(hours) });
 const states = async () =>
-  (await schedule.operations.listScheduledMail()).map(({ draftId, status }) => `${draftId} ${status}`);
+  (await program.listScheduledMail()).map(({ draftId, status }) => `${draftId} ${status}`);
 
 test('letters leave when their time has come, the earliest first, each once', async () => {
   await add('a', 3);
   await add('b', 2);
-  await schedule.tick();
-  time += 4 * HOUR;
-  await Promise.all([schedule.tick(), schedule.tick()]);
+  await program.tick();
+  pass(4);
+  await Promise.all([program.tick(), program.tick()]);
   expect(sent).toEqual(['b']);
-  await schedule.tick();
-  await schedule.tick();
+  await program.tick();
+  await program.tick();
   expect(sent).toEqual(['b', 'a']);
   expect((await states()).sort()).toEqual(['a sent', 'b sent']);
+  expect((await store.load()).drafts?.map(({ id }) => id)).toEqual(['c', 'typo']);
 });
 
 test('who ends the program while a letter is taken from the schedule finds it sent, not in doubt', async () => {
   await add('a', 1);
-  time += 2 * HOUR;
-  void schedule.tick();
-  await schedule.stop();
-  schedule = start();
-  await schedule.tick();
+  pass(2);
+  void program.tick();
+  await program.stop();
+  program = start();
+  await program.tick();
+  expect(sent).toEqual(['a']);
   expect(await states()).toEqual(['a sent']);
 });
 
 test('a letter that was due when the profile lost its last change is not sent by itself', async () => {
-  time = Date.now();
   await add('a', 1);
   await add('b', 3);
-  time += 2 * HOUR;
-  vi.useFakeTimers({ now: time, toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
+  pass(2);
   await store.mutate(doubtDueLetters);
-  await schedule.tick();
-  time += 2 * HOUR;
-  await schedule.tick();
+  await program.tick();
+  pass(2);
+  await program.tick();
   expect(sent).toEqual(['b']);
   expect((await states()).sort()).toEqual(['a attention', 'b sent']);
 });
 
 test('a letter that was on its way when the program ended is never sent by itself again', async () => {
   await add('a', 1);
-  time += 2 * HOUR;
+  pass(2);
   answer = () => new Promise(() => {});
-  void schedule.tick();
+  void program.tick();
   await expect.poll(() => sent).toEqual(['a']);
-  schedule = start();
-  await schedule.tick();
+  expect(await states()).toEqual(['a sending']);
+  await expect(program.cancelScheduledMail('a')).rejects.toThrow('Письмо отправляется');
+
+  program = start();
+  await program.tick();
+  await program.tick();
   expect(sent).toEqual(['a']);
-  expect(await schedule.operations.listScheduledMail()).toMatchObject([
+  // The list on the screen may still show it as waiting.
+  await expect(program.cancelScheduledMail('a')).rejects.toMatchObject({ code: 'draft_conflict' });
+  expect(await program.listScheduledMail()).toMatchObject([
     { status: 'attention', note: expect.stringContaining('Проверьте папку «Отправленные»') },
   ]);
-  schedule = start();
-  await schedule.tick();
-  expect(troubles).toEqual(['a']);
-  // The list on the screen may still show it as waiting.
-  await expect(schedule.cancelScheduledMail('a')).rejects.toMatchObject({
-    code: 'draft_conflict',
-  });
-  await schedule.operations.listScheduledMail();
-  await schedule.cancelScheduledMail('a');
+  await program.cancelScheduledMail('a');
   expect((await store.load()).drafts).toHaveLength(4);
+  await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
 });
 
 test('a letter that falls due without a connection leaves once the line is back, and holds up no other mailbox', async () => {
+  await store.mutate(({ drafts = [] }) => {
+    for (const draft of drafts) if (draft.id === 'b') draft.accountId = 'other';
+  });
   await add('a', 1);
   await add('b', 2);
-  await store.mutate(({ scheduledMail = [] }) => {
-    for (const item of scheduledMail) if (item.draftId === 'b') item.accountId = 'other';
-  });
-  time += 3 * HOUR;
-  schedule = start();
+  pass(3);
   answer = async () => {
     if (sent.at(-1) === 'b') return {};
     throw new UnreachedServer('Сервер не найден.');
   };
-  for (let ticks = 0; ticks < 4; ticks += 1) await schedule.tick();
+  for (let ticks = 0; ticks < 4; ticks += 1) await program.tick();
   expect(sent).toEqual(['a', 'b']);
-  const [late] = (await schedule.operations.listScheduledMail()).filter(needsLook);
+  const [late] = (await program.listScheduledMail()).filter(needsLook);
   expect(late).toMatchObject({
     ...{ draftId: 'a', status: 'pending' },
     note: 'Сервер не найден. Письмо уйдёт, когда появится связь.',
   });
 
-  answer = async () => ({});
-  // The clock was set back meanwhile.
-  time -= HOUR;
-  await schedule.tick();
+  // The page isn't told of each try.
+  pass(1 / 60);
+  await program.tick();
   expect(sent).toEqual(['a', 'b', 'a']);
-  expect((await schedule.operations.listScheduledMail()).filter(needsLook)).toEqual([]);
-  expect(troubles).toEqual([]);
+  expect(changes).toEqual(['anna', 'other']);
+  answer = async () => ({});
+  program.retryNow();
+  await program.tick();
+  expect(sent).toEqual(['a', 'b', 'a', 'a']);
+  expect((await program.listScheduledMail()).filter(needsLook)).toEqual([]);
 });
 
 test('who ends the program while a letter looks for its server finds it waiting, not in doubt', async () => {
   await add('a', 1);
-  time += 2 * HOUR;
-  answer = () =>
+  pass(2);
+  answer = (signal) =>
     new Promise((_, reject) => {
-      stopping.addEventListener('abort', () => reject(new UnreachedServer('Сервер не ответил.')));
+      signal?.addEventListener('abort', () => reject(new UnreachedServer('Сервер не ответил.')));
     });
-  void schedule.tick();
+  void program.tick();
   await expect.poll(() => sent).toEqual(['a']);
-  await schedule.stop();
+  const end = program.stop();
+  vi.advanceTimersByTime(2_000);
+  await end;
   answer = async () => ({});
-  schedule = start();
-  await schedule.tick();
+  program = start();
+  await program.tick();
   expect(await states()).toEqual(['a sent']);
 });
 
@@ -162,7 +184,7 @@ test('a letter that may have left already is scheduled again only by somebody wh
   await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
   expect(await states()).toEqual([]);
   const repeated = { id: 'a', sendAt: at(1), isRepeated: true };
-  const { draftId } = (await schedule.operations.scheduleDraft(repeated)) ?? {};
+  const { draftId } = (await program.scheduleDraft(repeated)) ?? {};
   // What is left of the doubt, or a copy among the sent ones, would hold the letter back at its time.
   expect(draftId).not.toBe('a');
   const [draft] = (await store.load()).drafts ?? [];
@@ -170,39 +192,47 @@ test('a letter that may have left already is scheduled again only by somebody wh
   expect(draft).not.toHaveProperty('sendingSince');
 });
 
-test('a refused letter comes back with the reason, and a settling that fails is no reason to send again', async () => {
+test('a refused letter comes back with the reason', async () => {
   await add('a', 1);
-  await add('b', 2);
-  time += 3 * HOUR;
+  pass(2);
   answer = async () => {
     throw new Error('Адрес не существует.');
   };
-  await schedule.tick();
-  expect(
-    (await schedule.operations.listScheduledMail()).find(({ draftId }) => draftId === 'a')?.note,
-  ).toMatch(/^Адрес не существует\. Проверьте/);
+  await program.tick();
+  const [row] = await program.listScheduledMail();
+  expect(row).toMatchObject({ status: 'attention', hasDraft: true });
+  expect(row?.note).toMatch(/^Адрес не существует\. Проверьте/);
+  await program.cancelScheduledMail('a');
+  await add('a', 1);
+});
+
+test.each([
+  { what: 'its draft could be removed', writes: 0, status: 'attention' },
+  { what: 'the schedule could note it', writes: 1, status: 'sent' },
+])('a letter that left, with the disk full before $what, is "$status" and leaves once', async (row) => {
+  await add('a', 1);
+  pass(2);
   answer = async () => {
-    store.failure = new Error('disk full');
+    writesUntilFull = row.writes;
     return {};
   };
-  await expect(schedule.tick()).rejects.toThrow('disk full');
-  await schedule.tick();
-  expect(sent).toEqual(['a', 'b']);
-  expect(await states()).toEqual(['b attention', 'a attention']);
-  expect(troubles).toEqual(['a', 'b']);
+  await expect(program.tick()).rejects.toThrow('disk full');
+  writesUntilFull = Number.POSITIVE_INFINITY;
+  await program.tick();
+  program = start();
+  await program.tick();
+  expect(sent).toEqual(['a']);
+  expect(await states()).toEqual([`a ${row.status}`]);
 });
 
 test('a time is moved once, however often the same request comes, and not over somebody else’s change', async () => {
   await add('a', 1);
   const move = { draftId: 'a', sendAt: at(5), scheduleRevision: 1 };
-  await schedule.operations.rescheduleScheduledMail(move);
-  await schedule.operations.rescheduleScheduledMail(move);
-  await expect(schedule.operations.rescheduleScheduledMail({ ...move, sendAt: at(6) })).rejects.toMatchObject(
-    { code: 'draft_conflict' },
-  );
-  expect(await schedule.operations.listScheduledMail()).toMatchObject([
-    { sendAt: at(5), scheduleRevision: 2 },
-  ]);
+  await program.rescheduleScheduledMail(move);
+  await program.rescheduleScheduledMail(move);
+  const later = program.rescheduleScheduledMail({ ...move, sendAt: at(6) });
+  await expect(later).rejects.toMatchObject({ code: 'draft_conflict' });
+  expect(await program.listScheduledMail()).toMatchObject([{ sendAt: at(5), scheduleRevision: 2 }]);
 });
 
 test.each([

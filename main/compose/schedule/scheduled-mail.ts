@@ -1,15 +1,17 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
-import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { mailError } from '../../kit/mail-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { unreadableFile } from '../drafts/attachment-rules.ts';
+import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import { storedAttachments, unreadableFile } from '../drafts/attachment-rules.ts';
+import type { Composer } from '../drafts/composer.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
 import {
   dropDraft,
   letterOf,
@@ -28,7 +30,6 @@ declare module '../../profile/profile-document.ts' {
 const maxPending = 30;
 const maxHistory = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
-const MAX_REVISION = Number.MAX_SAFE_INTEGER - 1;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
 /** Between two tries to reach a server. */
@@ -36,153 +37,90 @@ const PAUSE_MS = 60_000;
 /** The program waits no longer than five seconds for all that is to be stored. */
 const STOP_MS = 2_000;
 
-type Dependencies = ProfileStore & {
-  /** Sends a draft that is scheduled, as the user would have sent it. */
-  send(
-    input: SendMessageInput,
-    options: { senderDisplayName?: string | undefined; signal: AbortSignal },
-  ): Promise<DeliveryResult>;
-  /** The name that a mailbox of all devices is sent under; it may change until the letter leaves. */
-  senderDisplayName(profile: ProfileDocument, accountId: string): string | undefined;
-  /** The user's own sending of the draft is under way, or has ended and left the draft behind. */
-  isSending(draftId: string): boolean;
-  describeError(error: unknown): string;
-  /** The user has to look after this letter: it didn't leave, or nobody knows whether it did. */
-  onTrouble(letter: ScheduledMailItem): void;
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  composer: Pick<Composer, 'sendScheduled' | 'isSending'>;
+  turns: LetterTurns;
   /** The schedule shows something else than before. */
   changed(accountId: string): void;
-  now?(): number;
 };
 export type ScheduledMail = ReturnType<typeof createScheduledMail>;
-type Claimed = { item: ScheduledMailItem; draft: StoredDraft };
 
 /** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */
-export function createScheduledMail(dependencies: Dependencies) {
-  const { load, mutate, send, senderDisplayName, isSending, describeError, now = Date.now } = dependencies;
-  const { onTrouble, changed } = dependencies;
+export function createScheduledMail({ load, mutate, composer, turns, changed }: Dependencies) {
   let running: Promise<void> | undefined;
   const stopping = new AbortController();
   /** Accounts whose server could not be reached, and when it is tried again. */
   const resting = new Map<string, number>();
-  /** Letters whose trouble the user has been told, or found at the start. */
-  let known: Set<string> | undefined;
   /** The letters as the last list has shown them. */
   let shown: ScheduledMailView[] = [];
 
-  function requireSendTime(time: number): void {
-    if (!(time > now() && time <= now() + MAX_AHEAD_MS)) {
-      throw new UserError('Укажите время отправки в течение ближайшего года.');
+  /** The first letter that is due, or stuck on its way to the sync service. */
+  function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
+    const isNext = (item: ScheduledMailItem) =>
+      isDue(item)
+        ? isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS)
+        : isStranded(profile, item, Date.now());
+    const next = profile.scheduledMail?.filter(isNext) ?? [];
+    return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
+  }
+
+  /** Sends the letter as the user would have sent it, and answers how that has ended. */
+  async function leave(item: ScheduledMailItem, draft: StoredDraft | undefined) {
+    // The program ended meanwhile, or another person signed in. It may have left, and only the user can find out.
+    if (item.status === 'sending' || draft?.sendingSince !== undefined) {
+      return ended('attention', 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».');
+    }
+    if (!draft) return ended('attention', 'Черновик для отправки отсутствует.');
+    // The composer takes the signature from the draft itself.
+    const { id: draftId, attachments, mailSignature, updatedAt, ...content } = letterOf(draft);
+    const attachmentIds = storedAttachments(draft).map(({ id }) => id);
+    const { accountId, senderDisplayName } = item;
+    try {
+      const { warning, rejected = [] } = await composer.sendScheduled(
+        { ...content, draftId, attachmentIds },
+        { senderDisplayName, signal: stopping.signal },
+      );
+      const refused = rejected.length > 0 && `Почтовый сервер отклонил: ${rejected.join(', ')}.`;
+      return ended('sent', warning, refused);
+    } catch (error) {
+      const reason = mailError(error);
+      if (!isUnreached(error)) {
+        return ended('attention', reason, 'Проверьте папку «Отправленные» перед повторной отправкой.');
+      }
+      resting.set(accountId, Date.now() + PAUSE_MS);
+      return ended('pending', reason, 'Письмо уйдёт, когда появится связь.');
     }
   }
 
-  /**
-   * What is still being sent before a tick begins was interrupted: the program ended, a write failed, or another
-   * person was signed in meanwhile. It may have left, and only the user can find out. So it is with what has got stuck on
-   * its way to the sync service.
-   */
-  async function recover(): Promise<void> {
-    const before = await load();
-    const isLeft = (item: ScheduledMailItem) => item.status === 'sending' || isStranded(before, item, now());
-    if (!before.scheduledMail?.some(isLeft)) return;
-    await mutate((profile) => {
-      for (const item of profile.scheduledMail ?? []) {
-        if (isStranded(profile, item, now())) stopTransfer(item);
-        if (item.status !== 'sending') continue;
-        item.status = 'attention';
-        item.note = 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».';
-      }
+  async function lookAfter({ id }: { id: string }): Promise<void> {
+    const profile = await load();
+    const next = nextOf(profile);
+    // Somebody has moved it or taken it back.
+    if (next?.draftId !== id) return;
+    const item = { ...next };
+    const draft = profile.drafts?.find((entry) => entry.id === id);
+    if (item.cloudTransfer) stopTransfer(item);
+    else Object.assign(item, await leave(next, draft));
+    await mutate((now) => {
+      const items = (now.scheduledMail ?? []).map((entry) => (entry.draftId === id ? item : entry));
+      const sent = items.filter(({ status }) => status === 'sent').slice(0, maxHistory);
+      now.scheduledMail = [...items.filter(({ status }) => status !== 'sent'), ...sent];
     });
-  }
-
-  /** Whoever gave up on a letter, here or on its way to the sync service. */
-  async function tellOfTrouble(): Promise<void> {
-    const inTrouble = ((await load()).scheduledMail ?? []).filter(({ status }) => status === 'attention');
-    const told = known;
-    known = new Set(inTrouble.map(({ draftId }) => draftId));
-    for (const item of inTrouble) {
-      if (told?.has(item.draftId) !== false) continue;
-      changed(item.accountId);
-      onTrouble(item);
-    }
-  }
-
-  const isResting = ({ accountId }: ScheduledMailItem) => {
-    const end = resting.get(accountId);
-    return end !== undefined && !isPauseOver(end, PAUSE_MS, now());
-  };
-
-  async function claimNext(): Promise<Claimed | undefined> {
-    const [next] = ((await load()).scheduledMail ?? [])
-      .filter((item) => item.status === 'pending' && !item.cloudTransfer && Date.parse(item.sendAt) <= now())
-      .filter((item) => !isResting(item))
-      .sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt));
-    if (!next) return undefined;
-    return mutate((profile) => {
-      const item = itemOf(profile, next.draftId);
-      if (!item || !isDeepStrictEqual(item, next)) return undefined;
-      const draft = profile.drafts?.find(({ id }) => id === item.draftId);
-      if (!draft) {
-        item.status = 'attention';
-        item.note = 'Черновик для отправки отсутствует.';
-        return undefined;
-      }
-      item.status = 'sending';
-      return structuredClone({ item, draft });
-    });
-  }
-
-  async function settle(
-    { draftId, accountId, note: former }: ScheduledMailItem,
-    status: 'pending' | 'sent' | 'attention',
-    text: string,
-  ): Promise<void> {
-    const note = text.slice(0, MAX_NOTE);
-    await mutate((profile) => {
-      const item = itemOf(profile, draftId);
-      if (item?.status !== 'sending') return;
-      item.status = status;
-      item.note = note;
-      const items = profile.scheduledMail ?? [];
-      const sent = items.filter((entry) => entry.status === 'sent').slice(0, maxHistory);
-      profile.scheduledMail = [...items.filter((entry) => entry.status !== 'sent'), ...sent];
-    });
-    if (status === 'sent' || (status === 'pending' && note !== former)) changed(accountId);
+    if (item.note !== next.note) changed(item.accountId);
   }
 
   async function sendNext(): Promise<void> {
-    if (!known) await tellOfTrouble();
-    await recover();
-    const claimed = await claimNext();
-    if (!claimed) return;
-    const { item, draft } = claimed;
-    const attachmentIds = (draft.attachments ?? []).map(({ id }) => id);
-    let result: DeliveryResult;
-    try {
-      // The composer takes the signature from the draft itself.
-      const { id: draftId, attachments, mailSignature, updatedAt, ...content } = letterOf(draft);
-      const input: SendMessageInput = { ...content, draftId, attachmentIds };
-      result = await send(input, { senderDisplayName: item.senderDisplayName, signal: stopping.signal });
-    } catch (error) {
-      if (isUnreached(error)) {
-        resting.set(item.accountId, now() + PAUSE_MS);
-        await settle(item, 'pending', `${describeError(error)} Письмо уйдёт, когда появится связь.`);
-        return;
-      }
-      const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
-      await settle(item, 'attention', `${describeError(error)} ${advice}`);
-      return;
-    }
-    await settle(item, 'sent', deliveryNote(result));
+    const next = nextOf(await load());
+    if (next) await turns.take(() => ({ id: next.draftId }), lookAfter);
   }
 
   return {
     /** Sends the next letter that is due. Called every few seconds. */
-    async tick(): Promise<void> {
-      if (running) return;
-      running = sendNext().finally(() => {
+    tick(): Promise<void> {
+      running ??= sendNext().finally(() => {
         running = undefined;
       });
-      await running.finally(tellOfTrouble);
+      return running;
     },
     /** The line may be back. */
     retryNow: () => resting.clear(),
@@ -191,10 +129,8 @@ export function createScheduledMail(dependencies: Dependencies) {
      * server waits for the next start: killed in the middle, it would be in doubt.
      */
     async stop(): Promise<void> {
-      const timer = setTimeout(
-        () => stopping.abort(new UnreachedServer('Сервер не успел ответить.')),
-        STOP_MS,
-      );
+      const giveUp = () => stopping.abort(new UnreachedServer('Сервер не успел ответить.'));
+      const timer = setTimeout(giveUp, STOP_MS);
       await running?.catch(() => {});
       clearTimeout(timer);
     },
@@ -212,7 +148,7 @@ export function createScheduledMail(dependencies: Dependencies) {
           const draft = profile.drafts?.find((entry) => entry.id === id);
           if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
           if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
-          if (isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
+          if (composer.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
           if (items.filter(({ status }) => status !== 'sent').length >= maxPending) {
             throw new UserError('Достигнут лимит запланированных писем.');
@@ -226,10 +162,10 @@ export function createScheduledMail(dependencies: Dependencies) {
           // At its time nobody may be there to be asked.
           if (draft.sendingSince !== undefined && !isRepeated) throw unconfirmedSending();
           if (isRepeated) makeOwnLetter(profile, draft);
-          const sender = senderDisplayName(profile, draft.accountId);
+          const senderDisplayName = sharedSenderName(profile, draft.accountId);
           const item: ScheduledMailItem = {
             ...scheduledItem(draft, new Date(time).toISOString()),
-            ...(sender !== undefined && { senderDisplayName: sender }),
+            ...(senderDisplayName !== undefined && { senderDisplayName }),
           };
           profile.scheduledMail = [item, ...items];
           return item;
@@ -238,8 +174,7 @@ export function createScheduledMail(dependencies: Dependencies) {
 
       async rescheduleScheduledMail({ draftId, sendAt, scheduleRevision }) {
         const time = parseTime(sendAt);
-        const isRevision =
-          Number.isSafeInteger(scheduleRevision) && scheduleRevision >= 1 && scheduleRevision <= MAX_REVISION;
+        const isRevision = scheduleRevision >= 1 && Number.isSafeInteger(scheduleRevision + 1);
         if (!Number.isFinite(time) || !isRevision) throw new UserError('Проверьте время отправки.');
         const target = new Date(time).toISOString();
         await mutate((profile) => {
@@ -260,22 +195,31 @@ export function createScheduledMail(dependencies: Dependencies) {
 
     /** Makes the letter a draft again. */
     async cancelScheduledMail(id: string): Promise<void> {
-      await mutate((profile) => {
-        const item = itemOf(profile, id);
-        if (item?.status === 'sending') throw new UserError('Письмо отправляется. Дождитесь результата.');
-        if (item?.cloudTransfer) {
-          throw new UserError('Письмо переносится в Velmora Sync. Дождитесь подтверждения.');
-        }
-        // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
-        const isSeen = shown.some(({ draftId, status }) => draftId === id && status === item?.status);
-        if (item && item.status !== 'pending' && !isSeen) throw changedSchedule();
-        // Normally it went with its sending.
-        if (item?.status === 'sent') dropDraft(profile, id);
-        profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
-      });
+      const item = itemOf(await load(), id);
+      if (item?.cloudTransfer || !turns.isFree(id)) {
+        const message = composer.isSending(id)
+          ? 'Письмо отправляется. Дождитесь результата.'
+          : 'Письмо переносится в Velmora Sync. Дождитесь подтверждения.';
+        throw new UserError(message);
+      }
+      // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
+      const isSeen = shown.some(({ draftId, status }) => draftId === id && status === item?.status);
+      if (item && !isSeen) throw changedSchedule();
+      const takeBack = () =>
+        mutate((profile) => {
+          // Normally it went with its sending.
+          if (item?.status === 'sent') dropDraft(profile, id);
+          profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
+        });
+      await turns.take(() => ({ id }), takeBack);
     },
   };
 }
+
+const ended = (status: ScheduledMailItem['status'], ...notes: (string | false | undefined)[]) => ({
+  status,
+  note: notes.filter(Boolean).join(' ').slice(0, MAX_NOTE),
+});
 
 /** The draft in the schedule of this computer. */
 export const scheduledItem = (
@@ -289,24 +233,41 @@ export const scheduledItem = (
   status: 'pending',
 });
 
+/** Earlier versions noted "sending" before they sent a letter. */
+const isDue = ({ status, cloudTransfer, sendAt }: ScheduledMailItem) =>
+  (status === 'pending' || status === 'sending') && !cloudTransfer && Date.parse(sendAt) <= Date.now();
+
 /** For a profile whose last change is lost, which may have been that a letter is being sent. */
 export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
-  for (const item of scheduledMail) {
-    const isDue = Date.parse(item.sendAt) <= Date.now();
-    if (item.status === 'pending' && !item.cloudTransfer && isDue) item.status = 'sending';
-  }
+  for (const item of scheduledMail) if (isDue(item)) item.status = 'sending';
 }
 
 export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
-  return (profile.scheduledMail ?? []).map(({ senderDisplayName, cloudTransfer, ...item }) => ({
-    ...item,
-    scheduleRevision: item.scheduleRevision ?? 1,
-    hasDraft: profile.drafts?.some(({ id }) => id === item.draftId) ?? false,
-    ...(cloudTransfer && {
-      transferPending: true as const,
-      note: 'Ожидает подтверждения переноса в Velmora Sync.',
-    }),
-  }));
+  return (profile.scheduledMail ?? []).map(({ senderDisplayName, cloudTransfer, ...item }) => {
+    const draft = profile.drafts?.find(({ id }) => id === item.draftId);
+    return {
+      ...item,
+      ...(item.status === 'pending' && draft?.sendingSince !== undefined && { status: 'sending' }),
+      scheduleRevision: item.scheduleRevision ?? 1,
+      hasDraft: draft !== undefined,
+      ...(cloudTransfer && {
+        transferPending: true as const,
+        note: 'Ожидает подтверждения переноса в Velmora Sync.',
+      }),
+    };
+  });
+}
+
+/** The name that a mailbox of all devices is sent under; it may change until the letter leaves. */
+function sharedSenderName(profile: ProfileDocument, accountId: string): string | undefined {
+  const account = profile.accounts.find(({ id }) => id === accountId);
+  return account?.cloudConnection && (accountSenderDisplayName(profile, accountId) ?? account.displayName);
+}
+
+function requireSendTime(time: number): void {
+  if (!(time > Date.now() && time <= Date.now() + MAX_AHEAD_MS)) {
+    throw new UserError('Укажите время отправки в течение ближайшего года.');
+  }
 }
 
 export const changedSchedule = () =>
@@ -314,8 +275,3 @@ export const changedSchedule = () =>
 const itemOf = (profile: ProfileDocument, draftId: string) =>
   profile.scheduledMail?.find((item) => item.draftId === draftId);
 const parseTime = (value: unknown) => (typeof value === 'string' ? Date.parse(value) : Number.NaN);
-
-function deliveryNote({ warning, rejected = [] }: DeliveryResult): string {
-  const refused = rejected.length > 0 ? `Почтовый сервер отклонил: ${rejected.join(', ')}.` : '';
-  return [warning, refused].filter(Boolean).join(' ');
-}

@@ -1,4 +1,4 @@
-import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
+import { type ScheduledMailView, scheduleRowKey } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
@@ -17,8 +17,6 @@ type State = {
   loadError: string;
   form: TimeForm | undefined;
 };
-
-export const scheduleRowKey = ({ operationId, draftId }: ScheduledMailView) => operationId ?? draftId;
 
 /** The letters that wait for their time. They may change by themselves, or on another device, while one is edited. */
 export function createScheduledLetters(onChange: () => Promise<unknown>) {

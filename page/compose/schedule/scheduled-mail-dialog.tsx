@@ -1,6 +1,6 @@
 import { Check, CircleX, Clock, LoaderCircle, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
+import { type ScheduledMailView, scheduleRowKey } from '../../../shared/compose/scheduled-mail.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { EntryRow } from '../../kit/entry-row.tsx';
@@ -14,7 +14,6 @@ import {
   createScheduledLetters,
   isOutdated,
   type ScheduledLetters,
-  scheduleRowKey,
 } from './scheduled-letters.ts';
 import './schedule.css';
 
