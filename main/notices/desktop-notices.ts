@@ -14,18 +14,10 @@ type Dependencies = {
 
 /** Shows notices on the desktop. A click brings the user to what the notice is about. */
 export function createDesktopNotices({ notices, mainWindow, openAddress, appName }: Dependencies) {
-  async function showNotification(title: string, body: string, onClick: () => unknown): Promise<void> {
-    if (!(await notices.supported())) return;
-    await notices.show({
-      title,
-      body,
-      ended: (how) => {
-        if (how === 'clicked') onClick();
-      },
-    });
+  async function showNotification(title: string, body: string, onClick: () => void): Promise<void> {
+    if (await notices.supported()) await notices.show({ title, body, onClick });
   }
   return {
-    showNotification,
     supported: notices.supported,
     isEnding: mainWindow.isEnding,
     showProductNotification({ title, body, url }: Omit<ProductAnnouncement, 'id'>): Promise<void> {

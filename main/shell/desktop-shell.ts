@@ -52,14 +52,11 @@ export type OpenAddress = (address: string) => Promise<void>;
 
 export type Clipboard = { writeText(text: string): Promise<void> };
 
+/** `onClick` is called once at most. */
+export type Notice = { title: string; body: string; onClick: () => void };
 export type Notices = {
   supported(): Promise<boolean>;
-  /** Shows a notice. `ended` is called once, when it is clicked, closed or could not be shown. */
-  show(notice: {
-    title: string;
-    body: string;
-    ended: (how: 'clicked' | 'closed' | 'failed') => void;
-  }): Promise<void>;
+  show(notice: Notice): Promise<void>;
 };
 
 export type Tray = { remove(): Promise<void> };
@@ -89,6 +86,8 @@ export type WindowOptions = {
    * the window's. One that takes very much memory is ended.
    */
   framePaths: readonly string[];
+  /** The user's closing only hides the window. For a desktop on which something can bring it back. */
+  hidesOnClose?: boolean;
   /** A development server that the page may be loaded from, beside its files. */
   developmentOrigin?: string | undefined;
   /** From now on the system does the opening, which takes a while: time for other work. */
@@ -139,9 +138,6 @@ export type DesktopWindow = {
   load(target: { path: string } | { developmentAddress: string }, bridge: PageBridge): Promise<void>;
   /** Restores, shows and focuses the window. */
   reveal(): Promise<void>;
-  hide(): Promise<void>;
-  /** What happens when the user closes the window. A page that refuses to be left always stays. */
-  setCloseAction(action: 'close' | 'hide'): Promise<void>;
   /** Closes the window unless its page refuses to be left; false when it refuses. */
   close(): Promise<boolean>;
   /** Closes the window without asking its page. */

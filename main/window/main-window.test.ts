@@ -8,7 +8,7 @@ import type {
 } from '../shell/desktop-shell.ts';
 import { createMainWindow } from './main-window.ts';
 
-const options = { icon: 'icon.png', title: 'Velmora Mail' } as Omit<WindowOptions, 'onClosed'>;
+const options = { icon: 'icon.png', title: 'Velmora Mail' } as WindowOptions;
 
 /** A desktop that does what a test tells it, on any platform. */
 function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = {}) {
@@ -18,14 +18,10 @@ function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = 
     window: 'none' as 'none' | 'hidden' | 'shown' | 'closed',
     tray: undefined as TrayOptions | undefined,
   };
-  let closeAction: 'close' | 'hide' = 'close';
-  let onClosed = () => {};
+  let opened: WindowOptions;
   const window = {
     async reveal() {
       state.window = 'shown';
-    },
-    async setCloseAction(action) {
-      closeAction = action;
     },
     async close() {
       if (!page.refusesToLeave) await window.destroy();
@@ -33,7 +29,7 @@ function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = 
     },
     async destroy() {
       state.window = 'closed';
-      onClosed();
+      opened.onClosed();
     },
   } as DesktopWindow;
   const shell = {
@@ -42,9 +38,9 @@ function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = 
       Object.assign(events, { [event]: listener });
       return () => {};
     },
-    async openWindow(opened) {
+    async openWindow(wanted) {
       state.window = 'hidden';
-      onClosed = opened.onClosed;
+      opened = wanted;
       return window;
     },
     async createTray(tray) {
@@ -64,7 +60,7 @@ function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = 
     events: events as ShellEvents,
     /** The user clicks the window's close button. */
     async clickClose() {
-      if (closeAction === 'hide') state.window = 'hidden';
+      if (opened.hidesOnClose) state.window = 'hidden';
       else await window.close();
     },
   };

@@ -6,7 +6,7 @@ const SESSION_END_PATIENCE = 3_000;
 const RETRY_PAUSE = 250;
 
 export type MainWindow = {
-  open(options: Omit<WindowOptions, 'onClosed'>): Promise<DesktopWindow>;
+  open(options: Omit<WindowOptions, 'hidesOnClose' | 'onClosed'>): Promise<DesktopWindow>;
   /** The window while it is open. */
   current(): DesktopWindow | undefined;
   /** Shows the window, from wherever it is. False when there is none to show, or the program is ending. */
@@ -84,16 +84,16 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   return {
     async open(options) {
+      tray = await createTray(options.icon);
       window = await shell.openWindow({
         ...options,
+        hidesOnClose: tray !== undefined || shell.platform === 'macos',
         onClosed() {
           window = undefined;
           void tray?.remove();
           closed.resolve();
         },
       });
-      tray = await createTray(options.icon);
-      if (tray || shell.platform === 'macos') await window.setCloseAction('hide');
       return window;
     },
     current: () => window,

@@ -190,16 +190,15 @@ describe('the window', () => {
   });
 });
 
-test('a notice can be clicked after Windows has put it away, and tells of its end once', async () => {
+test('a notice can be clicked after Windows has put it away, and its first click counts', async () => {
   const { shell, desktop: around } = await start('win32');
-  const ended = vi.fn();
-  await shell.notices.show({ title: 'Анна', body: 'Счёт', ended });
+  const onClick = vi.fn();
+  await shell.notices.show({ title: 'Анна', body: 'Счёт', onClick });
   const [notice] = around.notices;
   notice?.emit('close', { reason: 'timedOut' });
-  expect(ended).not.toHaveBeenCalled();
   notice?.emit('click');
-  notice?.emit('close', { reason: 'userCanceled' });
-  expect(ended.mock.calls).toEqual([['clicked']]);
+  notice?.emit('click');
+  expect(onClick).toHaveBeenCalledTimes(1);
 });
 
 test('chosen files come back as paths, a cancelled dialog as nothing', async () => {

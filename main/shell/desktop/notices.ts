@@ -11,20 +11,20 @@ export const notices: Notices = {
   async supported() {
     return Notification.isSupported();
   },
-  async show({ title, body, ended }) {
+  async show({ title, body, onClick }) {
     const notice = new Notification({ title, body });
-    const end = (how: Parameters<typeof ended>[0]) => {
+    const release = () => {
       clearTimeout(timer);
-      if (shown.delete(notice)) ended(how);
+      return shown.delete(notice);
     };
-    const timer = setTimeout(end, KEPT_FOR, 'closed').unref();
+    const timer = setTimeout(release, KEPT_FOR).unref();
     shown.add(notice);
-    notice.on('click', () => end('clicked'));
+    notice.on('click', () => release() && onClick());
     notice.on('close', ({ reason }) => {
       // Windows has only moved it to its list.
-      if (reason !== 'timedOut') end('closed');
+      if (reason !== 'timedOut') release();
     });
-    notice.on('failed', () => end('failed'));
+    notice.on('failed', release);
     notice.show();
   },
 };

@@ -32,7 +32,6 @@ export function openPageWindow(
   });
   // The window can't be asked for it any more once it is closed.
   const contents = window.webContents;
-  let closeAction: 'close' | 'hide' = 'close';
   let isLeaving = false;
 
   if (process.platform !== 'darwin') window.removeMenu();
@@ -43,7 +42,7 @@ export function openPageWindow(
 
   window.on('page-title-updated', (event) => event.preventDefault());
   window.on('close', (event) => {
-    if (closeAction === 'close' || isLeaving) return;
+    if (!options.hidesOnClose || isLeaving) return;
     event.preventDefault();
     hide();
   });
@@ -102,12 +101,6 @@ export function openPageWindow(
       if (window.isMinimized()) window.restore();
       window.show();
       window.focus();
-    },
-    async hide() {
-      hide();
-    },
-    async setCloseAction(action) {
-      closeAction = action;
     },
 
     async close() {

@@ -89,14 +89,6 @@ export async function openBrowserWindow(
   ]);
   prepared.catch(() => {});
 
-  async function setWindowState(windowState: 'normal' | 'minimized') {
-    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
-    const isMinimized = bounds.windowState === 'minimized';
-    if (isMinimized !== (windowState === 'minimized')) {
-      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-    }
-  }
-
   async function destroy() {
     browser.send('Browser.close').catch(() => {});
     if ((await Promise.race([closed, late(CLOSE_TIMEOUT)])) === 'late') pipe.process.kill('SIGKILL');
@@ -142,14 +134,11 @@ export async function openBrowserWindow(
     load: (target, bridge) => pageLoaded(loadPage(target, bridge), closed),
 
     async reveal() {
-      await setWindowState('normal');
-      await session.send('Page.bringToFront');
-    },
-    hide: () => setWindowState('minimized'),
-    async setCloseAction(action) {
-      if (action === 'hide') {
-        throw new Error('A closed window can be brought back only where there is a tray');
+      const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
+      if (bounds.windowState === 'minimized') {
+        await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
       }
+      await session.send('Page.bringToFront');
     },
 
     async close() {

@@ -48,16 +48,12 @@ afterAll(async () => {
   await session.close();
 });
 
-test('without the services of a desktop a dialog says what is missing, and a notice fails', async () => {
+test('without the services of a desktop a dialog says what is missing, and notices are not offered', async () => {
   const bare = await startDesktopSession({ keyring: false });
   const bus = createDesktopBus('session', bare.env);
   const failure = createFileDialogs(bus).open({ title: 'Выбрать файлы' });
   await expect(failure).rejects.toThrow('Окно выбора файла недоступно');
-  const notices = createNotices(bus, application);
-  expect(await notices.supported()).toBe(false);
-  const ended = vi.fn();
-  await notices.show({ title: 'Письмо', body: '', ended });
-  expect(ended).toHaveBeenCalledWith('failed');
+  expect(await createNotices(bus, application).supported()).toBe(false);
   bus.close();
   await bare.close();
   expect(await createNotices(client, application).supported()).toBe(true);
@@ -95,8 +91,8 @@ test('chosen files come back as paths, a cancelled dialog as nothing', async () 
 });
 
 test('a notice shows mail text as text and tells of its click once', async () => {
-  const ended = vi.fn();
-  await createNotices(client, application).show({ title: 'Анна', body: 'Счёт <b>& договор', ended });
+  const onClick = vi.fn();
+  await createNotices(client, application).show({ title: 'Анна', body: 'Счёт <b>& договор', onClick });
   expect(calls.at(-1)?.body.slice(0, 5)).toEqual([
     'Velmora Mail',
     0,
@@ -108,8 +104,9 @@ test('a notice shows mail text as text and tells of its click once', async () =>
     sendSignal('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', member, signature, ...body);
   signal('ActionInvoked', 'us', 7, 'default');
   signal('NotificationClosed', 'uu', 7, 2);
-  await vi.waitUntil(() => ended.mock.calls.length > 0);
-  expect(ended.mock.calls).toEqual([['clicked']]);
+  signal('ActionInvoked', 'us', 7, 'default');
+  await vi.waitUntil(() => onClick.mock.calls.length > 0);
+  expect(onClick).toHaveBeenCalledTimes(1);
 });
 
 test('whoever stops listening leaves nothing behind on the bus', async () => {

@@ -9,22 +9,19 @@ const SERVICE = {
   interface: 'org.freedesktop.Notifications',
 };
 
-type Ended = Parameters<Notices['show']>[0]['ended'];
-
 export function createNotices(bus: DesktopBus, { name, icon }: { name: string; icon: string }): Notices {
-  const shown = new Map<number, Ended>();
-
-  function end(id: unknown, how: 'clicked' | 'closed') {
-    const ended = shown.get(Number(id));
-    shown.delete(Number(id));
-    ended?.(how);
-  }
+  /** What a click on each notice does. */
+  const clicks = new Map<unknown, () => void>();
 
   /** What the service can do. Asked before the first notice, when listening begins, too. */
   const capabilities = loadedOnce(async (): Promise<string[]> => {
     const { interface: source, path } = SERVICE;
-    await bus.on({ interface: source, path, member: 'ActionInvoked' }, (id) => end(id, 'clicked'));
-    await bus.on({ interface: source, path, member: 'NotificationClosed' }, (id) => end(id, 'closed'));
+    await bus.on({ interface: source, path, member: 'ActionInvoked' }, (id) => {
+      const onClick = clicks.get(id);
+      clicks.delete(id);
+      onClick?.();
+    });
+    await bus.on({ interface: source, path, member: 'NotificationClosed' }, (id) => void clicks.delete(id));
     const [names] = await bus.call(SERVICE, 'GetCapabilities');
     return names as string[];
   });
@@ -36,27 +33,13 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
         () => false,
       );
     },
-    async show({ title, body, ended }) {
-      try {
-        const hasMarkup = (await capabilities.get()).includes('body-markup');
-        const text = hasMarkup ? escapeHtml(body) : body;
-        const [id] = await bus.call(
-          SERVICE,
-          'Notify',
-          'susssasa{sv}i',
-          name,
-          0,
-          icon,
-          title,
-          text,
-          ['default', 'Открыть'],
-          {},
-          -1,
-        );
-        shown.set(Number(id), ended);
-      } catch {
-        ended('failed');
-      }
+    async show({ title, body, onClick }) {
+      const hasMarkup = (await capabilities.get()).includes('body-markup');
+      const text = hasMarkup ? escapeHtml(body) : body;
+      const actions = ['default', 'Открыть'];
+      const notice = [name, 0, icon, title, text, actions, {}, -1];
+      const [id] = await bus.call(SERVICE, 'Notify', 'susssasa{sv}i', ...notice);
+      clicks.set(id, onClick);
     },
   };
 }
