@@ -113,7 +113,8 @@ test('links, keys and dropped files leave the page where it is', async () => {
       env: { ...process.env, DISPLAY: display.name },
       encoding: 'utf8',
     });
-  const before = windows();
+  // A window that goes while they are counted makes xdotool fail.
+  const before = await vi.waitFor(windows);
   // The browser would open it in a window of its own.
   const isDropTaken = `(() => {
     const dataTransfer = new DataTransfer();
