@@ -7,6 +7,7 @@ import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
+import { unreadableFile } from './attachment-rules.ts';
 import { createComposer } from './composer.ts';
 import { createDraftAttachmentStore } from './draft-attachments.ts';
 
@@ -25,6 +26,8 @@ const ASKS_TO_LOOK =
 let folder: string;
 let profile: ReturnType<typeof createProfileInMemory>;
 let isDiskFull: boolean;
+/** By another program, which lets nobody open it. */
+let isFileHeld: boolean;
 let sent: OutgoingMessage[];
 let deliver: () => Promise<Delivery>;
 /** What the server has in its Sent folder; null while it can't be reached. */
@@ -35,6 +38,7 @@ beforeEach(async () => {
   onTestFinished(() => rm(folder, { recursive: true }));
   profile = createProfileInMemory({ accounts: [account] });
   isDiskFull = false;
+  isFileHeld = false;
   sent = [];
   deliver = async () => DELIVERED;
   sentFolder = [];
@@ -42,6 +46,7 @@ beforeEach(async () => {
 
 /** The program as it is after a start: nothing is left of the one before but its files. */
 function startProgram() {
+  const attachmentStore = createDraftAttachmentStore(join(folder, 'store'));
   const composer = createComposer({
     load: profile.load,
     mutate: async (change, onFailure) => {
@@ -49,7 +54,14 @@ function startProgram() {
       return profile.mutate(change, onFailure);
     },
     dialogs: { open: async () => [join(folder, 'smeta.txt')] },
-    attachmentStore: createDraftAttachmentStore(join(folder, 'store')),
+    attachmentStore: {
+      ...attachmentStore,
+      async read(document, file) {
+        const held = Object.assign(new Error('busy'), { syscall: 'open', code: 'EBUSY' });
+        if (isFileHeld) throw unreadableFile(file.filename, held);
+        return attachmentStore.read(document, file);
+      },
+    },
     accountsChanged: () => {},
     mail: {
       readAttachments: async () => [
@@ -199,6 +211,17 @@ test('a letter that the server may have taken is not sent again before the user 
   await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
   expect(sent).toHaveLength(1);
   expect(await draftIds()).toEqual([id]);
+});
+
+test('a file of a letter is lost when it is gone, not while another program holds it', async () => {
+  const program = startProgram();
+  const draft = await program.saveDraft({ ...letter, attachmentIds: [await pickFile(program)] });
+  isFileHeld = true;
+  await expect(program.bringFiles(draft)).rejects.toThrow('прикрепите заново. Файл: smeta.txt');
+  isFileHeld = false;
+  expect(await program.bringFiles(draft)).toEqual([]);
+  await rm(join(folder, 'store'), { recursive: true });
+  expect(await program.bringFiles(draft)).toEqual(draft.attachments.map(({ id }) => id));
 });
 
 test('a letter has the same name after its profile was restored from a backup', async () => {

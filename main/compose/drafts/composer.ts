@@ -12,7 +12,7 @@ import { createLeaving, type SendThere } from '../sending/leaving.ts';
 import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import { assertStoreBudget } from './attachment-rules.ts';
-import type { DraftAttachmentStore } from './draft-attachments.ts';
+import { type DraftAttachmentStore, mayBeReadLater } from './draft-attachments.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
 import {
   assertNotScheduled,
@@ -105,7 +105,7 @@ export function createComposer(dependencies: Dependencies) {
       try {
         (await file.read()).fill(0);
       } catch (error) {
-        if (isUnreached(error)) throw error;
+        if (isUnreached(error) || mayBeReadLater(error)) throw error;
         lost.push(file.id);
       }
     }

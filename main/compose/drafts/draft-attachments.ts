@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
@@ -74,6 +74,12 @@ export function attachmentKey({ draftAttachmentKey }: ProfileDocument): Buffer &
   const key = secretBytes(Buffer.from(String(draftAttachmentKey ?? ''), 'base64'));
   if (key.length !== KEY_BYTES) throw new UserError('Не удалось открыть ключ вложений черновиков.');
   return key;
+}
+
+/** The system refuses to read a file that is there: another program holds it, or too many are open. */
+export function mayBeReadLater(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return 'syscall' in error ? errorCode(error) !== 'ENOENT' : mayBeReadLater(error.cause);
 }
 
 /** Deletes the files of attachments that the last change took out of every letter. */

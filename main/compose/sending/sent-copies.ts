@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
-import { errorCode } from '../../../shared/user-error.ts';
 import { tellFailure } from '../../changes/told-failure.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { mayBeReadLater } from '../drafts/draft-attachments.ts';
 import {
   type LetterAttachments,
   type LetterFile,
@@ -62,6 +62,8 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
   /** Nothing can bring a lost file back. The user learns once that this letter will be missing. */
   async function giveUp(copy: UnfiledCopy): Promise<void> {
     await mutate((profile) => {
+      // Another user of this computer may have signed in meanwhile.
+      if (!profile.unfiledCopies?.some(({ messageId }) => messageId === copy.messageId)) return;
       forget(profile, copy);
       tellFailure(profile, copy.accountId, NO_SENT_COPY);
     });
@@ -69,8 +71,8 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
   }
 
   async function fileKept(account: MailAccount): Promise<void> {
-    const profile = await load();
-    for (const kept of profile.unfiledCopies ?? []) {
+    const { unfiledCopies = [] } = await load();
+    for (const kept of unfiledCopies) {
       if (kept.accountId !== account.id || atHand.has(kept.messageId)) continue;
       const source = await withContents(attachments.ofDraft(kept), (pieces) =>
         Buffer.concat(pieces.map(({ bytes }) => bytes)),
@@ -119,12 +121,6 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
 
 function forget(profile: ProfileDocument, { messageId }: { messageId: string }): void {
   profile.unfiledCopies = profile.unfiledCopies?.filter((copy) => copy.messageId !== messageId) ?? [];
-}
-
-/** The system refuses to read a file that is there: another program holds it, or too many are open. */
-function mayBeReadLater(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  return 'syscall' in error ? errorCode(error) !== 'ENOENT' : mayBeReadLater(error.cause);
 }
 
 function inPieces(source: Buffer): LetterFile[] {
