@@ -1,13 +1,9 @@
 import '../quick-pass-phrases.ts';
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fewestSteps } from './fewest-steps.ts';
 import { playLetters } from './play.ts';
 import { randomSteps, readStep, type Step, sayStep } from './steps.ts';
 import { numberOf } from './version.ts';
-
-afterEach(() => {
-  vi.useRealTimers();
-});
 
 /**
  * What happens to a letter, and what becomes of its texts, numbered as they were typed: which leave, and which can still be

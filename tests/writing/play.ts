@@ -177,7 +177,7 @@ export async function playLetters(steps: readonly Step[]) {
       await person.send(computer, letter);
     }
   }
-  for (const computer of computers.values()) computer.program().kill();
+  world.end();
   return { ...person, stays };
 }
 

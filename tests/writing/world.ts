@@ -1,13 +1,14 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { deriveSyncCredentials } from '../../main/sync/sync-password.ts';
 import { connectMailbox } from '../sync-service/connections.ts';
 import { keyState } from '../sync-service/data-key.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
 import { testAccount } from '../test-account.ts';
-import { createComputer, EMAIL, MAILBOXES, type Mailbox, PASSWORD } from './computer.ts';
+import { type Computer, createComputer, EMAIL, MAILBOXES, type Mailbox, PASSWORD } from './computer.ts';
 import { type ArrivedLetter, createMailServers } from './mail-servers.ts';
 import { startQuickTime } from './quick-time.ts';
 import { contentOf } from './version.ts';
@@ -43,13 +44,23 @@ export async function createWorld(receive: (letter: ArrivedLetter) => void) {
   };
   connect('S');
   connect('T');
+  const computers: Computer[] = [];
   return {
     time,
     service,
     servers,
     user,
     connect,
-    buyComputer: (name: string) => createComputer(name, { service, servers, time, vaultKey: VAULT_KEY }),
+    buyComputer(name: string): Computer {
+      const computer = createComputer(name, { service, servers, time, vaultKey: VAULT_KEY });
+      computers.push(computer);
+      return computer;
+    },
+    /** Otherwise its programs would go on in the next one. */
+    end() {
+      for (const computer of computers) computer.program().kill();
+      vi.useRealTimers();
+    },
   };
 }
 export type World = Awaited<ReturnType<typeof createWorld>>;

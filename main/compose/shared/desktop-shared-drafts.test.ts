@@ -21,9 +21,9 @@ let world: World;
 let arrived: ArrivedLetter[];
 
 beforeEach(async () => {
-  onTestFinished(() => void vi.useRealTimers());
   arrived = [];
   world = await createWorld((one) => void arrived.push(one));
+  onTestFinished(world.end);
 });
 
 /** Whoever calls waits, and no test does. */
