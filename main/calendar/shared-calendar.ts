@@ -1,16 +1,24 @@
-import { createCalendarCipher } from '../../shared/calendar/calendar-cipher.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+import { type DocumentKind, openDocument, sealDocument } from '../sync/sealed-document.ts';
 import { sameDataKey } from '../sync/session-keeper.ts';
 import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import { connectionFailure } from '../sync/transport-problem.ts';
+import { MAX_EVENT_COUNT } from './calendar-events.ts';
 import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
 const DEADLINE_MS = 15_000;
 const MAX_REPLY_BYTES = 6_291_456;
 const UNREACHED = 'Не удалось подключиться к общему календарю. Повторите попытку.';
+
+const CALENDAR: DocumentKind = {
+  purpose: 'velmora-mail:shared-calendar:v1',
+  maxBytes: 4_194_304,
+  tooLarge: () => new UserError('Данные календаря превышают допустимый размер.'),
+  unreadable: (cause) => new UserError('Не удалось открыть календарь.', { cause }),
+};
 
 type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: typeof fetch };
 
@@ -48,19 +56,18 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
         known = session && { session };
         return undefined;
       }
-      const { userId = '', vaultKey = '', email } = session;
-      const cipher = createCalendarCipher(userId, vaultKey);
-      const events = (await cipher.open(reply.revision, reply.payload)) as StoredEvent[];
+      const events = (await openDocument(CALENDAR, session, reply)) ?? [];
+      if (!isCalendar(events)) throw CALENDAR.unreadable();
       const baseRevision = Number(reply.revision);
       await requireSame(session);
       known = { session, events: [...events] };
       return {
         events,
-        userId,
-        email,
+        userId: session.userId ?? '',
+        email: session.email,
         async save(changed) {
           const revision = baseRevision + 1;
-          const payload = await cipher.seal(revision, changed);
+          const payload = await sealDocument(CALENDAR, session, revision, changed);
           const stored = await ask(session, { baseRevision, payload }).catch(async (error: unknown) => {
             // When only the answer was lost, repeating the change would put a new event there twice.
             const now = error instanceof Refusal ? undefined : await ask(session).catch(() => undefined);
@@ -85,6 +92,9 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
     },
   };
 }
+
+const isCalendar = (document: unknown): document is StoredEvent[] =>
+  Array.isArray(document) && document.length <= MAX_EVENT_COUNT;
 
 /** The service has answered, and the answer is no. */
 class Refusal extends UserError {}

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { type CipherKey, createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { cipherInto } from './cipher-into.ts';
 
 const CIPHER = 'aes-256-gcm';
@@ -8,7 +8,7 @@ const TAG_BYTES = 16;
 export const SEAL_BYTES = NONCE_BYTES + TAG_BYTES;
 
 /** The nonce, the tag and the encrypted content, in this order. It opens only with the same `purpose`. */
-export async function sealBytes(content: Buffer, key: Buffer, purpose: string | Buffer): Promise<Buffer> {
+export async function sealBytes(content: Buffer, key: CipherKey, purpose: string | Buffer): Promise<Buffer> {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(purpose));
   const sealed = Buffer.allocUnsafe(SEAL_BYTES + content.length);
@@ -21,7 +21,7 @@ export async function sealBytes(content: Buffer, key: Buffer, purpose: string | 
 /** The caller clears the content after use. */
 export async function openSealedBytes(
   sealed: Buffer,
-  key: Buffer,
+  key: CipherKey,
   purpose: string | Buffer,
 ): Promise<Buffer> {
   if (sealed.length < SEAL_BYTES) throw new Error('The sealed content is cut off');

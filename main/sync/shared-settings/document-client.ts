@@ -41,12 +41,12 @@ export function createDocumentClient(dependencies: Dependencies) {
   return {
     async read(session: SyncSession): Promise<FetchedDocument> {
       const reply = await ask(session);
-      const document = openWorkspace(reply, session);
+      const document = await openWorkspace(reply, session);
       return { revision: Number(isRecord(reply) && reply.revision), document };
     },
     /** Refused with the status 409 when someone else has written since `baseRevision`. */
     async write(session: SyncSession, document: WorkspaceDocument, baseRevision: number): Promise<void> {
-      const payload = sealWorkspace(document, session, baseRevision + 1);
+      const payload = await sealWorkspace(document, session, baseRevision + 1);
       const reply = await ask(session, { baseRevision, payload });
       if (!isRecord(reply) || reply.revision !== baseRevision + 1) throw unreadableSettings();
     },

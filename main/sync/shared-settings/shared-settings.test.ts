@@ -375,7 +375,7 @@ test('a document from before the settings were shared, in which others have writ
   const record = workspaceDocument(service.user('anna@example.org'));
   const { sync = {} } = await here.load();
   const revision = record.revision + 1;
-  const payload = sealWorkspace({ appearance: { theme: 'dark' } }, sync, revision);
+  const payload = await sealWorkspace({ appearance: { theme: 'dark' } }, sync, revision);
   Object.assign(record, { revision, payload });
   for (const { settings } of [here, there]) await settings.refresh(true);
   for (const device of [here, there]) {

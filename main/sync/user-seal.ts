@@ -1,0 +1,51 @@
+import { createSecretKey, hkdfSync, type KeyObject } from 'node:crypto';
+import { validDataKey } from '../../shared/sync/recovery-keys.ts';
+import { openSealedBytes, sealBytes } from '../kit/sealed-bytes.ts';
+import type { SyncSession } from './sync-session.ts';
+
+const KEY_BYTES = 32;
+
+export type SealOwner = Pick<SyncSession, 'userId' | 'vaultKey'>;
+/** Of one thing among all that are sealed for the same purpose. */
+type Place = (string | number)[];
+
+/**
+ * Seals what the sync service keeps for one user, whose other devices open it. `purpose` is the same in every client and
+ * never changes. Each thing opens only at its own place, so the service can't pass off one as another.
+ */
+export function createUserSeal(purpose: string, { userId, vaultKey }: SealOwner) {
+  const key = deriveKey(purpose, vaultKey);
+  const label = (place: Place) => JSON.stringify([purpose, userId, ...place]);
+  const seal = (content: Buffer, ...place: Place) => sealBytes(content, key, label(place));
+  const open = (sealed: Buffer, ...place: Place) => openSealedBytes(sealed, key, label(place));
+
+  return {
+    seal,
+    /** The caller clears the content after use. */
+    open,
+    sealJson(value: unknown, ...place: Place): Promise<Buffer> {
+      const plaintext = Buffer.from(JSON.stringify(value));
+      return seal(plaintext, ...place).finally(() => plaintext.fill(0));
+    },
+    async openJson(sealed: Buffer, ...place: Place): Promise<unknown> {
+      const plaintext = await open(sealed, ...place);
+      try {
+        return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(plaintext));
+      } finally {
+        plaintext.fill(0);
+      }
+    },
+  };
+}
+
+function deriveKey(purpose: string, vaultKey: unknown): KeyObject {
+  if (!validDataKey(vaultKey)) throw new Error('Nothing is sealed without a valid data key');
+  const dataKey = Buffer.from(vaultKey, 'base64url');
+  const derived = Buffer.from(hkdfSync('sha256', dataKey, Buffer.alloc(KEY_BYTES), purpose, KEY_BYTES));
+  try {
+    return createSecretKey(derived);
+  } finally {
+    dataKey.fill(0);
+    derived.fill(0);
+  }
+}
