@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { isPassphrase } from '../../shared/passphrase.ts';
 import { isRecord } from '../../shared/records.ts';
 import {
@@ -10,6 +10,7 @@ import {
 } from '../accounts/vault-data.ts';
 import { exactBase64 } from '../kit/exact-base64.ts';
 import { passphraseKey } from '../kit/passphrase-key.ts';
+import { openSealedBytes, SEAL_BYTES, sealBytes } from '../kit/sealed-bytes.ts';
 
 /** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
 export type SyncPayloadEnvelope = {
@@ -20,10 +21,10 @@ export type SyncPayloadEnvelope = {
   ciphertext: string;
 };
 
-const PURPOSE = Buffer.from('velmora-mail:sync-payload:v1', 'ascii');
+const PURPOSE = 'velmora-mail:sync-payload:v1';
 const SALT_BYTES = 16;
 const IV_BYTES = 12;
-const TAG_BYTES = 16;
+const TAG_BYTES = SEAL_BYTES - IV_BYTES;
 
 export async function encryptSyncPayload(
   document: VaultData,
@@ -32,17 +33,15 @@ export async function encryptSyncPayload(
   requirePassphrase(passphrase);
   const plaintext = await vaultBytes(document);
   const salt = randomBytes(SALT_BYTES);
-  const iv = randomBytes(IV_BYTES);
   const key = await passphraseKey(passphrase, salt);
   try {
-    const cipher = createCipheriv('aes-256-gcm', key, iv, { authTagLength: TAG_BYTES }).setAAD(PURPOSE);
-    const ciphertext = Buffer.concat([cipher.update(plaintext), cipher.final()]);
+    const sealed = await sealBytes(plaintext, key, PURPOSE);
     return {
       version: 1,
       salt: salt.toString('base64'),
-      iv: iv.toString('base64'),
-      tag: cipher.getAuthTag().toString('base64'),
-      ciphertext: ciphertext.toString('base64'),
+      iv: sealed.toString('base64', 0, IV_BYTES),
+      tag: sealed.toString('base64', IV_BYTES, SEAL_BYTES),
+      ciphertext: sealed.toString('base64', SEAL_BYTES),
     };
   } finally {
     key.fill(0);
@@ -60,10 +59,7 @@ export async function decryptSyncPayload(envelope: unknown, passphrase: string):
   const key = await passphraseKey(passphrase, salt);
   let plaintext: Buffer | undefined;
   try {
-    const decipher = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: TAG_BYTES });
-    decipher.setAAD(PURPOSE).setAuthTag(tag);
-    plaintext = decipher.update(ciphertext);
-    decipher.final();
+    plaintext = await openSealedBytes(Buffer.concat([iv, tag, ciphertext]), key, PURPOSE);
     return parseVaultBytes(plaintext);
   } catch (error) {
     const message = 'Не удалось расшифровать хранилище. Проверьте ключ синхронизации.';

@@ -1,6 +1,7 @@
 import { createSecretKey, hkdfSync, type KeyObject } from 'node:crypto';
 import { validDataKey } from '../../shared/sync/recovery-keys.ts';
 import { openSealedBytes, sealBytes } from '../kit/sealed-bytes.ts';
+import { secretBytes } from '../kit/secret-bytes.ts';
 import type { SyncSession } from './sync-session.ts';
 
 const KEY_BYTES = 32;
@@ -23,29 +24,21 @@ export function createUserSeal(purpose: string, { userId, vaultKey }: SealOwner)
     seal,
     /** The caller clears the content after use. */
     open,
-    sealJson(value: unknown, ...place: Place): Promise<Buffer> {
-      const plaintext = Buffer.from(JSON.stringify(value));
-      return seal(plaintext, ...place).finally(() => plaintext.fill(0));
+    async sealJson(value: unknown, ...place: Place): Promise<Buffer> {
+      using plaintext = secretBytes(Buffer.from(JSON.stringify(value)));
+      return await seal(plaintext, ...place);
     },
     async openJson(sealed: Buffer, ...place: Place): Promise<unknown> {
-      const plaintext = await open(sealed, ...place);
-      try {
-        return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(plaintext));
-      } finally {
-        plaintext.fill(0);
-      }
+      using plaintext = secretBytes(await open(sealed, ...place));
+      return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(plaintext));
     },
   };
 }
 
 function deriveKey(purpose: string, vaultKey: unknown): KeyObject {
   if (!validDataKey(vaultKey)) throw new Error('Nothing is sealed without a valid data key');
-  const dataKey = Buffer.from(vaultKey, 'base64url');
-  const derived = Buffer.from(hkdfSync('sha256', dataKey, Buffer.alloc(KEY_BYTES), purpose, KEY_BYTES));
-  try {
-    return createSecretKey(derived);
-  } finally {
-    dataKey.fill(0);
-    derived.fill(0);
-  }
+  using dataKey = secretBytes(Buffer.from(vaultKey, 'base64url'));
+  const derived = hkdfSync('sha256', dataKey, Buffer.alloc(KEY_BYTES), purpose, KEY_BYTES);
+  using key = secretBytes(Buffer.from(derived));
+  return createSecretKey(key);
 }

@@ -16,7 +16,6 @@ import {
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
-import { withContents } from '../sending/letter-attachments.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { isUnderway, placeFor, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
@@ -74,7 +73,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
         if (own) own.there = { ...place, revision, writings: [...place.writings, writing] };
       });
     try {
-      const saved = await withContents(added, (files) => session.client.save({ ...form, files, onSealed }));
+      const saved = await session.client.save({ ...form, files: added, onSealed });
       return { isOther: false, record: saved };
     } catch (error) {
       // Somebody was faster, perhaps a save of this computer that was given up.

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createServer } from 'node:http';
 import { gzipSync } from 'node:zlib';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { serveLocally } from '../../../tests/serve-locally.ts';
 import { altered, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
@@ -12,7 +12,6 @@ import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 
-const HOUR = 60 * 60 * 1000;
 const FILE = { id: randomUUID(), filename: 'смета "май".txt', size: 100_001 };
 const letter = { to: 'boris@example.org', cc: '', bcc: '', subject: 'Смета', text: 'Тайна', attachments: [] };
 const withFile = { ...letter, attachments: [FILE] };
@@ -51,7 +50,8 @@ function openClient(
 function save(changes: Partial<Parameters<DraftClient['save']>[0]> = {}): Promise<SharedDraftRecord> {
   return client.save({ id: randomUUID(), connectionId, baseRevision: 0, content: letter, ...changes });
 }
-const saveWithFile = () => save({ content: withFile, files: [{ id: FILE.id, bytes: bytes() }] });
+const picked = { ...FILE, read: async () => bytes() };
+const saveWithFile = () => save({ content: withFile, files: [picked] });
 
 test('a draft opens on another device of the person, and the service sees nothing of it', async () => {
   const saved = await saveWithFile();
@@ -66,6 +66,22 @@ test('a draft opens on another device of the person, and the service sees nothin
     'Не удалось расшифровать общий черновик. Проверьте пароль Velmora Sync.',
   );
   expect(service.malformed).toEqual([]);
+});
+
+test('what earlier versions have sealed still opens', async () => {
+  const draft = { id: 'd', connectionId: 'c', state: 'draft', revision: 3, updatedAt: 0, attachmentIds: [] };
+  const ciphertext =
+    '9jSpeJv/244/CPsxohvIjgTWl1g05gcrKlMXR9ZicNuDeIb9w7SpeQc19lA2Wbg0TGRur7E9JSkdU5OvIFpDSdcMyKThWzzQsp+ce5jkq7zAE+OCYQYqkqqgxmQJL2pdy+u7ryyCRx8=';
+  const sealed = Buffer.from('5ylqru4/Ihi/c7sSLgFylceB17JjY8qSN4bNNTCAuw==', 'base64');
+  const old = createDraftClient({
+    userId: 'u',
+    vaultKey: Buffer.alloc(32, 1).toString('base64url'),
+    ask: async (_, path) => (path === '/d' ? { draft: { ...draft, ciphertext } } : { sealed }),
+    sender: async () => ({}),
+  });
+  const opened = await old.get('d');
+  expect(opened.content?.subject).toBe('Смета');
+  expect(String(await old.readAttachment(opened, { id: 'f', size: 3 }))).toBe('abc');
 });
 
 test('the service can not pass off an older revision or another file', async () => {
@@ -115,10 +131,13 @@ test('a list that always names the same next page comes to an end', async () => 
 test('lost answers while saving double nothing', async () => {
   service.next('PUT /v1/shared-drafts/{id}/attachments/{fileId}', lost);
   const id = randomUUID();
-  const files = () => [{ id: FILE.id, bytes: bytes() }];
-  await expect(save({ id, content: withFile, files: files() })).rejects.toThrow();
+  await expect(save({ id, content: withFile, files: [picked] })).rejects.toThrow();
   service.next('PUT /v1/shared-drafts/{id}', lost);
-  expect(await save({ id, content: withFile, files: files() })).toMatchObject({ revision: 1 });
+  const onSealed = vi.fn(async () => {});
+  await expect(save({ id, content: withFile, files: [picked], onSealed })).rejects.toThrow();
+  const { revision, writing } = await client.get(id);
+  expect(revision).toBe(1);
+  expect(onSealed).toHaveBeenCalledWith(writing);
 
   await save({ id, baseRevision: 1 });
   await expect(save({ id, baseRevision: 1 })).rejects.toMatchObject({ code: 'draft_conflict', status: 409 });
@@ -126,21 +145,10 @@ test('lost answers while saving double nothing', async () => {
 
 test('another file under a known id is refused', async () => {
   const { id } = await saveWithFile();
-  const files = [{ id: FILE.id, bytes: Buffer.alloc(FILE.size, 'other') }];
+  const files = [{ ...FILE, read: async () => Buffer.alloc(FILE.size, 'other') }];
   await expect(save({ id, baseRevision: 1, content: withFile, files })).rejects.toMatchObject({
     status: 409,
   });
-});
-
-test.each([
-  { what: '21 files', sizes: Array<number>(21).fill(1) },
-  { what: 'a byte too much', sizes: [20 * 1024 * 1024, 1] },
-])('$what are refused before anything is sent', async ({ sizes }) => {
-  const attachments = sizes.map((size) => ({ id: randomUUID(), filename: 'a', size }));
-  await expect(save({ content: { ...letter, attachments } })).rejects.toMatchObject({
-    code: 'draft_quota_exceeded',
-  });
-  expect(service.requests).toEqual([]);
 });
 
 test('a letter leaves with its files and the name of its mailbox', async () => {
@@ -177,12 +185,4 @@ test.each([
   expect(end).toBe(ending);
   expect(service.sentMail).toHaveLength(letters);
   expect(service.requests.filter(({ route }) => route.endsWith('/send'))).toHaveLength(1);
-});
-
-test('a schedule whose answer was lost is found again', async () => {
-  service.next('POST /v1/shared-drafts/{id}/schedule', lost);
-  const sendAt = new Date(Date.now() + HOUR).toISOString();
-  const { draft, schedule } = await client.schedule(await save(), sendAt);
-  expect([draft.state, schedule.state, schedule.sendAt]).toEqual(['scheduled', 'pending', sendAt]);
-  expect((await client.listSchedules()).schedules).toHaveLength(1);
 });

@@ -1,22 +1,30 @@
 import { randomUUID } from 'node:crypto';
 import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
-import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { withContents } from '../sending/letter-attachments.ts';
-import { deliveryBody } from './delivery-message.ts';
-import { createDraftEnvelope, isDraftRecord, writingOf } from './draft-envelope.ts';
-import { createDraftFiles, type DraftAttachmentFile } from './draft-files.ts';
+import { readBytes } from '../../kit/read-bytes.ts';
+import { secretBytes } from '../../kit/secret-bytes.ts';
+import { unread } from '../../sync/ask-service.ts';
+import { createUserSeal } from '../../sync/user-seal.ts';
+import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
+import { blobOf, jsonWithBlobs } from './blob-body.ts';
 import type { AskDrafts } from './draft-transport.ts';
 import {
-  receiptNotes,
+  earlierDelivery,
+  isDraftRecord,
+  isManifestOf,
+  isSchedule,
   type SharedDraftManifest,
   type SharedDraftRecord,
   type SharedDraftSchedule,
 } from './shared-draft.ts';
 import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
 
+/** What was sealed under this label opens under no other: every client has it, and it never changes. */
+const PURPOSE = 'velmora-mail:shared-drafts:v1';
+/** 12 random bytes as base64, with which all that is sealed begins. */
+const NONCE_LENGTH = 16;
 /** Of one list. */
 const MAX_PAGES = 200;
 
@@ -30,15 +38,16 @@ type Dependencies = {
   ): Promise<{ displayName?: string | undefined; methodEpoch?: number | undefined }>;
 };
 
-export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
+type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
+export type SaveInput = Place & {
   /** The revision that the content was written on; 0 for a new draft. */
   baseRevision: number;
   content: SharedDraftManifest;
   /** Files that the service doesn't have yet. */
-  files?: readonly DraftAttachmentFile[];
+  files?: readonly LetterFile[];
   /** The draft is being moved here from the drafts of this computer. */
   isMigration?: boolean;
-  /** Called before anything can be stored: whoever is interrupted later finds his own writing again. */
+  /** Called before anything can be stored: whoever gets no answer later finds his own writing again. */
   onSealed?: ((writing: string) => Promise<void>) | undefined;
 };
 /** The name that a letter was scheduled under. */
@@ -48,44 +57,24 @@ type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule 
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */
-export function createDraftClient(dependencies: Dependencies) {
-  const { userId, vaultKey, ask, sender } = dependencies;
-  const envelope = createDraftEnvelope(userId, vaultKey);
-  const files = createDraftFiles(ask, envelope);
+export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencies) {
+  const seal = createUserSeal(PURPOSE, { userId, vaultKey });
   /** Every file that a draft has named, also after another device has taken it out. */
   const namedFiles = new Map<string, DraftAttachmentRef & { draftId: string }>();
 
-  const askRecord = async (...question: Parameters<AskDrafts>): Promise<JsonRecord> => {
-    const answer = await ask(...question);
-    return isRecord(answer) ? answer : {};
-  };
-  const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
-
+  /** A draft as the service answers it. Without content there is nothing to open. */
   async function openDraft(record: unknown): Promise<SharedDraftRecord> {
-    const draft = await envelope.openDraft(record);
-    for (const file of draft.content?.attachments ?? []) {
-      namedFiles.set(file.id, { ...file, draftId: draft.id });
-    }
-    return draft;
-  }
-
-  async function getSealed(id: string): Promise<unknown> {
-    return (await askRecord('GET', pathOf(id))).draft;
-  }
-  const get = async (id: string) => openDraft(await getSealed(id));
-
-  /** Every page of a list, one after the other. A service that comes back to one has no more. */
-  async function* pages(path: string, nextPath: string): AsyncGenerator<JsonRecord> {
-    const seen = new Set<string>();
-    let reply = await askRecord('GET', path);
-    yield reply;
-    while (reply.nextCursor && seen.size < MAX_PAGES) {
-      const cursor = String(reply.nextCursor);
-      if (seen.has(cursor)) return;
-      seen.add(cursor);
-      reply = await askRecord('GET', `${nextPath}?cursor=${encodeURIComponent(cursor)}`);
-      yield reply;
-    }
+    if (!isDraftRecord(record)) return failToOpen();
+    const { ciphertext, attachmentIds, ...draft } = record;
+    if (ciphertext === undefined) return draft;
+    const { id, connectionId, revision } = draft;
+    const text = String(ciphertext);
+    const content = await seal
+      .openJson(Buffer.from(text, 'base64'), connectionId, id, 'manifest', revision)
+      .catch(failToOpen);
+    if (!isManifestOf(content, attachmentIds)) return failToOpen();
+    for (const file of content.attachments) namedFiles.set(file.id, { ...file, draftId: id });
+    return { ...draft, content, writing: writingOf(text) };
   }
 
   /** One draft that was sealed with another key hides no other. When none can be opened, the key here is wrong. */
@@ -105,169 +94,162 @@ export function createDraftClient(dependencies: Dependencies) {
     return drafts;
   }
 
-  async function listSchedules() {
-    const schedules: SharedDraftSchedule[] = [];
-    let last: JsonRecord = {};
-    for await (const page of pages('/schedule', '/schedule')) {
-      last = page;
-      schedules.push(...listOf(page.schedules).filter(isSchedule));
+  const get = async (id: string) => openDraft((await ask('GET', pathOf(id))).draft);
+
+  /** All pages of a list. A service that comes back to one has no more. */
+  async function listPages(path: string): Promise<JsonRecord[]> {
+    const pages = [await ask('GET', path)];
+    const seen = new Set<unknown>();
+    for (;;) {
+      const cursor = pages.at(-1)?.nextCursor;
+      if (!cursor || seen.has(cursor) || pages.length === MAX_PAGES) return pages;
+      seen.add(cursor);
+      pages.push(await ask('GET', `${path || '/'}?cursor=${encodeURIComponent(String(cursor))}`));
     }
-    return {
-      schedules,
-      schedulingEnabled: last.enabled === true,
-      managedImapScheduling: last.managedImapScheduling === true,
-    };
   }
 
-  /** The letter in the clear, which the service needs to send it. */
-  async function handOver(
+  async function openFile({ id, connectionId }: Place, fileId: string): Promise<Buffer> {
+    const { sealed } = await ask('GET', pathOf(id, 'attachments', fileId), {
+      read: async (response, maxBytes, onData) => ({
+        sealed: await readBytes(response, maxBytes, 'Вложение слишком большое.', onData),
+      }),
+    });
+    return seal.open(sealed as Buffer, connectionId, id, 'attachment', fileId).catch(failToOpen);
+  }
+  /** For `using`. */
+  const readAttachment = (draft: Place, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>) =>
+    readContent({ size, read: () => openFile(draft, id) });
+
+  /** An id names the same bytes for as long as its draft lives. */
+  async function storeFile(
+    place: Place,
+    fileId: string,
+    content: Buffer,
+    write: Record<string, string>,
+  ): Promise<void> {
+    const { id, connectionId } = place;
+    const body = await blobOf(await seal.seal(content, connectionId, id, 'attachment', fileId));
+    const path = `${pathOf(id, 'attachments', fileId)}?connectionId=${encodeURIComponent(connectionId)}`;
+    const headers = { ...write, 'Content-Type': 'application/octet-stream' };
+    try {
+      await ask('PUT', path, { body, headers, read: unread });
+    } catch (error) {
+      // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
+      if (!isRefusal(error) || error.status !== 409) throw error;
+      using stored = secretBytes(await openFile(place, fileId));
+      if (!stored.equals(content)) throw error;
+    }
+  }
+
+  /** The request with the letter in the clear, which the service needs to send it. */
+  async function deliveryOf(
     draft: SharedDraftRecord,
     form: object,
-    scheduledSender?: ScheduledSender,
+    scheduled?: ScheduledSender,
   ): Promise<Blob> {
     const { methodEpoch, displayName: ownName } = await sender(draft.connectionId);
     if (!draft.content) throw new SharedDraftError('draft_not_found', 404);
-    const { attachments, migrationId, displayName, ...letter } = draft.content;
-    const name = normalizeSenderDisplayName(scheduledSender ? scheduledSender.displayName : ownName);
-    if (name === null) throw new UserError('Некорректное имя отправителя.');
-    const stored = attachments.map((file) => ({ ...file, read: () => files.read(draft, file) }));
-    return withContents(stored, (contents) =>
-      deliveryBody(
-        { baseRevision: draft.revision, ...form, ...(methodEpoch !== undefined && { methodEpoch }) },
-        { ...letter, ...(name && { displayName: name }) },
-        contents,
-      ),
-    );
+    const { attachments, migrationId, displayName: _, ...letter } = draft.content;
+    const displayName = normalizeSenderDisplayName(scheduled ? scheduled.displayName : ownName);
+    if (displayName === null) throw new UserError('Некорректное имя отправителя.');
+    const files: object[] = [];
+    for (const file of attachments) {
+      using content = await readAttachment(draft, file);
+      files.push({ filename: file.filename, contentBase64: await blobOf(content, 'base64') });
+    }
+    const message = { ...letter, displayName: displayName || undefined, attachments: files };
+    return jsonWithBlobs({ baseRevision: draft.revision, ...form, methodEpoch, message });
   }
 
-  async function openScheduled(
+  async function askSchedule(
     method: 'POST' | 'PATCH' | 'DELETE',
     id: string,
     body: object,
   ): Promise<ScheduledDraft> {
-    const { draft, schedule } = await askRecord(method, `${pathOf(id)}/schedule`, { body });
+    const { draft, schedule } = await ask(method, pathOf(id, 'schedule'), { body });
     if (!isSchedule(schedule)) throw new SharedDraftError(undefined, 502);
     return { draft: await openDraft(draft), schedule };
   }
 
   return {
     get,
-    readAttachment: files.read,
+    readAttachment,
     namedFile: (id: string) => namedFiles.get(id),
-    listSchedules,
 
     async list() {
-      const records: unknown[] = [];
-      let providers: unknown;
-      let migrationPaused = false;
-      for await (const page of pages('', '/')) {
-        records.push(...listOf(page.drafts));
-        providers = page.providers;
-        migrationPaused ||= page.migrationPaused === true;
-      }
-      return { drafts: await openAll(records), providers, migrationPaused };
+      const pages = await listPages('');
+      return {
+        drafts: await openAll(pages.flatMap(({ drafts }) => listOf(drafts))),
+        providers: pages.at(-1)?.providers,
+        migrationPaused: pages.some(({ migrationPaused }) => migrationPaused === true),
+      };
+    },
+
+    async listSchedules() {
+      const pages = await listPages('/schedule');
+      return {
+        schedules: pages.flatMap(({ schedules }) => listOf(schedules).filter(isSchedule)),
+        schedulingEnabled: pages.at(-1)?.enabled === true,
+        managedImapScheduling: pages.at(-1)?.managedImapScheduling === true,
+      };
     },
 
     async save(input: SaveInput): Promise<SharedDraftRecord> {
-      const { id, connectionId, baseRevision, content, isMigration, onSealed } = input;
-      const { attachments } = content;
-      checkQuota(attachments);
+      const { id, connectionId, baseRevision, content, files = [], isMigration, onSealed } = input;
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
-      for (const file of input.files ?? []) {
-        if (attachments.find((attachment) => attachment.id === file.id)?.size !== file.bytes.length) {
-          throw new UserError('Некорректное вложение общего черновика.');
-        }
-        await files.store(input, file, headers);
+      for (const file of files) {
+        using content = await readContent(file);
+        await storeFile(input, file.id, content, headers);
       }
-      const ciphertext = await envelope.sealManifest(input, baseRevision + 1, content);
-      const attachmentIds = attachments.map((attachment) => attachment.id);
-      const body = { connectionId, baseRevision, ciphertext, attachmentIds };
+      const sealed = await seal.sealJson(content, connectionId, id, 'manifest', baseRevision + 1);
+      const ciphertext = sealed.toString('base64');
       await onSealed?.(writingOf(ciphertext));
-      try {
-        const { draft: saved } = await askRecord('PUT', pathOf(id), { body, headers });
-        return await openDraft(saved);
-      } catch (error) {
-        if (isRefusal(error)) throw error;
-        const stored = await getSealed(id).catch(() => undefined);
-        if (!isRecord(stored) || stored.ciphertext !== ciphertext) throw error;
-        return openDraft(stored);
-      }
+      const attachmentIds = content.attachments.map((attachment) => attachment.id);
+      const body = { connectionId, baseRevision, ciphertext, attachmentIds };
+      return openDraft((await ask('PUT', pathOf(id), { body, headers })).draft);
     },
 
+    /** Whoever gets no answer finds the letter in the list of schedules, under its operation. */
     async schedule(
       draft: SharedDraftRecord,
       sendAt: string,
-      operationId: string = randomUUID(),
-      scheduledSender?: ScheduledSender,
+      operationId: string,
+      scheduled?: ScheduledSender,
     ): Promise<ScheduledDraft> {
-      const body = await handOver(draft, { operationId, sendAt }, scheduledSender);
-      try {
-        return await openScheduled('POST', draft.id, body);
-      } catch (error) {
-        if (isRefusal(error)) throw error;
-        const { schedules } = await listSchedules().catch(() => ({ schedules: [] }));
-        const schedule = schedules.find((job) => job.operationId === operationId && job.draftId === draft.id);
-        if (!schedule) throw error;
-        return { draft: await get(draft.id), schedule };
-      }
+      return askSchedule('POST', draft.id, await deliveryOf(draft, { operationId, sendAt }, scheduled));
     },
-
-    reschedule: (id: string, change: ScheduleChange & { sendAt: string }) =>
-      openScheduled('PATCH', id, change),
-    cancelSchedule: (id: string, change: ScheduleChange) => openScheduled('DELETE', id, change),
+    reschedule: (id: string, change: ScheduleChange & { sendAt: string }) => askSchedule('PATCH', id, change),
+    cancelSchedule: (id: string, change: ScheduleChange) => askSchedule('DELETE', id, change),
 
     async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
-      const { draft } = await askRecord('DELETE', pathOf(id), { body: { baseRevision, operationId } });
-      return openDraft(draft);
+      return openDraft((await ask('DELETE', pathOf(id), { body: { baseRevision, operationId } })).draft);
     },
 
     /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
-    async send(draft: SharedDraftRecord, scheduledSender?: ScheduledSender): Promise<DeliveryResult> {
+    async send(draft: SharedDraftRecord, scheduled?: ScheduledSender): Promise<DeliveryResult> {
       const operationId = randomUUID();
-      const body = await handOver(draft, { operationId }, scheduledSender);
-      let reply: JsonRecord;
-      let sent: SharedDraftRecord;
+      const body = await deliveryOf(draft, { operationId }, scheduled);
       try {
-        reply = await askRecord('POST', `${pathOf(draft.id)}/send`, { body });
-        sent = await openDraft(reply.draft);
+        const reply = await ask('POST', pathOf(draft.id, 'send'), { body });
+        const { state, receipt } = await openDraft(reply.draft);
+        if (state === 'sending') throw new SharedDraftError('draft_sending', 409);
+        if (state === 'sent') {
+          return isRecord(reply.result) ? (reply.result as DeliveryResult) : earlierDelivery(receipt);
+        }
       } catch (error) {
         if (isRefusal(error)) throw error;
         const now = await get(draft.id).catch(() => undefined);
-        if (now?.state === 'sent' && now.operationId === operationId) return earlierDelivery(now);
-        throw new SharedDraftError('draft_delivery_unknown', 409);
+        if (now?.state === 'sent' && now.operationId === operationId) return earlierDelivery(now.receipt);
       }
-      if (sent.state === 'sending') throw new SharedDraftError('draft_sending', 409);
-      if (sent.state !== 'sent') throw new SharedDraftError('draft_delivery_unknown', 409);
-      return isRecord(reply.result) ? (reply.result as DeliveryResult) : earlierDelivery(sent);
+      throw new SharedDraftError('draft_delivery_unknown', 409);
     },
   };
 }
 
-/** Of a letter that has left: its receipt names no recipients. */
-export function earlierDelivery({ receipt }: SharedDraftRecord): DeliveryResult {
-  return {
-    messageId: '',
-    accepted: [],
-    rejected: [],
-    sentCopySaved: receipt?.sentCopySaved === true,
-    warning: ['Письмо отправлено.', ...receiptNotes(receipt)].join(' '),
-  };
-}
-
-function checkQuota(attachments: readonly DraftAttachmentRef[]): void {
-  const sizes = attachments.map(({ size }) => size);
-  const fits =
-    attachments.length <= MAX_ATTACHMENTS &&
-    new Set(attachments.map(({ id }) => id)).size === attachments.length &&
-    sizes.every((size) => Number.isSafeInteger(size) && size >= 0) &&
-    sizes.reduce((total, size) => total + size, 0) <= MAX_ATTACHMENT_BYTES;
-  if (!fits) throw new SharedDraftError('draft_quota_exceeded', 413);
-}
-
+const pathOf = (...parts: string[]) => parts.map((part) => `/${encodeURIComponent(part)}`).join('');
+const writingOf = (ciphertext: string) => ciphertext.slice(0, NONCE_LENGTH);
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-function isSchedule(value: unknown): value is SharedDraftSchedule {
-  if (!isRecord(value)) return false;
-  const { draftId, connectionId, operationId, sendAt, state } = value;
-  return [draftId, connectionId, operationId, sendAt, state].every((text) => typeof text === 'string');
+function failToOpen(cause?: unknown): never {
+  throw new UserError('Не удалось расшифровать общий черновик. Проверьте пароль Velmora Sync.', { cause });
 }

@@ -5,9 +5,14 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
-import { createDraftClient, type DraftClient, earlierDelivery } from './draft-client.ts';
+import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
-import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
+import {
+  earlierDelivery,
+  type SharedDraftManifest,
+  type SharedDraftRecord,
+  type SharedDraftSchedule,
+} from './shared-draft.ts';
 import { isMissing, isOutOfReach, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
@@ -231,7 +236,7 @@ export function noteChange(
 /** For whoever wants to send a letter that has left already. */
 export function tellSent(session: DraftSession, sent: SharedDraftRecord): DeliveryResult {
   noteChange(session, sent);
-  return earlierDelivery(sent);
+  return earlierDelivery(sent.receipt);
 }
 
 export function expectChanges(session: DraftSession): void {

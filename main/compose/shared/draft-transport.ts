@@ -1,3 +1,4 @@
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ServiceRequest } from '../../sync/ask-service.ts';
 import { createSessionRequests } from '../../sync/session-requests.ts';
@@ -18,7 +19,7 @@ export type AskDrafts = (
   method: NonNullable<ServiceRequest['method']>,
   path: string,
   options?: Pick<ServiceRequest, 'body' | 'headers' | 'read'>,
-) => Promise<unknown>;
+) => Promise<JsonRecord>;
 
 type Dependencies = Pick<Parameters<typeof createSessionRequests>[0], 'load' | 'origin' | 'fetchImpl'>;
 
@@ -46,7 +47,7 @@ export function createDraftTransport(dependencies: Dependencies) {
         // Signed out while the service was at it: this is no refusal, and nobody knows what was done.
         throw new UserError(cause.message, { cause });
       });
-      if (reply.ok) return reply.value;
+      if (reply.ok) return isRecord(reply.value) ? reply.value : {};
       const { status, error, problem } = reply;
       if (status > 0) throw new SharedDraftError(error || undefined, status);
       // What can't be read may be the page of a network that wants a sign-in first.

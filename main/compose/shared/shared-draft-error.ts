@@ -1,25 +1,27 @@
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 
-const TEXTS = {
-  draft_conflict: 'Черновик изменён на другом устройстве. Откройте новую версию или сохраните копию.',
-  draft_delivery_unknown: 'Результат отправки неизвестен. Проверьте папку «Отправленные».',
-  draft_sending: 'Черновик уже отправляется. Проверьте результат перед повторной отправкой.',
-  draft_send_rejected: 'Почтовый сервер отклонил отправку. Проверьте адресатов и содержимое письма.',
-  draft_scheduling_disabled: 'Отправка по расписанию недоступна на этом сервере.',
-  draft_migration_paused: 'Автоматический перенос черновиков временно приостановлен.',
-  draft_attachment_not_found: 'Вложение общего черновика недоступно.',
-  draft_not_found: 'Общий черновик недоступен. Обновите список черновиков.',
-  draft_quota_exceeded: 'Хранилище общих черновиков заполнено или превышен размер вложений.',
-  mail_method_epoch_changed: 'Способ подключения ящика изменился. Откройте черновик заново.',
-};
-type KnownCode = keyof typeof TEXTS;
+const TEXTS = new Map(
+  Object.entries({
+    draft_conflict: 'Черновик изменён на другом устройстве. Откройте новую версию или сохраните копию.',
+    draft_delivery_unknown: 'Результат отправки неизвестен. Проверьте папку «Отправленные».',
+    draft_sending: 'Черновик уже отправляется. Проверьте результат перед повторной отправкой.',
+    draft_send_rejected: 'Почтовый сервер отклонил отправку. Проверьте адресатов и содержимое письма.',
+    draft_scheduling_disabled: 'Отправка по расписанию недоступна на этом сервере.',
+    draft_migration_paused: 'Автоматический перенос черновиков временно приостановлен.',
+    draft_attachment_not_found: 'Вложение общего черновика недоступно.',
+    draft_not_found: 'Общий черновик недоступен. Обновите список черновиков.',
+    draft_quota_exceeded: 'Хранилище общих черновиков заполнено или превышен размер вложений.',
+    mail_method_epoch_changed: 'Способ подключения ящика изменился. Откройте черновик заново.',
+  }),
+);
 
 /** A refusal by the sync service, or by this program in its place. */
 export class SharedDraftError extends UserError {
   readonly status: number;
 
   constructor(code: string | undefined, status: number) {
-    super(textOf(code, status), { code });
+    const unnamed = status === 401 ? 'Войдите в Velmora Sync.' : 'Операция с общим черновиком не выполнена.';
+    super(TEXTS.get(code ?? '') ?? unnamed, { code });
     this.name = 'SharedDraftError';
     this.status = status;
   }
@@ -39,8 +41,3 @@ export const isOutOfReach = (error: unknown) =>
     : errorCode(error) === 'SYNC_NETWORK';
 
 export const isMissing = (error: unknown) => error instanceof SharedDraftError && error.status === 404;
-
-function textOf(code: string | undefined, status: number): string {
-  if (code !== undefined && Object.hasOwn(TEXTS, code)) return TEXTS[code as KnownCode];
-  return status === 401 ? 'Войдите в Velmora Sync.' : 'Операция с общим черновиком не выполнена.';
-}

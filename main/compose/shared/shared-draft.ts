@@ -1,4 +1,6 @@
-import type { DraftAttachmentRef, DraftContent } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, DraftAttachmentRef, DraftContent } from '../../../shared/compose/draft.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { sameJson } from '../../kit/json-document.ts';
 
 type DraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
 type DeliveryReceipt = { rejectedCount?: number; sentCopySaved?: boolean };
@@ -48,4 +50,36 @@ export function receiptNotes({ rejectedCount, sentCopySaved }: DeliveryReceipt =
     ...(rejectedCount ? [`Отклонено получателей: ${rejectedCount}.`] : []),
     ...(sentCopySaved === false ? ['Сохранение копии в «Отправленных» не подтверждено.'] : []),
   ];
+}
+
+/** Of a letter that has left: its receipt names no recipients. */
+export function earlierDelivery(receipt?: DeliveryReceipt): DeliveryResult {
+  return {
+    messageId: '',
+    accepted: [],
+    rejected: [],
+    sentCopySaved: receipt?.sentCopySaved === true,
+    warning: ['Письмо отправлено.', ...receiptNotes(receipt)].join(' '),
+  };
+}
+
+/** A draft as the service answers it. */
+type SealedDraft = SharedDraftRecord & { ciphertext?: unknown; attachmentIds?: unknown };
+
+export function isDraftRecord(value: unknown): value is SealedDraft {
+  if (!isRecord(value)) return false;
+  const { id, connectionId, state, revision } = value;
+  return [id, connectionId, state].every((text) => typeof text === 'string') && Number.isInteger(revision);
+}
+
+export function isManifestOf(value: unknown, attachmentIds: unknown): value is SharedDraftManifest {
+  if (!isRecord(value) || !Array.isArray(value.attachments)) return false;
+  const ids = value.attachments.map((attachment) => isRecord(attachment) && attachment.id);
+  return sameJson(ids, attachmentIds);
+}
+
+export function isSchedule(value: unknown): value is SharedDraftSchedule {
+  if (!isRecord(value)) return false;
+  const { draftId, connectionId, operationId, sendAt, state } = value;
+  return [draftId, connectionId, operationId, sendAt, state].every((text) => typeof text === 'string');
 }
