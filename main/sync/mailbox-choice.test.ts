@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import '../../tests/quick-pass-phrases.ts';
 import { createMailDoors } from '../../tests/stand-ins/mail-doors.ts';
 import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
@@ -7,6 +7,9 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 const EMAIL = 'home@mail.ru';
+const HOUR = 3_600_000;
+
+afterEach(() => void vi.useRealTimers());
 
 /** Two computers of a person, each with a password of its own for one mailbox. */
 function twoComputers(valid: string) {
@@ -64,4 +67,37 @@ test('a new password reaches a computer on which something else waits for an ans
   await settle();
   expect([await passwords(), await trouble()]).toEqual([['новейший', 'новейший'], ['Оформление папок']]);
   expect((await first.load()).accounts[0]?.displayName).toBe('Дом');
+});
+
+const change = ({ mutate }: SyncComputer, account: object) =>
+  mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, account));
+
+test('a password that was refused here opens the mailbox again when its provider goes back to it', async () => {
+  const { first, second, doors, passwords, settle } = twoComputers('старый');
+  await first.signIn('register');
+  await second.signIn();
+  await settle();
+  expect([await passwords(), doors.refused]).toEqual([['старый', 'старый'], ['новый']]);
+  doors.passwords[EMAIL] = 'новый';
+  await change(first, { password: 'новый' });
+  await change(second, { displayName: 'Дом' });
+  await settle();
+  expect(doors.refused).toEqual(['новый', 'старый']);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + HOUR });
+  await settle();
+  expect(await passwords()).toEqual(['новый', 'новый']);
+});
+
+test('a password that opens the mailbox never gives way to a newer one that does not', async () => {
+  const { first, second, doors, passwords, settle } = twoComputers('старый');
+  await first.signIn('register');
+  await second.signIn();
+  await settle();
+  // The provider has gone back meanwhile, and only the other computer has heard of it.
+  await change(first, { password: 'вчерашний' });
+  await settle();
+  expect([await passwords(), doors.refused]).toEqual([
+    ['старый', 'старый'],
+    ['новый', 'вчерашний'],
+  ]);
 });

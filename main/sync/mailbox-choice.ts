@@ -1,12 +1,15 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AutoSyncPlan, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
 import { refFor } from './settings/settings-in-copy.ts';
 import type { Compared, SettingsPlan } from './settings/single-things.ts';
 
 const PATIENCE_MS = 15_000;
+/** A server locks a mailbox after too many wrong passwords, but one that it refused may be the right one some day. */
+const REFUSAL_COUNTS_MS = 3_600_000;
 
 /** A plan whose `conflicts` are left to the user. */
 export type MailboxPlan = AutoSyncPlan & {
@@ -14,19 +17,24 @@ export type MailboxPlan = AutoSyncPlan & {
   open: string[];
 };
 type CheckFailure = { protocol?: string; authenticationFailed?: boolean };
-type ChooseSignIn = (ours: MailAccount, theirs: MailAccount) => Promise<MailAccount | undefined>;
+/** `isNewer`: only theirs has changed. */
+type ChooseSignIn = (
+  ours: MailAccount,
+  theirs: MailAccount,
+  isNewer: boolean,
+) => Promise<MailAccount | undefined>;
 
 /**
- * Between two sign-ins for one mailbox its server decides, and nobody is asked: ours stays, and goes to the others, when it
- * opens the mailbox; else theirs is taken over when that does. While the server says nothing of use, there is no answer.
+ * Between two sign-ins for one mailbox its server decides, and nobody is asked: the newer one stays on both sides, or ours where
+ * both are new, unless only the other opens the mailbox. While the server says nothing of use, there is no answer.
  */
 export function createSignInChoice(testConnection: MailProvider['testConnection']): ChooseSignIn {
-  /** Never tried again: a server locks a mailbox after too many wrong passwords. */
-  const refused = new Set<string>();
+  /** Until when a sign-in isn't tried again. */
+  const refused = new Map<string, number>();
 
   async function opens(account: MailAccount): Promise<boolean | undefined> {
     const [signIn = ''] = Object.values(fingerprints([withLookOf(account, {})]));
-    if (refused.has(signIn)) return false;
+    if (!isPauseOver(refused.get(signIn) ?? 0, REFUSAL_COUNTS_MS)) return false;
     try {
       await testConnection(account, undefined, AbortSignal.timeout(PATIENCE_MS));
       return true;
@@ -36,17 +44,19 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
       // The mail could be read before anything was tried for sending.
       if (protocol === 'SMTP') return true;
       if (!authenticationFailed) return undefined;
-      refused.add(signIn);
+      refused.set(signIn, Date.now() + REFUSAL_COUNTS_MS);
       return false;
     }
   }
 
-  return async (ours, theirs) => {
+  return async (ours, theirs, isNewer) => {
     // Neither takes the place of a sign-in that this computer has.
     if (!theirs.password || ours.cloudConnection) return theirs;
-    const isOurs = await opens(ours);
-    if (isOurs !== false) return isOurs ? ours : undefined;
-    return (await opens({ ...theirs, id: ours.id })) ? theirs : undefined;
+    for (const account of isNewer ? [theirs, ours] : [ours, theirs]) {
+      const isOpen = await opens({ ...account, id: ours.id });
+      if (isOpen !== false) return isOpen ? account : undefined;
+    }
+    return undefined;
   };
 }
 
@@ -72,8 +82,8 @@ export async function settleMailboxes(
     if (!isDisputed && !isPulled && isSetUpAlike(after, other)) return;
 
     const hasOtherSignIn = !isSetUpAlike(withLookOf(own, other), other);
-    const changed = isPulled ? other : own;
-    const signIn = isDisputed && hasOtherSignIn ? await chooseSignIn(own, other) : changed;
+    const mayBeTheirs = hasOtherSignIn && (isDisputed || isPulled);
+    const signIn = mayBeTheirs ? await chooseSignIn(own, other, isPulled) : own;
     const ref = refFor(own);
     const lookIn = ({ mailboxes }: Compared, side: MailAccount) =>
       mailboxes ? (mailboxes[ref] ?? {}) : side;

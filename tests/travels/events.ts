@@ -70,9 +70,13 @@ export const COMPUTER_EVENTS = {
       program.cloudMail.refresh().catch(() => {}),
       program.sync(),
     ]),
-  async 'syncs while the others do'(_, __, { computers }) {
+  async 'syncs while the others do'(_, __, { computers, look }) {
     for (const { finish } of computers) await finish();
     await Promise.all(computers.map(({ program }) => program.sync()));
+    for (const computer of computers) {
+      await computer.look();
+      await look(computer, `${computer.name} syncs`, { isQuiet: true });
+    }
   },
   'syncs only its copy': ({ program }) => program.syncMailboxChanges(),
   'syncs only its settings': ({ program }) => program.settings.refresh(true),

@@ -74,12 +74,14 @@ export function createJudge() {
         if (last?.value === value) continue;
         news.push(`${text}: ${value ?? 'nothing'}`);
         const alike = changes.filter((change) => change.value === value);
-        const isNext = ({ over }: Change) => !doing || last === undefined || over.has(last);
-        let change = alike.findLast((one) => !isReplaced(thing, one) && isNext(one));
-        if (doing && (!change || doing.isEarly)) {
+        let change = alike.findLast((one) => !isReplaced(thing, one));
+        if (doing) {
           const over = new Set(last && [last, ...last.over]);
           // Put back to what it was, it is no change that another computer could see.
-          const isOpen = [...over].some((earlier) => earlier.value === value);
+          const isPutBack = [...over].some((earlier) => earlier.value === value);
+          // Of two who set the same, one may take it back, and the other doesn't hear of it.
+          const isOpen = isPutBack || change !== undefined;
+          if (change) change.isOpen = true;
           change = { by: computer, value, over, isOpen, ...doing };
           changes.push(change);
         }

@@ -10,6 +10,12 @@ export const EMAIL = 'anna@example.org';
 /** The first stays with its password where it is; the second is taken over when it is connected for all devices. */
 export const ADDRESSES = ['home@mail.ru', 'anna@gmail.com'] as const;
 
+/** Nothing is put off for longer. */
+const LONG_MS = 3_600_000;
+const { now } = Date;
+let waited = 0;
+Date.now = () => now() + waited;
+
 /** How the person came to look at a screen. */
 type Look = {
   /** What is new there was set just now, and not brought by a sync. */
@@ -134,6 +140,11 @@ export function createPerson(names: readonly string[]) {
     removed,
     /** What the service could be set back to, the newest last. */
     backups: [] as { copy: object; document: object }[],
+
+    waitLong() {
+      waited += LONG_MS;
+      for (const { refused } of computers) refused.clear();
+    },
 
     isSignedOut: async (computer: UsedComputer) => met.has(computer) && !(await computer.isSignedIn()),
 

@@ -85,6 +85,7 @@ async function doAt(
 /** Everybody signs in and syncs until there is nothing new, and answers what is asked. */
 async function meet(person: Person): Promise<void> {
   person.log.push('all meet');
+  person.waitLong();
   for (let round = 0; round < ROUNDS; round += 1) {
     for (const computer of person.computers) {
       await computer.finish();

@@ -23,9 +23,12 @@ import type { SyncService } from '../sync-service/sync-service.ts';
 /** A computer with all by which a person sets up what travels to their other ones. */
 export function createUsedComputer(service: SyncService, name: string, doors: MailDoors) {
   const store = createProfileInMemory();
+  /** Passwords that aren't to be tried again for now. */
+  const refused = new Set<string>();
   const computer = {
     name,
     store,
+    refused,
     program: start(),
     isOffline: false,
     /** Lets a sync go on that was held up. */
@@ -37,6 +40,7 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
     contacts: [] as AddressBookContact[],
     isSignedIn: async () => Boolean((await store.load()).sync?.token),
     restart() {
+      refused.clear();
       computer.program = start();
     },
     /** Opens the windows that ask the service. What it doesn't tell stays as it was. */
@@ -50,7 +54,6 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
   };
 
   function start() {
-    const refused = new Set<string>();
     const testConnection: MailDoors['testConnection'] = async (account) => {
       const { email, password } = account;
       const key = `${email} ${password}`;
