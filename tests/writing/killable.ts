@@ -1,7 +1,7 @@
-import { unreadableFile } from '../../main/compose/drafts/attachment-rules.ts';
 import {
   type DraftAttachmentStore,
   removeUnusedAttachments,
+  unreadableFile,
 } from '../../main/compose/drafts/draft-attachments.ts';
 import type { ProfileStore } from '../../main/profile/profile-document.ts';
 

@@ -7,9 +7,8 @@ import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
-import { unreadableFile } from './attachment-rules.ts';
 import { createComposer } from './composer.ts';
-import { createDraftAttachmentStore } from './draft-attachments.ts';
+import { createDraftAttachmentStore, unreadableFile } from './draft-attachments.ts';
 
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
 const letter = { accountId: account.id, to: 'boris@velmora.test', subject: 'Смета', text: 'Во вложении' };

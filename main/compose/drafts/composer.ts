@@ -11,8 +11,7 @@ import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
 import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
-import { assertStoreBudget } from './attachment-rules.ts';
-import { type DraftAttachmentStore, mayBeReadLater } from './draft-attachments.ts';
+import { assertStoreBudget, type DraftAttachmentStore, mayBeReadLater } from './draft-attachments.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
 import {
   assertNotScheduled,

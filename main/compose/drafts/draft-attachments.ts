@@ -1,15 +1,17 @@
 import { randomBytes } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { matches } from '../../../shared/text.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
 import { secretBytes } from '../../kit/secret-bytes.ts';
+import { safeFilename } from '../../mail/letter/safe-filename.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { ProfileFollower } from '../../profile/profile-store.ts';
-import { isAttachmentId, storedAttachments, unreadableFile } from './attachment-rules.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -19,6 +21,43 @@ declare module '../../profile/profile-document.ts' {
 }
 
 const KEY_BYTES = 32;
+/** The attachments of all local drafts together. */
+export const MAX_STORED_ATTACHMENTS_BYTES = 200 * 1024 * 1024;
+
+export function isAttachmentId(value: unknown): value is string {
+  return matches(value, /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+}
+
+export const isAttachmentSize = (size: unknown): size is number =>
+  Number.isInteger(size) && Number(size) >= 0 && Number(size) <= MAX_ATTACHMENT_BYTES;
+
+/** The attachments that a draft can really open. */
+export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
+  const list = isRecord(draft) && Array.isArray(draft.attachments) ? draft.attachments : [];
+  return list
+    .filter((entry) => isRecord(entry) && isAttachmentId(entry.id) && isAttachmentSize(entry.size))
+    .map(attachmentReference);
+}
+
+/** What a draft keeps of an attachment. */
+export function attachmentReference({ id, filename, size, isLost }: DraftAttachmentRef): DraftAttachmentRef {
+  return { id, filename: safeFilename(filename), size, ...(isLost === true && { isLost }) };
+}
+
+/** Among several files the user must know which one to attach again. */
+export function unreadableFile(filename: string, cause?: unknown): UserError {
+  const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
+  return new UserError(`${message} Файл: ${filename}`, { cause });
+}
+
+type Sized = readonly { size: number }[];
+export const totalSize = (attachments: Sized) => attachments.reduce((total, { size }) => total + size, 0);
+
+/** Of all drafts of this computer together. */
+export function assertStoreBudget(drafts: readonly { attachments?: Sized }[], message: string): void {
+  const attachments = drafts.flatMap((draft) => draft.attachments ?? []);
+  if (totalSize(attachments) > MAX_STORED_ATTACHMENTS_BYTES) throw new UserError(message);
+}
 
 export type DraftAttachmentStore = ReturnType<typeof createDraftAttachmentStore>;
 

@@ -12,7 +12,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { storedAttachments } from './attachment-rules.ts';
+import { storedAttachments } from './draft-attachments.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
 
 declare module '../../profile/profile-document.ts' {

@@ -9,8 +9,8 @@ import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import { storedAttachments, unreadableFile } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
+import { storedAttachments, unreadableFile } from '../drafts/draft-attachments.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import {
   dropDraft,

@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type DraftAttachmentRef, type DraftInput, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
+import {
+  type DraftAttachmentRef,
+  type DraftInput,
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENTS,
+} from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
@@ -12,12 +17,11 @@ import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import {
-  assertAttachmentSize,
   attachmentReference,
-  readAttachmentIds,
+  type DraftAttachmentStore,
   storedAttachments,
-} from '../drafts/attachment-rules.ts';
-import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
+  totalSize,
+} from '../drafts/draft-attachments.ts';
 
 const MAX_PICKS = 500;
 
@@ -144,5 +148,21 @@ export async function withContents<Result>(
     return await use(files);
   } finally {
     for (const { bytes } of files) bytes.fill(0);
+  }
+}
+
+/** The attachments that the page names for a letter; none when it names none. */
+function readAttachmentIds(value: unknown): string[] {
+  if (value === undefined) return [];
+  const isList = Array.isArray(value) && value.length <= MAX_ATTACHMENTS;
+  if (!isList || !value.every((id) => typeof id === 'string') || new Set(value).size !== value.length) {
+    throw new UserError('Некорректные вложения. Можно добавить не более 20 файлов.');
+  }
+  return value;
+}
+
+function assertAttachmentSize(attachments: readonly { size: number }[]): void {
+  if (totalSize(attachments) > MAX_ATTACHMENT_BYTES) {
+    throw new UserError('Общий размер вложений превышает 20 МБ.');
   }
 }

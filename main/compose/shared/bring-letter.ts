@@ -5,8 +5,8 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import { attachmentReference } from '../drafts/attachment-rules.ts';
 import type { LettersHere } from '../drafts/composer.ts';
+import { attachmentReference } from '../drafts/draft-attachments.ts';
 import {
   draftContent,
   hasBeenThere,

@@ -13,7 +13,7 @@ import { saveFile } from '../../kit/save-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes, sealTag } from '../../kit/sealed-bytes.ts';
 import { secretBytes } from '../../kit/secret-bytes.ts';
 import { safeFilename } from '../../mail/letter/safe-filename.ts';
-import { isAttachmentSize, MAX_STORED_ATTACHMENTS_BYTES, totalSize } from '../drafts/attachment-rules.ts';
+import { isAttachmentSize, MAX_STORED_ATTACHMENTS_BYTES, totalSize } from '../drafts/draft-attachments.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
 
