@@ -24,7 +24,7 @@ const KEY_BYTES = 32;
 /** The attachments of all local drafts together. */
 export const MAX_STORED_ATTACHMENTS_BYTES = 200 * 1024 * 1024;
 
-export function isAttachmentId(value: unknown): value is string {
+function isAttachmentId(value: unknown): value is string {
   return matches(value, /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
 }
 

@@ -135,14 +135,14 @@ export async function readContent(file: Pick<LetterFile, 'size' | 'read'>): Prom
   throw new UserError('Размер вложения изменился.');
 }
 
-export type AttachmentContent = { id: string; filename: string; bytes: Buffer };
+type ReadFile = LetterFile & { bytes: Buffer };
 
 /** Hands over the content of all attachments at once and clears it afterwards. */
 export async function withContents<Result>(
   attachments: readonly LetterFile[],
-  use: (files: AttachmentContent[]) => Result | Promise<Result>,
+  use: (files: readonly ReadFile[]) => Result | Promise<Result>,
 ): Promise<Result> {
-  const files: AttachmentContent[] = [];
+  const files: ReadFile[] = [];
   try {
     for (const file of attachments) files.push({ ...file, bytes: await readContent(file) });
     return await use(files);

@@ -149,6 +149,17 @@ test('a draft whose sending is in doubt, or that waits in the recovery, is never
   expect((await here.store.load()).drafts?.map(({ id }) => id)).not.toContain('plan');
 });
 
+test('who leaves while the drafts of a file are stored still gets all of them', async () => {
+  await oldComputer();
+  const here = computer('new', {});
+  const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
+  const importing = here.applyDraftImport({ token, choices: [{ id: 'plan', action: 'import' }] });
+  await expect(here.previewDraftImport({ passphrase })).rejects.toThrow('Дождитесь окончания импорта.');
+  await here.discardDraftImport(token);
+  expect(await importing).toMatchObject({ count: 1 });
+  expect(await here.files()).toHaveLength(1);
+});
+
 test('an opened file is closed after ten minutes', async () => {
   await oldComputer();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
