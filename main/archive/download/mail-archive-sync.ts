@@ -86,7 +86,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         }
         return REFRESH_MS;
       }
-      const findRemoved = await removedFolders.lettersOf(account.id);
+      const removedLetters = await removedFolders.lettersFor(account.id, path);
       let isForeign = false;
       const hasMore = await scanFolder({
         archive,
@@ -106,28 +106,23 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           makeCatalogDue(account.id);
         },
         find: async (listed) =>
-          (await findRemoved(listed)) ?? (await otherCopy?.find(account, listed)) ?? null,
-      });
+          (await removedLetters.find(listed)) ?? (await otherCopy?.find(account, listed)) ?? null,
+      }).finally(() => removedLetters.dropTaken().catch(() => {}));
       job.isWhole = !hasMore && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
       // What can't be deleted now is tried again after the next step.
       if (folderJobs.every(({ isWhole, error }) => isWhole || error !== undefined)) {
-        await endRemoved(account).catch(() => {});
+        await removedFolders.end(account.id, (known) => jobs.folders(account.id).has(known)).catch(() => {});
       }
       if (folderJobs.every(({ isWhole }) => isWhole)) await otherCopy?.end(account).catch(() => {});
       return hasMore ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {
       job.wanted.push(...wanted);
       job.wasTouched ||= wasTouched;
-      if (!signal.aborted && missingSpace(error) !== undefined) {
-        job.retriesFailures ||= retriesFailures;
-        await endRemoved(account).catch(() => {});
-      }
+      if (!signal.aborted && missingSpace(error) !== undefined) job.retriesFailures ||= retriesFailures;
       throw error;
     }
   }
-
-  const endRemoved = ({ id }: MailAccount) => removedFolders.end(id, (path) => jobs.folders(id).has(path));
 
   function makeCatalogDue(accountId: string): void {
     const catalog = jobs.catalog(accountId);

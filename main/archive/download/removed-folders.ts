@@ -1,11 +1,14 @@
 import { isRecord } from '../../../shared/records.ts';
 import type { ArchiveSummary } from '../../mail/mail-provider.ts';
-import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
+import type { ArchivedRef, MailArchive, RawLetter } from '../store/mail-archive.ts';
 import { intactRecord } from './intact-record.ts';
 
+/** Whoever asks the archive meanwhile waits for so many, not for all. */
+const DROPPED_TOGETHER = 512;
+
 /**
- * Copies of folders that the server no longer lists. Mostly a folder has only got another name or place: as long as its new
- * copy is being made, the letters are taken from the old one.
+ * Copies of folders that the server no longer lists. Mostly a folder has only got another name or place: while its new copy
+ * is being made, the letters move there from the old one.
  */
 export function createRemovedFolders(archive: MailArchive) {
   async function pathsOf(accountId: string): Promise<string[]> {
@@ -20,20 +23,37 @@ export function createRemovedFolders(archive: MailArchive) {
       await archive.setSyncCheckpoint(accountId, { removedFolders });
     },
 
-    /** Returns a function that finds the stored letter for one that the server lists. */
-    async lettersOf(accountId: string): Promise<(listed: ArchiveSummary) => Promise<RawLetter | null>> {
-      const paths = await pathsOf(accountId);
-      return async (listed) => {
-        for (const folder of paths) {
-          const ref = { ...listed, folder };
-          const stored = await archive.get(ref);
-          if (stored && isSameLetter(stored, listed)) return archive.openRawWithSize(ref);
-        }
-        return null;
+    /** Their letters, for one step through another folder. */
+    async lettersFor(accountId: string, path: string) {
+      // It may have got its old name back.
+      const others = (await pathsOf(accountId)).filter((removed) => removed !== path);
+      const taken: { from: ArchivedRef; to: ArchivedRef }[] = [];
+      return {
+        /** The stored letter for one that the server lists. */
+        async find(listed: ArchiveSummary): Promise<RawLetter | null> {
+          for (const folder of others) {
+            const from = { ...listed, folder };
+            const stored = await archive.get(from);
+            if (!stored || !isSameLetter(stored, listed)) continue;
+            taken.push({ from, to: listed });
+            return archive.openRawWithSize(from);
+          }
+          return null;
+        },
+        /** Deletes those that have got to their new folder. */
+        async dropTaken(): Promise<void> {
+          while (taken.length > 0) {
+            const some = taken.splice(0, DROPPED_TOGETHER);
+            const areStored = await archive.areStored(some.map(({ to }) => to));
+            await archive.applyMessageChanges(
+              some.filter((_, index) => areStored[index]).map(({ from }) => from),
+            );
+          }
+        },
       };
     },
 
-    /** Deletes them, but for those that are back on the server. */
+    /** Deletes what is left, but for folders that are back on the server. */
     async end(accountId: string, isListed: (path: string) => boolean): Promise<void> {
       const paths = await pathsOf(accountId);
       if (paths.length === 0) return;
