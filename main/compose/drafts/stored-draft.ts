@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
@@ -84,7 +83,7 @@ export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
 }
 
 /** Under its former id the letter may have left, or somebody else goes on with it. */
-export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: string = randomUUID()): void {
+export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: string): void {
   leavePlace(profile, draft);
   delete draft.sendingSince;
   draft.id = id;

@@ -177,21 +177,6 @@ test('who ends the program while a letter looks for its server finds it waiting,
   expect(await states()).toEqual(['a sent']);
 });
 
-test('a letter that may have left already is scheduled again only by somebody who was told', async () => {
-  await store.mutate(({ drafts }) => {
-    if (drafts?.[0]) drafts[0].sendingSince = at(-1);
-  });
-  await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
-  expect(await states()).toEqual([]);
-  const repeated = { id: 'a', sendAt: at(1), isRepeated: true };
-  const { draftId } = (await program.scheduleDraft(repeated)) ?? {};
-  // What is left of the doubt, or a copy among the sent ones, would hold the letter back at its time.
-  expect(draftId).not.toBe('a');
-  const [draft] = (await store.load()).drafts ?? [];
-  expect(draft).toMatchObject({ id: draftId });
-  expect(draft).not.toHaveProperty('sendingSince');
-});
-
 test('a refused letter comes back with the reason', async () => {
   await add('a', 1);
   pass(2);

@@ -4,21 +4,16 @@ import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { mailError } from '../../kit/mail-error.ts';
+import { orCancelled } from '../../kit/or-cancelled.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import type { Composer } from '../drafts/composer.ts';
-import { storedAttachments, unreadableFile } from '../drafts/draft-attachments.ts';
+import { unreadableFile } from '../drafts/draft-attachments.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import {
-  dropDraft,
-  letterOf,
-  makeOwnLetter,
-  type StoredDraft,
-  unconfirmedSending,
-} from '../drafts/stored-draft.ts';
+import { dropDraft, letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { isStranded, stopTransfer } from '../shared/travelling-letter.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -45,7 +40,10 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 };
 export type ScheduledMail = ReturnType<typeof createScheduledMail>;
 
-/** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */
+/**
+ * Letters that wait for their time on this computer. Each leaves once at most: whoever sends, moves or takes back a letter has
+ * its turn, and after a crash its draft tells whether it may have left.
+ */
 export function createScheduledMail({ load, mutate, composer, turns, changed }: Dependencies) {
   let running: Promise<void> | undefined;
   const stopping = new AbortController();
@@ -71,13 +69,12 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
       return ended('attention', 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».');
     }
     if (!draft) return ended('attention', 'Черновик для отправки отсутствует.');
-    // The composer takes the signature from the draft itself.
+    // The composer takes the signature and the files from the draft itself.
     const { id: draftId, attachments, mailSignature, updatedAt, ...content } = letterOf(draft);
-    const attachmentIds = storedAttachments(draft).map(({ id }) => id);
     const { accountId, senderDisplayName } = item;
     try {
       const { warning, rejected = [] } = await composer.sendScheduled(
-        { ...content, draftId, attachmentIds },
+        { ...content, draftId },
         { senderDisplayName, signal: stopping.signal },
       );
       const refused = rejected.length > 0 && `Почтовый сервер отклонил: ${rejected.join(', ')}.`;
@@ -125,13 +122,13 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
     /** The line may be back. */
     retryNow: () => resting.clear(),
     /**
-     * Settles when no letter is being taken from the schedule, sent or noted as sent any more. One that still looks for its
-     * server waits for the next start: killed in the middle, it would be in doubt.
+     * Settles when no letter is being taken from the schedule any more. One that still looks for its server waits for the
+     * next start: killed in the middle, it would be in doubt.
      */
     async stop(): Promise<void> {
       const giveUp = () => stopping.abort(new UnreachedServer('Сервер не успел ответить.'));
       const timer = setTimeout(giveUp, STOP_MS);
-      await running?.catch(() => {});
+      await orCancelled(Promise.resolve(running), stopping.signal).catch(() => {});
       clearTimeout(timer);
     },
 
@@ -141,7 +138,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
         return shown;
       },
 
-      async scheduleDraft({ id, sendAt, isRepeated }) {
+      async scheduleDraft({ id, sendAt }) {
         const time = parseTime(sendAt);
         requireSendTime(time);
         return mutate((profile) => {
@@ -160,8 +157,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
           if (lost) throw unreadableFile(lost.filename);
           for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
           // At its time nobody may be there to be asked.
-          if (draft.sendingSince !== undefined && !isRepeated) throw unconfirmedSending();
-          if (isRepeated) makeOwnLetter(profile, draft);
+          if (draft.sendingSince !== undefined) throw unconfirmedSending();
           const senderDisplayName = sharedSenderName(profile, draft.accountId);
           const item: ScheduledMailItem = {
             ...scheduledItem(draft, new Date(time).toISOString()),
