@@ -1,7 +1,6 @@
 import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts';
 import type { LocalArchive } from './archive/local-archive.ts';
 import { joinTables } from './kit/join-tables.ts';
-import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import type { MailProvider } from './mail/mail-provider.ts';
 import type { createMailbox } from './mailbox/mailbox.ts';
@@ -71,7 +70,6 @@ export function createAutomation(dependencies: Dependencies) {
     mail: mailbox.notificationMail,
     notify: desktop.showNewMail,
     reportRule: ruleOutcomes.report,
-    mailError,
   });
   const notifier = createPeriodicLoop(pollNewMail, 60_000);
   const ruleView = createMailRuleView({

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { type MessagePlace, type MessageRef, messagePlace } from '../../shared/mail/message.ts';
+import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
@@ -137,10 +137,10 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     },
 
     /** Where a message that a projected listing shows is on the server now. */
-    resolveReference(profile: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef {
-      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(ref));
+    placeOnServer(profile: ProfileDocument, account: MailAccount, shown: MessagePlace): MessagePlace {
+      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown));
       if (isProvisional(place)) throw unknownPlace();
-      return { accountId: account.id, ...place };
+      return place;
     },
 
     wake: runner.wake,

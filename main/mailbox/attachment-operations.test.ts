@@ -45,7 +45,7 @@ function openMessage({
   const page = createAttachmentOperations({
     load: store.load,
     serializeWrites: async (step) => step(),
-    queue: { resolveReference: (_profile, _account, ref) => ref },
+    queue: { placeOnServer: (_profile, _account, ref) => ref },
     dialogs: {
       async save(options) {
         asked.push(options);

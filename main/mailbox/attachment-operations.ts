@@ -7,7 +7,7 @@ import {
 import { diskNames } from '../../server/src/disk-names.ts';
 import { isServedByGateway } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
@@ -31,7 +31,7 @@ type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   /** Answers from the local archive where it can. */
   mail: Pick<MailArchiveView, 'readAttachment' | 'withLocalAttachment'>;
   remoteMail: Pick<MailProvider, 'readAttachments'>;
-  queue: Pick<MailMutationQueue, 'resolveReference'>;
+  queue: Pick<MailMutationQueue, 'placeOnServer'>;
   dialogs: Pick<FileDialogs, 'save'>;
   calendar: Pick<Calendar, 'importBuffer'>;
 };
@@ -43,7 +43,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
   async function locate(input: AttachmentRef) {
     const profile = await load();
     const account = findAccount(profile, input.accountId);
-    const place = messagePlace(queue.resolveReference(profile, account, input));
+    const place = queue.placeOnServer(profile, account, input);
     return { account, ref: { ...place, index: input.index } };
   }
 
@@ -60,7 +60,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
   async function liveReader(input: MessageRef) {
     if (!validMessageRef(input)) throw invalidReference();
     const { sender, assertCurrent } = await attachmentSender(load, input.accountId, input);
-    const place = messagePlace(queue.resolveReference(await load(), sender, input));
+    const place = queue.placeOnServer(await load(), sender, input);
     return {
       sender,
       assertCurrent,

@@ -82,7 +82,7 @@ export function createFolderOperations(dependencies: Dependencies) {
   async function inboxUnreadCount(account: MailAccount): Promise<number | null> {
     const askedAt = performance.now();
     const told = await mail.getInboxUnreadCount(account).catch(() => undefined);
-    if (told === null || (told !== undefined && !Number.isFinite(told))) return null;
+    if (told === null) return null;
     return queue.inboxUnread(await load(), account, told, askedAt);
   }
 

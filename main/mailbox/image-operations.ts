@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { CloudConnection } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import {
   allowsExternalMailImage,
@@ -35,9 +36,9 @@ export function createImageOperations(dependencies: Dependencies) {
     if (allowForMessage) {
       return allowForMessage.accountId === accountId && recentImageMessages.includes(allowForMessage, url);
     }
+    const { cloudConnection: connection } = account;
     const isTrustworthy =
-      !account.cloudConnection ||
-      (isSharedPolicyUsable(profile, accountId) && !hasSharedSettingsConflict(profile));
+      !connection || (isSharedPolicyUsable(connection, profile) && !hasSharedSettingsConflict(profile));
     return isTrustworthy && allowsExternalMailImage(storedPolicy(profile, accountId), sender);
   }
 
@@ -79,13 +80,8 @@ function storedPolicy(profile: ProfileDocument, accountId: string) {
 }
 
 /** The policy of a connected mailbox counts only while its user is signed in and can read the shared settings. */
-function isSharedPolicyUsable({ accounts, sync }: ProfileDocument, accountId: string): boolean {
-  const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
-  return (
-    connection?.status !== 'disconnected' &&
-    Boolean(sync?.token) &&
-    sync?.userId === connection?.ownerId &&
-    !sync?.dataKeyLocked &&
-    !sync?.dataKeyUnavailable
-  );
+function isSharedPolicyUsable({ status, ownerId }: CloudConnection, { sync = {} }: ProfileDocument): boolean {
+  const { token, userId, dataKeyLocked, dataKeyUnavailable } = sync;
+  const isSignedIn = Boolean(token) && userId === ownerId;
+  return status !== 'disconnected' && isSignedIn && !dataKeyLocked && !dataKeyUnavailable;
 }

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
-import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
 import type { Calendar } from '../calendar/calendar.ts';
 import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
@@ -140,8 +140,7 @@ export function createMailbox(dependencies: Dependencies) {
   };
   /** Of a letter as listings show it, for whoever forwards it. */
   const readAttachments: MailProvider['readAttachments'] = async (account, ref, ...rest) => {
-    const shown = { ...ref, accountId: account.id };
-    const place = messagePlace(queue.resolveReference(await load(), account, shown));
+    const place = queue.placeOnServer(await load(), account, ref);
     return mail.readAttachments(account, { ...ref, ...place }, ...rest);
   };
   return {

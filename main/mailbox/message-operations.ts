@@ -33,7 +33,7 @@ export function createMessageOperations(dependencies: Dependencies) {
   async function locate(ref: MessageRef) {
     const profile = await load();
     const account = findAccount(profile, ref.accountId);
-    return { account, place: messagePlace(queue.resolveReference(profile, account, ref)) };
+    return { account, place: queue.placeOnServer(profile, account, ref) };
   }
 
   /** The message as it is shown from now on, under the reference that the page knows. */

@@ -8,6 +8,7 @@ import {
 } from '../../shared/notices/notification-preferences.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { mailboxKey } from '../accounts/mailbox-identity.ts';
+import { mailError } from '../kit/mail-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
@@ -48,7 +49,6 @@ type Dependencies = {
   notify(notice: NewMailNotice): Promise<void>;
   reportRule?(ruleId: string, version: string, outcome: MailRuleOutcome): void;
   now?(): number;
-  mailError?(error: unknown): string;
 };
 type Watched = {
   account: MailAccount;
@@ -60,7 +60,7 @@ type Watched = {
 
 /** Looks for new mail in the inboxes, gives it to the rules and announces what is left. Each message once. */
 export function createNotificationPoll(dependencies: Dependencies) {
-  const { readState, mail, notify, reportRule, now = Date.now, mailError = plainError } = dependencies;
+  const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
   const states = new Map<string, MailboxPollState>();
   /** Each inbox is looked at once at a time, so that no message is announced twice. */
   const turns = new Map<string, ReturnType<typeof createSerialQueue>>();
@@ -156,7 +156,6 @@ export function createNotificationPoll(dependencies: Dependencies) {
         if (isCurrent()) void announce(kept, watched);
         else later(kept);
       },
-      mailError,
     });
     const due = [...overtaken, ...unseen.filter(({ uid }) => !settled.has(uid))];
     if (isCurrent()) await announce(due, watched);
@@ -242,6 +241,3 @@ function isAfter(message: MessageSummary, checkpoint: Checkpoint): boolean {
   const isNumber = typeof historyId === 'string' && /^\d{1,30}$/.test(historyId);
   return isNumber && BigInt(historyId) > BigInt(checkpoint.historyId);
 }
-
-const plainError = (error: unknown) =>
-  (error instanceof Error && error.message) || 'Не удалось обработать письмо.';

@@ -29,7 +29,7 @@ test('a reminder that falls due while the program ends is announced by the next 
       gmail: { reminderEmailId: vi.fn(), resolveMailReminder: vi.fn() },
       enabled: () => false,
     }),
-    queue: { resolveReference: (_profile, _account, place) => place },
+    queue: { placeOnServer: (_profile, _account, place) => place },
     // As the desktop does it: a window that is closing tells the user nothing any more.
     notify: ({ showNative }) => !isEnding && showNative && shown(),
     isEnding: () => isEnding,

@@ -11,7 +11,7 @@ import type { createDesktopMailReminders } from './service-mail-reminders.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   local: ReturnType<typeof createLocalMailReminders>;
   cloud: ReturnType<typeof createDesktopMailReminders>;
-  queue: Pick<MailMutationQueue, 'resolveReference'>;
+  queue: Pick<MailMutationQueue, 'placeOnServer'>;
   notify(notice: MailReminderNotice): unknown;
   /** The program is about to end: a notice that is marked as shown now would never be seen. */
   isEnding(): boolean;
@@ -26,7 +26,7 @@ export function createMailReminders({ load, local, cloud, queue, notify, isEndin
   async function onServer(message: RemindedMessage): Promise<RemindedMessage> {
     const profile = await load();
     const account = profile.accounts.find(({ id }) => isRecord(message) && id === message.accountId);
-    return account ? { ...message, ...queue.resolveReference(profile, account, message) } : message;
+    return account ? { ...message, ...queue.placeOnServer(profile, account, message) } : message;
   }
 
   async function publish(notice: MailReminderNotice): Promise<void> {

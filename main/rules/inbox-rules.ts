@@ -2,6 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { findMatchingRule, type MailRule, type MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
+import { mailError } from '../kit/mail-error.ts';
 import { applyMailActions, type SubmitBatch } from '../mailbox/mail-actions.ts';
 import type { NotificationMail } from '../mailbox/mailbox.ts';
 
@@ -16,7 +17,6 @@ type Input = {
   tally: RuleTally;
   /** The server has refused what the rules say of these: they stay in the inbox as they came. */
   onRefused: (messages: MessageSummary[]) => void;
-  mailError: (error: unknown) => string;
 };
 
 /**
@@ -24,7 +24,7 @@ type Input = {
  * notice unless they are refused. The outcome of a rule counts what the server has done.
  */
 export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>> {
-  const { mail, account, rules, messages, tally, onRefused, mailError } = input;
+  const { mail, account, rules, messages, tally, onRefused } = input;
   const matched = messages.flatMap((message): Matched[] => {
     const rule = findMatchingRule(rules, message);
     return rule ? [{ message, rule }] : [];

@@ -11,6 +11,7 @@ test('a rule is kept with the folder that the server knows', async () => {
     queue: { listingFolder: (_profile, _account, folder) => (folder === 'Работа' ? 'Проекты' : null) },
     saveRules: async (rules) => rules,
     withLocalRuleOutcomes: async (rules) => [...rules],
+    notificationsChanged() {},
   });
   const rule: MailRule = { id: 'r', accountId: 'a', from: 'x', subject: '', action: 'move', enabled: true };
   const kept = await setMailRules([

@@ -9,7 +9,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   withLocalRuleOutcomes: (rules: readonly MailRule[]) => Promise<MailRule[]>;
   /** Checks and keeps the rules, here or on the sync service. */
   saveRules: (rules: MailRule[]) => Promise<MailRule[]>;
-  notificationsChanged?: () => void;
+  notificationsChanged: () => void;
 };
 
 export function createMailRuleSaving(dependencies: Dependencies) {
@@ -32,7 +32,7 @@ export function createMailRuleSaving(dependencies: Dependencies) {
   return {
     async setMailRules(rules) {
       const saved = await saveRules(await withServerFolders(rules));
-      notificationsChanged?.();
+      notificationsChanged();
       return withLocalRuleOutcomes(saved);
     },
   } satisfies Partial<OperationTable>;

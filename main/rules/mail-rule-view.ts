@@ -10,9 +10,9 @@ type Dependencies = {
   load: ProfileStore['load'];
   /** The rules of this computer and of the sync service as one list. */
   readRules: () => Promise<MailRule[]>;
-  mutations?: Pick<MailMutationQueue, 'projectedFolder' | 'hasCatalog' | 'foldersFor'>;
+  mutations: Pick<MailMutationQueue, 'projectedFolder' | 'hasCatalog' | 'foldersFor'>;
   /** What a rule did when it was last applied, if the account's rules are still those of that version. */
-  ruleOutcome?: (ruleId: string, version: string) => MailRuleOutcome | undefined;
+  ruleOutcome: (ruleId: string, version: string) => MailRuleOutcome | undefined;
 };
 
 export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: Dependencies) {
@@ -21,10 +21,10 @@ export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: 
     const profile = await load();
     return rules.map(({ outcome: reported, ...rule }) => {
       const account = profile.accounts.find(({ id }) => id === rule.accountId);
-      const outcome = reported ?? ruleOutcome?.(rule.id, mailRuleVersion(profile, rule.accountId, rules));
+      const outcome = reported ?? ruleOutcome(rule.id, mailRuleVersion(profile, rule.accountId, rules));
       const destination =
         account && rule.action === 'move' && rule.destination !== undefined
-          ? mutations?.projectedFolder(profile, account, rule.destination)
+          ? mutations.projectedFolder(profile, account, rule.destination)
           : undefined;
       const shown = { ...rule, ...(destination && { destination }) };
       const isLost = account !== undefined && isFolderGone(profile, account, shown);
@@ -36,7 +36,7 @@ export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: 
   /** As far as anybody has looked: the folder may have been deleted by another program. */
   function isFolderGone(profile: ProfileDocument, account: MailAccount, rule: MailRule): boolean {
     const { action, destination } = rule;
-    if (action !== 'move' || destination === undefined || !mutations?.hasCatalog(account)) return false;
+    if (action !== 'move' || destination === undefined || !mutations.hasCatalog(account)) return false;
     return !mutations.foldersFor(profile, account).some(({ path }) => samePath(path, destination));
   }
 

@@ -1,4 +1,3 @@
-import { mailError } from '../../main/kit/mail-error.ts';
 import type { InboxPosition } from '../../main/mail/mail-provider.ts';
 import { applyInboxRules, createRuleTally } from '../../main/rules/inbox-rules.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
@@ -141,7 +140,6 @@ export function createMailRules(now: () => number, settings: MailSettings) {
         messages,
         tally: createRuleTally(reportRule, now),
         onRefused: () => {},
-        mailError,
       });
     }
   }
