@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { UserError } from '../../shared/user-error.ts';
 
 /**
@@ -23,5 +24,13 @@ export async function readBytes(
     if (size > maxBytes) throw new UserError(tooLarge);
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks, size);
+  const content = Buffer.allocUnsafe(size);
+  let end = 0;
+  for (const chunk of chunks) {
+    content.set(chunk, end);
+    end += chunk.length;
+    // To join 20 MB at once would keep the whole program waiting.
+    await setImmediate();
+  }
+  return content;
 }

@@ -11,6 +11,7 @@ import {
 import { exactBase64 } from '../kit/exact-base64.ts';
 import { passphraseKey } from '../kit/passphrase-key.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../kit/sealed-bytes.ts';
+import { secretBytes } from '../kit/secret-bytes.ts';
 
 /** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
 export type SyncPayloadEnvelope = {
@@ -31,22 +32,17 @@ export async function encryptSyncPayload(
   passphrase: string,
 ): Promise<SyncPayloadEnvelope> {
   requirePassphrase(passphrase);
-  const plaintext = await vaultBytes(document);
+  using plaintext = secretBytes(await vaultBytes(document));
   const salt = randomBytes(SALT_BYTES);
-  const key = await passphraseKey(passphrase, salt);
-  try {
-    const sealed = await sealBytes(plaintext, key, PURPOSE);
-    return {
-      version: 1,
-      salt: salt.toString('base64'),
-      iv: sealed.toString('base64', 0, IV_BYTES),
-      tag: sealed.toString('base64', IV_BYTES, SEAL_BYTES),
-      ciphertext: sealed.toString('base64', SEAL_BYTES),
-    };
-  } finally {
-    key.fill(0);
-    plaintext.fill(0);
-  }
+  using key = secretBytes(await passphraseKey(passphrase, salt));
+  const sealed = await sealBytes(plaintext, key, PURPOSE);
+  return {
+    version: 1,
+    salt: salt.toString('base64'),
+    iv: sealed.toString('base64', 0, IV_BYTES),
+    tag: sealed.toString('base64', IV_BYTES, SEAL_BYTES),
+    ciphertext: sealed.toString('base64', SEAL_BYTES),
+  };
 }
 
 export async function decryptSyncPayload(envelope: unknown, passphrase: string): Promise<VaultData> {
@@ -56,17 +52,14 @@ export async function decryptSyncPayload(envelope: unknown, passphrase: string):
   const iv = decodeBase64(envelope.iv, IV_BYTES, IV_BYTES);
   const tag = decodeBase64(envelope.tag, TAG_BYTES, TAG_BYTES);
   const ciphertext = decodeBase64(envelope.ciphertext, 1, MAX_VAULT_BYTES);
-  const key = await passphraseKey(passphrase, salt);
-  let plaintext: Buffer | undefined;
+  using key = secretBytes(await passphraseKey(passphrase, salt));
   try {
-    plaintext = await openSealedBytes(Buffer.concat([iv, tag, ciphertext]), key, PURPOSE);
+    const sealed = Buffer.concat([iv, tag, ciphertext]);
+    using plaintext = secretBytes(await openSealedBytes(sealed, key, PURPOSE));
     return parseVaultBytes(plaintext);
   } catch (error) {
     const message = 'Не удалось расшифровать хранилище. Проверьте ключ синхронизации.';
     throw vaultError(message, 'DECRYPT_FAILED', error);
-  } finally {
-    key.fill(0);
-    plaintext?.fill(0);
   }
 }
 
