@@ -49,7 +49,7 @@ export function usedGmailClientIds(profile: ProfileDocument): string[] {
 }
 
 /** The client of the resolved environment. */
-export function configuredMailOAuth(
+function configuredMailOAuth(
   provider: BrowserSignInProvider,
   environment: MailOAuthEnvironment,
 ): MailOAuthClient | undefined {

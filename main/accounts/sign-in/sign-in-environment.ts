@@ -73,7 +73,7 @@ export function validYandexClientId(value: unknown): value is string {
 }
 
 /** The build's Yandex client when its secret is a whole sealed secret in canonical base64. */
-export function encryptedYandexCredentials(
+function encryptedYandexCredentials(
   source: JsonRecord,
 ): { clientId: string; encryptedClientSecret: string } | undefined {
   const { clientId, encryptedClientSecret } = source;

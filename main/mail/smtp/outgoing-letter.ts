@@ -9,7 +9,7 @@ import { cleanString, fail } from '../../kit/mail-input.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import { safeFilename } from '../letter/safe-filename.ts';
 import type { DirectAccount } from '../mail-connection.ts';
-import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
+import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES, MAX_SUBJECT } from '../mail-limits.ts';
 import type { OutgoingAttachment, OutgoingMessage } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { recipients } from './recipients.ts';
@@ -33,7 +33,7 @@ export async function buildLetter(
   const to = recipients(message.to, 'to', true);
   const cc = recipients(message.cc, 'cc');
   const bcc = recipients(message.bcc, 'bcc');
-  const subject = cleanString(message.subject ?? '', 'subject', 2_000, false);
+  const subject = cleanString(message.subject ?? '', 'subject', MAX_SUBJECT, false);
   const body = letterBody(message);
   const attachments = checkedAttachments(message.attachments);
   const inReplyTo = message.inReplyTo === undefined ? '' : cleanString(message.inReplyTo, 'inReplyTo', 1_000);
