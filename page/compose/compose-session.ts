@@ -62,7 +62,8 @@ const AUTOSAVE_LATEST_MS = 900;
 
 /** One letter while it is being written: its text, what is saved of it, and the one action that may run. */
 export class ComposeSession {
-  readonly id: string;
+  /** Of the draft. It gets another one when it becomes a draft of all devices, or a letter of its own beside one. */
+  id: string;
   readonly #deps: Dependencies;
   readonly #store;
   #lastSave: Promise<unknown> = Promise.resolve();
@@ -138,6 +139,7 @@ export class ComposeSession {
   /** Takes the saved draft in place of what is in the composer. */
   replace(draft: ComposeDraftState, stored: PublicDraft): void {
     const { sharedState } = this.get();
+    this.id = stored.id;
     this.#set({
       draft,
       baseline: draft,
@@ -293,6 +295,7 @@ export class ComposeSession {
         this.#set({ sharedState: sharedDraftErrorStatus(failure) });
         throw failure;
       });
+    this.id = answer.id;
     const saved = forward ? { ...draft, attachments: answer.attachments } : draft;
     const current = this.get().draft;
     this.#set({

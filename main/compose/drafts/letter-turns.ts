@@ -19,7 +19,7 @@ export function createLetterTurns() {
 
   return {
     whereIs: (id: string) => follow(id, false),
-    /** For whoever knows the letter as one of the service: what became of its text here is another letter. */
+    /** The letter of the service under this id: what became of its text here may be another letter. */
     whereOnService: (id: string) => follow(id, true),
     /** Whoever has the turn of the letter keeps it. */
     moved(id: string, to: Whereabouts): void {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -6,6 +7,7 @@ import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, NOT_LISTED } from './draft-session.ts';
+import { standing } from './letter-place.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
@@ -15,7 +17,10 @@ const WAIT_MS = 10_000;
 
 type Dependencies = LettersHere & { sessions: DraftSessions };
 
-/** Writes a letter of the service into the drafts of this computer, unless it is among them. Answers its id there. */
+/**
+ * Writes a letter of the service into the drafts of this computer, unless it is among them. What somebody else has made of
+ * one that is stands beside it. Answers the id here.
+ */
 export function takeHome(
   profile: ProfileDocument,
   session: DraftSession,
@@ -25,12 +30,13 @@ export function takeHome(
   const { id, connectionId, revision, updatedAt, content, state } = record;
   const account = accountOfDrafts(profile, connectionId, session);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
-  if (!content || !account || known) return known?.id;
+  const isOther = known?.there && standing(known.there, record) === 'other';
+  if (!content || !account || (known && !isOther)) return known?.id;
   const { migrationId: _, displayName: __, ...letter } = content;
   const time = new Date(updatedAt).toISOString();
   const draft: StoredDraft = {
     ...letter,
-    id,
+    id: known ? randomUUID() : id,
     accountId: account.id,
     updatedAt: time,
     there: { id, connectionId, revision, writings: [] },
@@ -38,8 +44,8 @@ export function takeHome(
     ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),
   };
   profile.drafts = [draft, ...(profile.drafts ?? [])];
-  turns.moved(id, { id });
-  return id;
+  if (!known) turns.moved(id, { id });
+  return draft.id;
 }
 
 /** Which connections end: all of them when the user signs out, or those of mailboxes. */

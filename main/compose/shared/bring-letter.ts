@@ -19,7 +19,7 @@ import {
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { isUnderway, placeFor, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 import { stopTransfer, travelOf } from './travelling-letter.ts';
 
@@ -222,24 +222,26 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
       // Whoever waits for the answer still has the text, and decides. It would become a second letter.
       const mustAsk = () => isAwaited() && there !== undefined && hasBeenThere(there);
       try {
-        if (there && there.connectionId !== connectionId) {
-          return (await part(draft, await withdraw(session, draft), connectionId)) !== undefined;
-        }
-        if (item?.cloudTransfer) {
+        const isElsewhere = there && there.connectionId !== connectionId;
+        if (item?.cloudTransfer && !isElsewhere) {
           const { operationId } = item.cloudTransfer;
           const { schedules } = await session.client.listSchedules();
           const job = schedules.find((entry) => entry.operationId === operationId);
           const record = job && (await find(session, job.draftId));
           if (record) return await settle(session, draft, record, job);
         }
-        const brought = await bringText(session, draft, connectionId);
-        const { isOther, record } = brought;
+        const brought = isElsewhere
+          ? await withdraw(session, draft)
+          : await bringText(session, draft, connectionId);
+        const { record } = brought;
+        // Nobody else would tell that the letter may not leave at its time.
+        const isOther = brought.isOther || (item !== undefined && record?.state === 'uncertain');
         if (isOther && mustAsk()) throw refusal(record);
-        if (isOther || !record) return (await part(draft, brought, connectionId)) !== undefined;
+        if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
-        if (mustAsk() && isRefusal(error) && error.status === 409) await forget(draft);
+        if (mustAsk() && !isOutOfReach(error)) await forget(draft);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
       }

@@ -93,8 +93,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     here: (id: string) => Promise<Result>,
     there: (id: string, revision: number) => Promise<Result>,
   ): Promise<Result> {
-    const find = () =>
-      seen === undefined ? turns.whereIs(draftId) : { ...turns.whereOnService(draftId), revision: seen };
+    const find = () => (seen === undefined ? turns.whereIs(draftId) : { id: draftId, revision: seen });
     return turns.take(find, async ({ id, revision }) => {
       const profile = await load();
       const draft = profile.drafts?.find((entry) => entry.id === id);

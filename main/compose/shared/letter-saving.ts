@@ -6,7 +6,7 @@ import { noteLostFiles } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
-import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 
 /** How long a save waits for the service. After that the letter travels in the background. */
@@ -29,8 +29,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
     const session = sessions.latest(profile);
-    const sourceId = copyFrom ? turns.whereOnService(copyFrom.id).id : id;
-    const source = session?.drafts.find((draft) => draft.id === sourceId);
+    const source = session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
     if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
@@ -61,31 +60,24 @@ export function createLetterSaving(dependencies: Dependencies) {
     try {
       return await Promise.race([arriving, wait(SAVE_WAIT_MS, undefined, { ref: false })]);
     } catch (error) {
-      if (isOutOfReach(error)) return undefined;
+      // What is here is saved, whatever the service says of it.
+      if ((await load()).drafts?.some((draft) => draft.id === id)) return undefined;
       throw error;
     } finally {
       isAwaited = false;
     }
   }
 
-  /** Whoever knows the letter by the id of another one must not be told that it is that one. */
-  function asKnown(draft: PublicDraft, { id }: Draft): PublicDraft {
-    if (turns.whereOnService(id).id === draft.id) return draft;
-    const { shared: _, revision: __, ...own } = draft;
-    return own;
-  }
-
   return async function save(input: Draft): Promise<PublicDraft> {
     const { shared } = input;
     for (;;) {
-      const { id, revision: latest } = shared ? turns.whereOnService(input.id) : turns.whereIs(input.id);
-      const revision = shared ? input.revision : latest;
+      const { id, revision } = shared ? input : turns.whereIs(input.id);
       const row = (await load()).drafts?.find((draft) => draft.id === id);
       if (!row && (shared || revision !== undefined)) {
         const draft = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
         const arrived = await bringSoon(id);
         if (!arrived) onKept();
-        return arrived ? asKnown(arrived, input) : draft;
+        return arrived ?? draft;
       }
       if (row && shared) requireSeen(row, revision ?? 0);
       try {
