@@ -5,12 +5,9 @@ import {
   fingerprints,
   mergeLocalAccounts,
   planAutoSync,
-  planSyncSettings,
   preserveLocalOAuthGrant,
   reviewedBaseline,
-  settingsBaseline,
 } from './account-auto-sync.ts';
-import type { SyncSettings } from './settings/synced-settings.ts';
 
 const account = (displayName: string, more = {}) =>
   validateAccount({
@@ -66,36 +63,6 @@ test.each<Case>([
     needsPush: here !== undefined && there === undefined && does === 'push',
   });
 });
-
-test.each<{ here?: number; there?: number; base?: [number?, number?]; keeps?: boolean; does: string }>([
-  { here: 1, there: 1, does: 'nothing' },
-  { here: 1, there: 2, does: 'conflicts' },
-  { here: 1, does: 'push' },
-  { there: 1, does: 'pull' },
-  { here: 2, there: 1, base: [1, 1], does: 'push' },
-  { here: 1, there: 2, base: [1, 1], does: 'pull' },
-  { here: 1, there: 2, base: [1, 2], does: 'nothing' },
-  { here: 1, base: [1, 1], does: 'push' },
-  { here: 1, base: [1, 1], keeps: true, does: 'nothing' },
-  { here: 2, base: [1, 1], keeps: true, does: 'push' },
-  { there: 1, base: [1, 1], does: 'nothing' },
-])(
-  'settings $here here and $there on the server after $base: $does',
-  ({ here, there, base, keeps, does }) => {
-    const settings = (value?: number): SyncSettings =>
-      value === undefined ? {} : { railFavoriteAccounts: [String(value)] };
-    const plan = planSyncSettings(
-      settings(here),
-      settings(there),
-      base && settingsBaseline(settings(base[0]), settings(base[1])),
-      keeps,
-    );
-    const done = Object.entries(plan).filter(([, sections]) => Object.keys(sections).length > 0);
-    expect(done.map(([kind]) => kind).join() || 'nothing').toBe(does);
-    if (does === 'push') expect(plan.push).toEqual(settings(here));
-    if (does === 'pull') expect(plan.pull).toEqual(settings(there));
-  },
-);
 
 const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
 const managed = (connection = {}) =>

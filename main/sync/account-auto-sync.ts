@@ -39,9 +39,6 @@ export type AutoSyncPlan = {
   needsPush: boolean;
 };
 
-/** By the names of their sections, or of the single things in them. */
-type Settings = Record<string, object>;
-
 /** The state after both sides agreed. Nothing is left of an earlier conflict or failure. */
 export function synced(
   state: AutoSyncState,
@@ -100,32 +97,6 @@ export function planAutoSync(
   return { conflicts, localBefore, pull, remoteAfter: [...remote.values()], needsPush };
 }
 
-/** With `keepsUnchanged`, a section that the server copy lost is not published again until it changes here. */
-export function planSyncSettings(
-  local: Settings,
-  remote: Settings,
-  base: Baseline = { local: {}, remote: {} },
-  keepsUnchanged = false,
-) {
-  const ours = settingHashes(local);
-  const theirs = settingHashes(remote);
-  const plan = { pull: {} as Settings, push: {} as Settings, conflicts: [] as string[] };
-  for (const section of new Set([...Object.keys(ours), ...Object.keys(theirs)])) {
-    const [here, there] = [local[section], remote[section]];
-    if (ours[section] === theirs[section]) continue;
-    const weChanged = here !== undefined && ours[section] !== base.local[section];
-    const theyChanged = there !== undefined && theirs[section] !== base.remote[section];
-    if (weChanged && theyChanged) plan.conflicts.push(section);
-    else if (here && (weChanged || (!there && !keepsUnchanged))) plan.push[section] = here;
-    else if (there && theyChanged) plan.pull[section] = there;
-  }
-  return plan;
-}
-
-export function settingsBaseline(local: Settings, remote: Settings): Baseline {
-  return { local: settingHashes(local), remote: settingHashes(remote) };
-}
-
 /** After the user looked through the server copy, every difference that was shown counts as settled. */
 export function reviewedBaseline(
   previous: Baseline | undefined,
@@ -181,7 +152,7 @@ export const isSetUpAlike = (one: MailAccount, other: MailAccount) => fingerprin
 
 function fingerprint(account: MailAccount): string {
   const { id, cloudConnection, ...rest } = withoutAccountGrant(account);
-  return hash({
+  return hashJson({
     ...rest,
     email: addressOf(account),
     // The service changes everything else of a connection by itself; that is no change of the user's.
@@ -189,11 +160,7 @@ function fingerprint(account: MailAccount): string {
   });
 }
 
-function settingHashes(settings: Settings): Record<string, string> {
-  return Object.fromEntries(Object.entries(settings).map(([section, value]) => [section, hash(value)]));
-}
-
-function hash(value: unknown): string {
+export function hashJson(value: unknown): string {
   return createHash('sha256').update(stableJson(value)).digest('hex');
 }
 

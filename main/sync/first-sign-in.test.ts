@@ -12,7 +12,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../settings/image-policies.ts';
 import { writePortableAppearance } from '../settings/portable-appearance.ts';
-import { fingerprints, settingsBaseline } from './account-auto-sync.ts';
+import { fingerprints, hashJson } from './account-auto-sync.ts';
 import { changeUnasked } from './own-changes.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
@@ -72,8 +72,9 @@ test('after an update a computer still knows what it had agreed on with the othe
   await settle([first, second]);
   await second.mutate((profile) => {
     // As an earlier version left it: with one hash for each section.
-    const settings = captureSyncSettings(profile);
-    Object.assign(profile.sync?.auto ?? {}, { settingsBase: settingsBaseline(settings, settings) });
+    const sections = Object.entries(captureSyncSettings(profile));
+    const known = Object.fromEntries(sections.map(([section, value]) => [section, hashJson(value)]));
+    Object.assign(profile.sync?.auto ?? {}, { settingsBase: { local: known, remote: known } });
     const [id = ''] = Object.keys(profile.folderAppearances ?? {});
     profile.folderAppearances = { [id]: { Работа: { emoji: '🏠' } } };
   });

@@ -1,6 +1,6 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import { type Baseline, planSyncSettings, settingsBaseline } from '../account-auto-sync.ts';
+import { type Baseline, hashJson } from '../account-auto-sync.ts';
 import type { SyncedSetting } from './setting-contract.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from './three-way.ts';
@@ -8,8 +8,6 @@ import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from 
 /** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
 export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
 export type Section = keyof SyncSettings;
-/** Entries of the settings, and fields of entries, by their names. */
-type Things = Record<string, { value?: unknown }>;
 /** Whether the server copy is the place of a thing. `last`: no longer, but what others had changed there still comes over. */
 type Travels = (name: string, value: unknown) => boolean | 'last';
 
@@ -30,6 +28,7 @@ export type SettingsPlan = {
 type Terms = {
   /** The two have never met: where they differ, whoever joins takes the others' version. */
   isFirst?: boolean;
+  /** What the server copy never had stays here until it changes. */
   keepsUnchanged?: boolean;
   /** The user takes the copy's version of whatever would stay different. */
   takesCopy?: boolean;
@@ -42,36 +41,35 @@ type Terms = {
 export function planSettings(
   own: Compared,
   copy: Compared,
-  base: Baseline = NOTHING,
-  { isFirst = false, keepsUnchanged, takesCopy, travels, agreedElsewhere }: Terms,
+  base: Baseline | undefined,
+  terms: Terms,
 ): SettingsPlan {
-  const [ours, theirs] = differences(own, copy, base, travels);
-  const plan = planSyncSettings(ours, theirs, base, keepsUnchanged);
+  const { isFirst = false, takesCopy, agreedElsewhere } = terms;
   const conflicts = new Set<string>();
+  let isAlike = true;
 
   const chooseFor =
     (isHere: boolean): Choose =>
     ({ base: agreed, own: here, web: there }, name) => {
-      if (name in plan.push) return here;
-      if (name in plan.pull) return there;
       const stays = isHere ? here : there;
-      if (!(name in ours || name in theirs)) return stays;
-      const isChanged = plan.conflicts.includes(name);
+      const change = changedBy(name, here, there, base, terms);
+      if (!change) return stays;
+      isAlike = false;
       const isAgreed = (value: unknown) => agreed !== undefined && sameJson(value, agreed);
-      if (isChanged && (isFirst || isAgreed(here))) return there;
-      if (isChanged && isAgreed(there)) return here;
-      if (isChanged) conflicts.add(name);
-      return takesCopy && (isChanged || there !== undefined) ? there : stays;
+      if (change === 'them' || (change === 'both' && (isFirst || isAgreed(here)))) return there;
+      if (change === 'us' || (change === 'both' && isAgreed(there))) return here;
+      if (change === 'both') conflicts.add(name);
+      return takesCopy && (change === 'both' || there !== undefined) ? there : stays;
     };
 
   function merge(isHere: boolean): Compared {
     const before = isHere ? own : copy;
-    const terms = { choose: chooseFor(isHere), isFirst };
+    const choice = { choose: chooseFor(isHere), isFirst };
     const changed = SECTIONS.flatMap((entry) => {
       const [section, { empty }] = entry;
       if (!own[section] && !copy[section]) return [];
       try {
-        const merged = mergeSection(entry, [agreedElsewhere, own, copy], terms);
+        const merged = mergeSection(entry, [agreedElsewhere, own, copy], choice);
         return sameJson(merged, before[section] ?? empty) ? [] : [[section, merged]];
       } catch {
         // Together they are more than can be kept: the user chooses one of them.
@@ -81,10 +79,30 @@ export function planSettings(
     });
     return Object.fromEntries(changed);
   }
-  const isAlike = Object.keys(ours).length + Object.keys(theirs).length === 0;
-  if (isAlike) return { pull: {}, push: {}, conflicts: [] };
-  const [pull, push] = [merge(true), merge(false)];
-  return { pull, push, conflicts: [...conflicts] };
+  const pull = merge(true);
+  return isAlike
+    ? { pull: {}, push: {}, conflicts: [] }
+    : { pull, push: merge(false), conflicts: [...conflicts] };
+}
+
+/** Who has changed a thing that both sides have differently. Undefined where the server copy doesn't decide about it. */
+function changedBy(
+  name: string,
+  here: unknown,
+  there: unknown,
+  { local, remote } = NOTHING,
+  { travels, keepsUnchanged }: Pick<Terms, 'travels' | 'keepsUnchanged'>,
+): 'us' | 'them' | 'both' | 'nobody' | undefined {
+  const way = !sameJson(here, there) && travels(name, here ?? there);
+  if (!way) return undefined;
+  // What was agreed on and is there no more has been deleted. That is a change, too.
+  const hasChanged = (value: unknown, known: string | undefined) =>
+    (value !== undefined || known !== undefined) && hashOf(value) !== known;
+  const isOurs = hasChanged(here, local[name]);
+  if (way === 'last' && isOurs) return undefined;
+  const isNews = there === undefined && remote[name] === undefined && !keepsUnchanged;
+  if (hasChanged(there, remote[name])) return isOurs ? 'both' : 'them';
+  return isOurs || isNews ? 'us' : 'nobody';
 }
 
 /**
@@ -97,7 +115,7 @@ export function agreedThings(
   travels: Travels,
 ): Baseline {
   const [here, meant, there] = [hashesOf(own), hashesOf(planned), hashesOf(copy)];
-  const { things } = thingsOf(copy);
+  const { values } = thingsOf(copy);
   const next: Baseline = { local: {}, remote: {} };
   const note = (name: string, local: string | undefined, remote: string | undefined) => {
     if (local !== undefined) next.local[name] = local;
@@ -107,7 +125,7 @@ export function agreedThings(
     const isKnown = name in formerHere || name in formerThere;
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
-    else if (isKnown || travels(name, things[name]?.value)) note(name, formerHere[name], formerThere[name]);
+    else if (isKnown || travels(name, values.get(name))) note(name, formerHere[name], formerThere[name]);
     // What the copy has from before the thing had another place is older than what is here.
     else if (here[name] !== undefined) note(name, '', there[name]);
   }
@@ -121,14 +139,13 @@ export function reviewedThings(
   copy: Compared,
   travels: Travels,
 ): Baseline {
-  const [ours, theirs] = differences(own, copy, previous, travels);
-  const { conflicts } = planSyncSettings(ours, theirs, previous);
-  const settled = (things: Things) =>
-    settingsBaseline(Object.fromEntries(conflicts.map((name) => [name, things[name] ?? {}])), {}).local;
-  return {
-    local: { ...previous.local, ...settled(ours) },
-    remote: { ...previous.remote, ...settled(theirs) },
-  };
+  const next = { local: { ...previous.local }, remote: { ...previous.remote } };
+  visitThings(own, copy, (name, { own: here, web: there }) => {
+    if (changedBy(name, here, there, previous, { travels }) !== 'both') return;
+    next.local[name] = hashOf(here);
+    next.remote[name] = hashOf(there);
+  });
+  return next;
 }
 
 /** An earlier version of the program agreed on whole sections. One that is as it was then tells what was in it. */
@@ -140,10 +157,10 @@ export function inSingleThings(
   if (!base || !Object.keys({ ...base.local, ...base.remote }).some((name) => name in settingsInCopy)) {
     return base;
   }
-  const now = settingsBaseline(own, copy);
-  const isSame = (side: keyof Baseline, section: string) => now[side][section] === base[side][section];
-  const here = Object.entries(own).filter(([section]) => isSame('local', section));
-  const there = Object.entries(copy).filter(([section]) => isSame('remote', section));
+  const unchanged = (settings: SyncSettings, known: Hashes) =>
+    Object.entries(settings).filter(([section, value]) => hashJson(value) === known[section]);
+  const here = unchanged(own, base.local);
+  const there = unchanged(copy, base.remote);
   const shared = here.filter(([section]) => section in base.remote);
   return {
     local: hashesOf(Object.fromEntries([...there, ...here])),
@@ -152,42 +169,25 @@ export function inSingleThings(
 }
 
 type Hashes = Record<string, string>;
+type Things = { values: Map<string, unknown>; hashes: Hashes };
 
 /** Most runs meet the same settings again, of which a person may have thousands. */
-let latest: { settings: Compared; things: Things; hashes: Hashes } | undefined;
-function thingsOf(settings: Compared): { things: Things; hashes: Hashes } {
+let latest: (Things & { settings: Compared }) | undefined;
+function thingsOf(settings: Compared): Things {
   if (latest && sameJson(latest.settings, settings)) return latest;
-  const things: Things = {};
+  const values = new Map<string, unknown>();
   visitThings(settings, settings, (name, { own: value }) => {
-    if (value !== undefined) things[name] = { value };
+    if (value !== undefined) values.set(name, value);
   });
-  latest = { settings: structuredClone(settings), things, hashes: settingsBaseline(things, {}).local };
+  const hashes = Object.fromEntries([...values].map(([name, value]) => [name, hashOf(value)]));
+  latest = { settings: structuredClone(settings), values, hashes };
   return latest;
 }
 
-export const hashOf = (value: unknown) => settingsBaseline({ it: { value } }, {}).local.it;
+export const hashOf = (value: unknown) => hashJson({ value });
 
 /** A hash for every single thing. */
 export const hashesOf = (settings: Compared): Hashes => thingsOf(settings).hashes;
-
-/** The things that both sides have differently. One that was agreed on and is there no more has been deleted. */
-function differences(
-  own: Compared,
-  copy: Compared,
-  base: Baseline,
-  travels: Travels,
-): [ours: Things, theirs: Things] {
-  const [ours, theirs]: [Things, Things] = [{}, {}];
-  visitThings(own, copy, (name, { own: here, web: there }) => {
-    const way = !sameJson(here, there) && travels(name, here ?? there);
-    const isAsAgreed = here === undefined ? !(name in base.local) : hashOf(here) === base.local[name];
-    if (!way || (way === 'last' && !isAsAgreed)) return;
-    if (here !== undefined || name in base.local) ours[name] = here === undefined ? {} : { value: here };
-    if (there !== undefined || name in base.remote)
-      theirs[name] = there === undefined ? {} : { value: there };
-  });
-  return [ours, theirs];
-}
 
 function visitThings(
   own: Compared,
