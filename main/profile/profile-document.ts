@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
-import type { KeptBaselines } from '../sync/kept-baselines.ts';
+import type { KeptBaselines } from '../sync/baselines.ts';
 import type { WrittenCopy } from '../sync/planned-run.ts';
 import type { PendingRules } from '../sync/shared-rules/rule-scopes.ts';
 import type {

@@ -27,33 +27,19 @@ export type AutoSyncState = {
   passphrase?: string;
 };
 
+/** Each with its address in lower case. */
+export type IncomingAccounts = (readonly [address: string, account: MailAccount])[];
+
 export type AutoSyncPlan = {
   /** Addresses as they are written here. */
   conflicts: string[];
   /** What the plan was made from. */
   localBefore: Record<string, string>;
-  /** Lower-case address and the account to take over. */
-  pull: [address: string, account: MailAccount][];
+  pull: IncomingAccounts;
   /** The accounts of the server copy after this run. */
   remoteAfter: MailAccount[];
   needsPush: boolean;
 };
-
-/** The state after both sides agreed. Nothing is left of an earlier conflict or failure. */
-export function synced(
-  state: AutoSyncState,
-  base: Baseline,
-  lastSynced: string,
-  settingsBase: Baseline | undefined = state.settingsBase,
-): AutoSyncState {
-  return {
-    status: 'ready',
-    base,
-    published: true,
-    lastSynced,
-    ...(settingsBase && { settingsBase }),
-  };
-}
 
 /** A hash for every address, of all that a user sets up for an account. */
 export function fingerprints(accounts: readonly MailAccount[]): Record<string, string> {
@@ -116,7 +102,7 @@ export function reviewedBaseline(
 
 export function mergeLocalAccounts(
   localAccounts: readonly MailAccount[],
-  pull: AutoSyncPlan['pull'],
+  pull: IncomingAccounts,
 ): MailAccount[] {
   const incoming = new Map(pull);
   const merged = localAccounts.map((account) => {

@@ -2,10 +2,10 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import { baselinesOf, firstBaselines, keepBaselines } from './kept-baselines.ts';
+import { keepBaselines, startAuto } from './baselines.ts';
 import type { AutomaticRuns } from './save-session.ts';
 import { checkSession } from './session-keeper.ts';
-import { AUTO_INTERVAL_MS, createSyncAttempt, setAuto } from './sync-attempt.ts';
+import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
 import { syncFailure } from './sync-failures.ts';
 
 const MAILBOX_SYNC_WAIT_MS = 3_000;
@@ -121,11 +121,8 @@ export function createAutomaticSync(dependencies: Dependencies) {
           ) {
             throw syncFailure('AUTO_SYNC_INTERRUPTED');
           }
-          setAuto(profile, {
-            ...(session.auto?.base ? baselinesOf(session.auto) : firstBaselines(profile, session)),
-            status: 'ready',
-            ...(session.auto?.lastSynced && { lastSynced: session.auto.lastSynced }),
-          });
+          keepBaselines(profile, session);
+          startAuto(profile);
         });
         await runs.settled();
         await runAuto(true);

@@ -2,12 +2,12 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AutoSyncState, fingerprints, planAutoSync } from './account-auto-sync.ts';
-import type { Baselines } from './kept-baselines.ts';
+import { alikeOn, type Baselines } from './baselines.ts';
 import { setBackTo } from './lineage.ts';
 import type { MailboxPlan } from './mailbox-choice.ts';
 import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
-import { hashesOf, type SettingsPlan } from './settings/single-things.ts';
+import type { SettingsPlan } from './settings/single-things.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
@@ -75,13 +75,10 @@ export function planRun(
 function baselinesOfOlder(
   { accounts: ours }: ProfileDocument,
   { base }: AutoSyncState,
-  { accounts, settings = {} }: OpenedCopy,
+  { accounts, settings }: OpenedCopy,
   isKnown: boolean,
 ): Baselines {
-  if (isKnown) {
-    const [known, things] = [fingerprints(accounts), hashesOf(settings)];
-    return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
-  }
+  if (isKnown) return alikeOn(accounts, settings);
   const here = fingerprints(ours);
   const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
   return { base: { local: {}, remote: Object.fromEntries(removed) } };

@@ -1,6 +1,6 @@
 import { UserError } from '../../shared/user-error.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import { baselinesOf, firstBaselines, keepBaselines } from './kept-baselines.ts';
+import { keepBaselines, startAuto } from './baselines.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { isExpired } from './session-keeper.ts';
 import { activateSyncProfile, noteDerivedCredential } from './sync-profiles.ts';
@@ -41,8 +41,6 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       if (!isCurrent() || isExpired(session) || isReplaced) {
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
       }
-      // An older service names nobody, and then nothing is kept under a name.
-      const goingOn = !previous.userId && isSameData(previous, session) ? previous.auto : undefined;
       keepBaselines(profile, previous);
       activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
       profile.syncProfileOrigin = origin;
@@ -53,12 +51,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
         revision: remote.revision,
         remoteNeedsPull: remote.payload !== null || isHeldBack,
       };
-      if (!session.legacyCopy && !isHeldBack) {
-        profile.sync.auto = {
-          ...(goingOn ? baselinesOf(goingOn) : firstBaselines(profile, profile.sync)),
-          status: 'ready',
-        };
-      }
+      if (!session.legacyCopy && !isHeldBack) startAuto(profile);
       return (
         !isHeldBack &&
         Boolean(session.dataGeneration) &&
@@ -77,13 +70,4 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
     // Before that run the settings couldn't be shared yet. What is set from now on is newer than what the others have.
     if (isCurrent()) await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
   };
-}
-
-/** Whether what automatic sync last agreed on still holds for the new session. */
-function isSameData(previous: SyncSession, next: SyncSession): boolean {
-  return (
-    previous.email === next.email &&
-    previous.vaultKey === next.vaultKey &&
-    previous.dataGeneration === next.dataGeneration
-  );
 }

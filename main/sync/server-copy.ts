@@ -77,11 +77,6 @@ export function lineageOf({ lineage }: OpenedCopy, { payload }: ServerCopy): str
   return seal === undefined ? lineage : withNext(lineage, seal);
 }
 
-/** Called whenever this computer and a copy have agreed. */
-export function noteSeenCopy(profile: ProfileDocument, seal: string | undefined): void {
-  if (seal !== undefined) profile.syncCopiesSeen = withNext(profile.syncCopiesSeen ?? [], seal);
-}
-
 /** On a computer whose first accounts came from the service, the download of all their mail waits for the user. */
 export function pauseFirstArchive(profile: ProfileDocument, countBefore: number): void {
   if (countBefore === 0 && profile.accounts.length > 0) profile.mailArchivePaused ??= true;

@@ -3,7 +3,7 @@ import { isSecretText } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { keepBaselines } from './kept-baselines.ts';
+import { keepBaselines } from './baselines.ts';
 import { syncFailure } from './sync-failures.ts';
 import { noteDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';

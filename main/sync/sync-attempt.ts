@@ -2,9 +2,9 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type AutoSyncState, mergeLocalAccounts, synced } from './account-auto-sync.ts';
+import type { AutoSyncState } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import { carryChanged } from './changed-mailboxes.ts';
+import { noteAgreement } from './baselines.ts';
 import { withWrite } from './lineage.ts';
 import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
 import {
@@ -22,7 +22,6 @@ import {
   createCopyOpening,
   encryptedRemoteVault,
   lineageOf,
-  noteSeenCopy,
   type OpenedCopy,
   pauseFirstArchive,
   type ServerCopy,
@@ -32,6 +31,7 @@ import { isExpired, sameSession } from './session-keeper.ts';
 import { applySyncSettings } from './settings/settings-in-copy.ts';
 import { type SyncSettings, settingsInCopy } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
+import { takeAccounts } from './taken-accounts.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -176,26 +176,20 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   /** What changed here meanwhile waits for the next run, which knows our own copy again. */
   async function commit(run: PlannedRun, next: NextCopy): Promise<void> {
     await mutateUnchanged(run, (profile) => {
-      takeOver(profile, run, next);
-      Object.assign(profile.sync ?? {}, { revision: next.revision });
-      noteSeenCopy(profile, next.seal);
-      delete profile.syncCopiesWritten;
+      takeOver(profile, run);
+      const agreed = agreedBy(run, profile, next.settings, { awaited: false });
+      noteAgreement(profile, next, { ...agreed, published: true });
+      Object.assign(profile.sync?.auto ?? {}, questions(run));
     });
     const sections = Object.keys(run.settings.pull);
     if (sections.length + run.accounts.pull.length > 0) settingsChanged(sections);
   }
 
-  function takeOver(profile: ProfileDocument, run: PlannedRun, next: NextCopy): void {
-    const { accounts, settings } = run;
-    const before = profile.accounts;
-    profile.accounts = mergeLocalAccounts(before, accounts.pull);
-    carryChanged(profile, before, carryMailbox);
-    pauseFirstArchive(profile, before.length);
+  function takeOver(profile: ProfileDocument, { accounts, settings }: PlannedRun): void {
+    const countBefore = profile.accounts.length;
+    takeAccounts(profile, accounts.pull, carryMailbox);
+    pauseFirstArchive(profile, countBefore);
     applySyncSettings(profile, settings.pull, accountsOfBoth(accounts));
-    const lastSynced = new Date().toISOString();
-    Object.assign(profile.sync ?? {}, { remoteNeedsPull: false, lastSynced });
-    const { base, settingsBase } = agreedBy(run, profile, next.settings, { awaited: false });
-    setAuto(profile, { ...synced(run.started.auto, base, lastSynced, settingsBase), ...questions(run) });
   }
 
   async function noteFailure(started: Attempt, error: unknown): Promise<void> {
@@ -209,7 +203,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     try {
       await mutate((profile) => {
         requireUnchanged(profile, started);
-        setAuto(profile, {
+        if (!profile.sync) return;
+        profile.sync.auto = {
           ...kept,
           status: 'error',
           failures,
@@ -218,7 +213,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
             errorCode(error) === 'DECRYPT_FAILED'
               ? 'Не удалось открыть серверную копию с этим паролем.'
               : 'Не удалось синхронизировать аккаунты. Приложение повторит попытку.',
-        });
+        };
       });
     } catch (failure) {
       if (errorCode(failure) !== 'AUTO_SYNC_INTERRUPTED') throw failure;
@@ -236,8 +231,4 @@ function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   );
   if (conflicts.length + settingsConflicts.length === 0) return {};
   return { status: 'conflict', conflicts, settingsConflicts };
-}
-
-export function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {
-  if (sync) sync.auto = state;
 }

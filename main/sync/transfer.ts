@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
@@ -9,27 +8,20 @@ import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { saveFile } from '../kit/save-file.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
-import {
-  fingerprints,
-  isSetUpAlike,
-  preserveLocalOAuthGrant,
-  reviewedBaseline,
-  synced,
-} from './account-auto-sync.ts';
+import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import { carryChanged } from './changed-mailboxes.ts';
+import { alikeOn, noteAgreement } from './baselines.ts';
 import {
   checkRemote,
   decryptRemoteVault,
   encryptedRemoteVault,
-  noteSeenCopy,
   pauseFirstArchive,
   sealOf,
 } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
-import { hashesOf } from './settings/single-things.ts';
 import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
+import { takeAccounts } from './taken-accounts.ts';
 import {
   compareWithProfile,
   createPendingPreview,
@@ -93,20 +85,9 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
       const body = { baseRevision: session.revision ?? 0, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
       await mutate((changed) => {
-        const { sync } = changed;
-        checkSession(sync, session);
-        if (!sync) return;
-        delete changed.syncCopiesWritten;
-        noteSeenCopy(changed, payload.tag);
-        sync.revision = Math.max(sync.revision ?? 0, revision);
-        sync.lastSynced = new Date().toISOString();
-        if (!sync.auto) return;
-        const known = fingerprints(accounts);
-        const base = { local: known, remote: known };
-        sync.auto = synced(sync.auto, base, sync.lastSynced, {
-          local: hashesOf(settings),
-          remote: hashesOf(settings),
-        });
+        checkSession(changed.sync, session);
+        const newest = { revision: Math.max(changed.sync?.revision ?? 0, revision), seal: payload.tag };
+        noteAgreement(changed, newest, { ...alikeOn(accounts, settings), published: true });
       });
       return { revision };
     },
@@ -138,16 +119,24 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         if (sections.length > 0 && !isDeepStrictEqual(captureSyncSettings(profile), transfer.localSettings)) {
           throw staleTransfer();
         }
-        const before = [...profile.accounts];
-        const counts = applyAccounts(profile, transfer, replaceEmails);
-        carryChanged(profile, before, context.carryMailbox);
+        const countBefore = profile.accounts.length;
+        requireSameAccounts(profile, transfer);
+        const added = transfer.entries.filter(({ status }) => status === 'new');
+        const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
+        const taken = [...added, ...replaced];
+        const incoming = taken.map(({ key, account }) => [key, account] as const);
+        takeAccounts(profile, incoming, context.carryMailbox);
         if (transfer.remote) {
-          pauseFirstArchive(profile, before.length);
-          const incoming = transfer.entries.map(({ account }) => account);
-          if (sections.length > 0) applySyncSettings(profile, transfer.incomingSettings, incoming);
+          pauseFirstArchive(profile, countBefore);
+          const all = transfer.entries.map(({ account }) => account);
+          if (sections.length > 0) applySyncSettings(profile, transfer.incomingSettings, all);
           settlePull(profile, transfer, transfer.remote);
         }
-        return counts;
+        return {
+          added: added.length,
+          replaced: replaced.length,
+          kept: transfer.entries.length - taken.length,
+        };
       });
       if (preview.current() === transfer) preview.clear();
       if (sections.length > 0) settingsChanged(sections);
@@ -216,56 +205,32 @@ function requireChoices(
   if (!isValid) throw new UserError('Некорректный выбор аккаунтов для замены.');
 }
 
-function applyAccounts(
-  profile: ProfileDocument,
-  { entries }: PendingTransfer,
-  replaceEmails: readonly string[],
-) {
-  let [added, replaced] = [0, 0];
-  for (const { key, previous, account, status } of entries) {
-    const index = profile.accounts.findIndex(({ email }) => email.toLowerCase() === key);
-    const local = profile.accounts[index];
-    if (!isDeepStrictEqual(local && withoutAccountGrant(local), previous)) throw staleTransfer();
-    if (!local) {
-      profile.accounts.push({ ...account, id: randomUUID() });
-      added += 1;
-    } else if (status === 'changed' && replaceEmails.includes(account.email)) {
-      profile.accounts[index] = preserveLocalOAuthGrant({ ...account, id: local.id }, local);
-      replaced += 1;
-    }
-  }
-  return { added, replaced, kept: entries.length - added - replaced };
+function requireSameAccounts({ accounts }: ProfileDocument, { entries }: PendingTransfer): void {
+  const now = new Map(accounts.map((account) => [account.email.toLowerCase(), withoutAccountGrant(account)]));
+  const isSame = entries.every(({ key, previous }) => isDeepStrictEqual(now.get(key), previous));
+  if (!isSame) throw staleTransfer();
 }
 
 /** After the review automatic sync goes on from what the user saw. What only this computer changed is still to go out. */
-function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote: PulledCopy): void {
+function settlePull(profile: ProfileDocument, { entries }: PendingTransfer, remote: PulledCopy): void {
   const { sync, accounts } = profile;
-  if (!sync) return;
-  Object.assign(sync, {
-    revision: remote.revision,
-    remoteNeedsPull: false,
-    lastSynced: new Date().toISOString(),
-  });
-  // What was agreed on before the review counts no more.
-  delete profile.syncCopiesWritten;
-  noteSeenCopy(profile, sealOf(remote.payload));
-  if (!sync.auto) return;
-  const incoming = transfer.entries.map(({ account }) => account);
-  const base = reviewedBaseline(sync.auto.base, accounts, incoming);
+  const { base: former, settingsBase, published } = sync?.auto ?? {};
+  const incoming = entries.map(({ account }) => account);
+  const base = reviewedBaseline(former, accounts, incoming);
   // Nobody was asked about a sign-in. Its mail server decides in the next run.
-  for (const { key, account } of transfer.entries) {
+  for (const { key, account } of entries) {
     const local = accounts.find(({ email }) => email.toLowerCase() === key);
     if (local && !isSetUpAlike(withLookOf(local, account), account)) {
       delete base.local[key];
       delete base.remote[key];
     }
   }
-  const { published, settingsBase } = sync.auto;
   const reviewed = remote.settings
     ? travellingSettings(profile, incoming).reviewed(settingsBase, remote.settings)
     : settingsBase;
-  sync.auto = synced(sync.auto, base, sync.lastSynced ?? '', reviewed);
-  if (!published) delete sync.auto.published;
+  const seen = { revision: remote.revision, seal: sealOf(remote.payload) };
+  const settled = { ...(reviewed && { settingsBase: reviewed }), ...(published && { published }) };
+  noteAgreement(profile, seen, { base, ...settled });
 }
 
 async function readVaultFile(path: string): Promise<unknown> {

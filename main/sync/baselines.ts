@@ -1,0 +1,83 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { withoutAbsent } from '../../shared/records.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
+import { hasBegunAnew, withNext } from './lineage.ts';
+import { captureSyncSettings } from './settings/settings-in-copy.ts';
+import { hashesOf } from './settings/single-things.ts';
+import type { SyncSettings } from './settings/synced-settings.ts';
+import type { SyncSession } from './sync-session.ts';
+
+/** What this computer and the server copy last agreed on. Nothing: they have never met. */
+export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
+
+/** Those of a session that has ended, or that the user has put on hold. */
+export type KeptBaselines = Baselines & {
+  ownerId: string;
+  dataGeneration?: string;
+  revision?: number;
+};
+
+/** An older service gives its users no ids. */
+const ownerOf = ({ userId, email }: SyncSession) => userId ?? email;
+
+/** Without them the next sign-in would take the service's version of a mailbox that was changed here meanwhile. */
+export function keepBaselines(profile: ProfileDocument, session: SyncSession): void {
+  const { auto, dataGeneration, revision } = session;
+  const ownerId = ownerOf(session);
+  if (!ownerId || !auto?.base) return;
+  const { base, settingsBase, published } = auto;
+  profile.syncBaselines = {
+    base,
+    ownerId,
+    ...withoutAbsent({ settingsBase, published, dataGeneration, revision }),
+  };
+}
+
+/** Automatic sync begins, or goes on from what was kept. The session's `revision` is that of the copy on the service. */
+export function startAuto(profile: ProfileDocument): void {
+  const { sync, workspaceSync, syncBaselines } = profile;
+  if (!sync) return;
+  const { userId, dataGeneration, revision = 0 } = sync;
+  const kept = syncBaselines?.ownerId === ownerOf(sync) ? syncBaselines : undefined;
+  const shared = workspaceSync?.ownerId === userId ? workspaceSync : undefined;
+  const known = {
+    dataGeneration: kept?.dataGeneration ?? shared?.dataGeneration,
+    revision: kept?.revision ?? 0,
+  };
+  const isAnew = hasBegunAnew(known, { dataGeneration, revision });
+  const { base, settingsBase, published } = isAnew ? resetBaselines(profile) : (kept ?? {});
+  sync.auto = { status: 'ready', ...withoutAbsent({ base, settingsBase, published }) };
+}
+
+/** The data on the service began anew: its version wins, and what is only here waits for its next change. */
+function resetBaselines(profile: ProfileDocument): Baselines {
+  delete profile.syncCopiesSeen;
+  const { base, settingsBase } = alikeOn(profile.accounts, captureSyncSettings(profile));
+  return {
+    base: { ...base, remote: {} },
+    settingsBase: { ...settingsBase, remote: {} },
+    published: true,
+  };
+}
+
+/** Both sides have these accounts and settings. */
+export function alikeOn(accounts: readonly MailAccount[], settings: SyncSettings = {}) {
+  const [known, things] = [fingerprints(accounts), hashesOf(settings)];
+  return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
+}
+
+/** Called whenever this computer and a copy have agreed. What either had before counts no more. */
+export function noteAgreement(
+  profile: ProfileDocument,
+  { revision, seal }: { revision: number; seal: string | undefined },
+  baselines: Baselines,
+): void {
+  const { sync } = profile;
+  if (!sync) return;
+  const lastSynced = new Date().toISOString();
+  Object.assign(sync, { revision, remoteNeedsPull: false, lastSynced });
+  if (seal !== undefined) profile.syncCopiesSeen = withNext(profile.syncCopiesSeen ?? [], seal);
+  delete profile.syncCopiesWritten;
+  if (sync.auto) sync.auto = { status: 'ready', lastSynced, ...baselines };
+}
