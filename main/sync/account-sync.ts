@@ -15,7 +15,6 @@ import { createManagedKeyRefresh } from './managed-key-refresh.ts';
 import { createSaveSession } from './save-session.ts';
 import { createSessionKeeper, isExpired, sameSession } from './session-keeper.ts';
 import { createSignIn } from './sign-in.ts';
-import { syncFailure } from './sync-failures.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
 import type { SyncSession } from './sync-session.ts';
 import { createSyncTransport } from './sync-transport.ts';
@@ -87,7 +86,7 @@ export function createAccountSync(dependencies: Dependencies) {
   });
   const saveAuthenticatedSession = createSaveSession({
     context,
-    automatic: automatic.runs,
+    automatic,
     renewDeviceSession,
   });
   const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession });
@@ -136,12 +135,6 @@ export function createAccountSync(dependencies: Dependencies) {
       ...devices.operations,
       ...transfer.operations,
       ...automatic.operations,
-
-      async syncRunAuto() {
-        await refreshManagedDataKey().catch(() => {});
-        if ((await keeper.current()).dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
-        await automatic.runs.runForced();
-      },
 
       async syncLogout() {
         context.counters.autoGeneration += 1;

@@ -3,7 +3,6 @@ import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { keepBaselines, startAuto } from './baselines.ts';
-import type { AutomaticRuns } from './save-session.ts';
 import { checkSession } from './session-keeper.ts';
 import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
 import { syncFailure } from './sync-failures.ts';
@@ -22,7 +21,7 @@ type Dependencies = {
 /** Keeps this computer and the server copy in step, as long as only one side changed a thing. */
 export function createAutomaticSync(dependencies: Dependencies) {
   const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
-  const { mutate, usableSession, counters } = context;
+  const { mutate, current, usableSession, counters } = context;
   const autoAttempt = createSyncAttempt(dependencies);
   let isStarted = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
@@ -48,20 +47,17 @@ export function createAutomaticSync(dependencies: Dependencies) {
     return queuedAutoJob;
   }
 
+  const ended = async () => autoJob?.catch(() => {});
+
   async function tick(): Promise<void> {
     renewDeviceSession().catch(() => {});
     await refreshManagedDataKey().catch(() => {});
     await runAuto().catch(() => {});
   }
 
-  const runs: AutomaticRuns = {
-    isStarted: () => isStarted,
-    settled: async () => autoJob?.catch(() => {}),
-    runForced: () => runAuto(true),
-  };
-
   return {
-    runs,
+    isStarted: () => isStarted,
+    runForced: () => runAuto(true),
     isRunning: () => autoJob !== undefined,
 
     startAutomaticSync(): void {
@@ -73,8 +69,8 @@ export function createAutomaticSync(dependencies: Dependencies) {
 
     /** Publishes a mailbox that was just saved, without making the user wait long for a slow service. */
     async syncMailboxChanges(): Promise<void> {
-      const done = runs
-        .settled()
+      // The run under way may have begun before the mailbox was saved.
+      const done = ended()
         .then(() => runAuto())
         .catch(() => {});
       const { promise: waited, resolve } = Promise.withResolvers<void>();
@@ -85,7 +81,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
 
     /** The service answers again, so a failed run need not wait for the end of its pause. */
     async serviceReturned(): Promise<void> {
-      await runs.settled();
+      await ended();
       const hasFailed = await changeIf(mutate, ({ sync }) => {
         if (sync?.auto?.retryAt === undefined) return false;
         delete sync.auto.retryAt;
@@ -124,9 +120,16 @@ export function createAutomaticSync(dependencies: Dependencies) {
           keepBaselines(profile, session);
           startAuto(profile);
         });
-        await runs.settled();
+        await runAuto(true);
+      },
+
+      async syncRunAuto() {
+        await refreshManagedDataKey().catch(() => {});
+        if ((await current()).dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
         await runAuto(true);
       },
     } satisfies Partial<OperationTable>,
   };
 }
+
+export type AutomaticSync = ReturnType<typeof createAutomaticSync>;

@@ -3,53 +3,34 @@ import { isRecord } from '../../shared/records.ts';
 import type { SyncDevice } from '../../shared/sync/operations.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { deviceName } from './device-name.ts';
 import { checkSession, isUsableSession, sameSession } from './session-keeper.ts';
-import type { SyncSession } from './sync-session.ts';
+import { createUpkeep } from './session-upkeep.ts';
 
 const SESSION_RENEW_WINDOW_MS = 7 * 24 * 60 * 60 * 1000;
-export const DEVICE_CHECK_RETRY_MS = 15 * 60 * 1000;
 const MAX_DEVICES = 100;
 
 /** Keeps this computer's session alive, and shows the user's other ones. */
 export function createDeviceSessions(context: AccountSyncContext) {
   const { current, usableSession, clearSession, request, mutate, origin } = context;
-  let sessionRenewal: { token: string | undefined; done: Promise<void> } | undefined;
-  let unsupportedDevices: { token: string | undefined; retryAt: number } | undefined;
 
   async function renewDeviceSession(): Promise<void> {
     const session = await current();
     if (!isUsableSession(session, origin)) return;
-    const { token, deviceId, expiresAt } = session;
+    const { deviceId, expiresAt } = session;
     const isFresh = Number.isFinite(expiresAt) && Number(expiresAt) > Date.now() + SESSION_RENEW_WINDOW_MS;
-    if (deviceId && isFresh) return;
-    if (
-      unsupportedDevices?.token === token &&
-      !isPauseOver(unsupportedDevices.retryAt, DEVICE_CHECK_RETRY_MS)
-    )
-      return;
-    if (sessionRenewal?.token !== token) {
-      const done = renew(session).finally(() => {
-        if (sessionRenewal?.done === done) sessionRenewal = undefined;
-      });
-      sessionRenewal = { token, done };
-    }
-    await sessionRenewal?.done;
+    if (!deviceId || !isFresh) await renew(session);
   }
 
-  async function renew(session: SyncSession): Promise<void> {
+  const renew = createUpkeep(async (session) => {
     const reply = await request(session, '/v1/session/renew', {
       method: 'POST',
       body: { deviceName },
       allowMissing: true,
     });
-    if (reply === null) {
-      unsupportedDevices = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
-      return;
-    }
+    if (reply === null) return false;
     const { deviceId, expiresAt } = isRecord(reply) ? reply : {};
     const isRenewed =
       isIdentifier(deviceId) && Number.isSafeInteger(expiresAt) && Number(expiresAt) > Date.now();
@@ -59,7 +40,8 @@ export function createDeviceSessions(context: AccountSyncContext) {
       Object.assign(profile.sync, { deviceId, expiresAt });
       return true;
     });
-  }
+    return true;
+  });
 
   return {
     renewDeviceSession,

@@ -1,14 +1,12 @@
 import { isRecord } from '../../shared/records.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { keepBaselines } from './baselines.ts';
 import { type DataKeys, preservedDataKey } from './data-key.ts';
-import { DEVICE_CHECK_RETRY_MS } from './device-sessions.ts';
 import type { SaveSession } from './save-session.ts';
 import { checkRemote } from './server-copy.ts';
 import { isUsableSession, keepDataKey, sameSession } from './session-keeper.ts';
-import type { SyncSession } from './sync-session.ts';
+import { createUpkeep } from './session-upkeep.ts';
 
 type Dependencies = {
   context: AccountSyncContext;
@@ -19,27 +17,22 @@ type Dependencies = {
 /** Hands the data key to a service that keeps keys, or asks for it again when it could not be had at the sign-in. */
 export function createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
   const { load, mutate, request, current, counters } = context;
-  let dataKeyRefresh: { token: string | undefined; done: Promise<void> } | undefined;
-  let legacyKeyProbe: { token: string | undefined; retryAt: number } | undefined;
 
-  async function refresh(session: SyncSession): Promise<void> {
+  const refresh = createUpkeep(async (session) => {
     const generation = counters.authGeneration;
     const profile = await load();
     const reply = await request(session, '/v1/account', { allowMissing: true });
     const { managedDataKeys, user, dataKey } = isRecord(reply) ? reply : {};
-    if (managedDataKeys !== true || !isRecord(user) || user.id !== session.userId) {
-      legacyKeyProbe = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
-      return;
-    }
+    if (managedDataKeys !== true || !isRecord(user) || user.id !== session.userId) return false;
     const candidate = preservedDataKey(profile, session);
     const settled = await dataKeys.manageDataKey({ ...session, managedDataKeys: true }, dataKey, candidate);
     const { managedDataKey, dataKeyLocked, dataKeyUnavailable } = settled;
     const isUnsettled = !managedDataKey && !dataKeyLocked && !dataKeyUnavailable;
-    if ((isUnsettled && session.managedDataKeys) || counters.authGeneration !== generation) return;
+    if ((isUnsettled && session.managedDataKeys) || counters.authGeneration !== generation) return true;
     if (managedDataKey && settled.vaultKey !== session.vaultKey) {
       const remote = checkRemote(await request(settled, '/v1/vault'));
       await saveAuthenticatedSession(settled, remote, generation, session.token);
-      return;
+      return true;
     }
     await changeIf(mutate, (changed) => {
       const { sync } = changed;
@@ -58,20 +51,13 @@ export function createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSe
       }
       return true;
     });
-  }
+    return true;
+  });
 
   return async function refreshManagedDataKey(): Promise<void> {
     const session = await current();
-    if (!isUsableSession(session, context.origin) || !session.userId || session.managedDataKey) return;
-    const { token } = session;
-    if (legacyKeyProbe?.token === token && !isPauseOver(legacyKeyProbe.retryAt, DEVICE_CHECK_RETRY_MS))
-      return;
-    if (dataKeyRefresh?.token !== token) {
-      const done = refresh(session).finally(() => {
-        if (dataKeyRefresh?.done === done) dataKeyRefresh = undefined;
-      });
-      dataKeyRefresh = { token, done };
+    if (isUsableSession(session, context.origin) && session.userId && !session.managedDataKey) {
+      await refresh(session);
     }
-    await dataKeyRefresh?.done;
   };
 }

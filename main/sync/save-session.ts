@@ -1,5 +1,6 @@
 import { UserError } from '../../shared/user-error.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import type { AutomaticSync } from './automatic-sync.ts';
 import { keepBaselines, startAuto } from './baselines.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { isExpired } from './session-keeper.ts';
@@ -14,17 +15,9 @@ export type SaveSession = (
   replacedToken?: string,
 ) => Promise<void>;
 
-/** Automatic sync, as far as a sign-in has to do with it. */
-export type AutomaticRuns = {
-  isStarted(): boolean;
-  /** Settles when the running attempt has ended. */
-  settled(): Promise<void>;
-  runForced(): Promise<void>;
-};
-
 type Dependencies = {
   context: AccountSyncContext;
-  automatic: AutomaticRuns;
+  automatic: Pick<AutomaticSync, 'isStarted' | 'runForced'>;
   renewDeviceSession(): Promise<void>;
 };
 
@@ -63,10 +56,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
     renewDeviceSession().catch(() => {});
     if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshWorkspace: true });
     const runsByItself = automatic.isStarted() || session.managedDataKey;
-    if (runsByItself && !session.legacyCopy && !isHeldBack) {
-      await automatic.settled();
-      if (isCurrent()) await automatic.runForced();
-    }
+    if (isCurrent() && runsByItself && !session.legacyCopy && !isHeldBack) await automatic.runForced();
     // Before that run the settings couldn't be shared yet. What is set from now on is newer than what the others have.
     if (isCurrent()) await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
   };
