@@ -59,62 +59,50 @@ export function mutationFailed(code: string): UserError {
 
 export type RequestKind = 'discovery' | 'gateway' | 'mutation' | 'ordinary';
 
+const refused = (code: string, text: string) => () => cloudError(text, code);
 /** The codes that mean the same for every request. */
 const SERVICE_CODES: Readonly<Record<string, () => UserError>> = {
-  mail_imap_domain_unavailable: () =>
-    cloudError(
-      'Подключение на всех устройствах недоступно для этого почтового домена.',
-      'MAIL_CLOUD_PROVIDER',
-    ),
-  mail_imap_managed_connection: () =>
-    cloudError(
-      'Ящик уже подключён через серверы домена. Для переподключения откройте настройки ящика и оставьте серверы домена.',
-      'MAIL_CLOUD_CONFLICT',
-    ),
-  mail_address_already_connected: () =>
-    cloudError(
-      'Этот ящик уже подключён на всех устройствах. Используйте его текущее подключение.',
-      'MAIL_CLOUD_CONFLICT',
-    ),
-  mail_imap_servers_invalid: () =>
-    cloudError(
-      'Проверьте имена серверов IMAP и SMTP. Нужны публичные адреса почтового провайдера.',
-      'MAIL_CLOUD_SERVER',
-    ),
-  mail_imap_verification_timeout: () =>
-    cloudError(
-      'Почтовый сервер не ответил вовремя. Проверьте настройки IMAP и SMTP и повторите подключение.',
-      'MAIL_CLOUD_VERIFICATION',
-    ),
-  mail_imap_credentials_invalid: () =>
-    cloudError(
-      'Почтовый сервер отклонил вход. Проверьте пароль для почтовой программы.',
-      'MAIL_CLOUD_CREDENTIALS',
-    ),
-  mail_account_verification_failed: () =>
-    cloudError(
-      'Почтовый сервер не подтвердил чтение и отправку почты. Проверьте доступ по IMAP и SMTP.',
-      'MAIL_CLOUD_VERIFICATION',
-    ),
-  mail_operation_too_large: () =>
-    cloudError('Письмо или вложение превышает допустимый размер.', 'MAIL_CLOUD_SIZE'),
-};
-const FIRST_CODES: Readonly<Record<string, () => UserError>> = {
   mail_reconnect_required: reconnect,
   mail_connection_changed: methodChanged,
   mail_method_epoch_changed: methodChanged,
-  mail_attempt_expired: () =>
-    cloudError('Время для входа истекло. Начните подключение заново.', 'MAIL_CLOUD_EXPIRED'),
-  mail_enrollment_paused: () =>
-    cloudError(
-      'Подключение новых почтовых ящиков временно приостановлено. Попробуйте позже.',
-      'MAIL_CLOUD_ENROLLMENT_PAUSED',
-    ),
+  mail_attempt_expired: refused('MAIL_CLOUD_EXPIRED', 'Время для входа истекло. Начните подключение заново.'),
+  mail_enrollment_paused: refused(
+    'MAIL_CLOUD_ENROLLMENT_PAUSED',
+    'Подключение новых почтовых ящиков временно приостановлено. Попробуйте позже.',
+  ),
+  mail_imap_domain_unavailable: refused(
+    'MAIL_CLOUD_PROVIDER',
+    'Подключение на всех устройствах недоступно для этого почтового домена.',
+  ),
+  mail_imap_managed_connection: refused(
+    'MAIL_CLOUD_CONFLICT',
+    'Ящик уже подключён через серверы домена. Для переподключения откройте настройки ящика и оставьте серверы домена.',
+  ),
+  mail_address_already_connected: refused(
+    'MAIL_CLOUD_CONFLICT',
+    'Этот ящик уже подключён на всех устройствах. Используйте его текущее подключение.',
+  ),
+  mail_imap_servers_invalid: refused(
+    'MAIL_CLOUD_SERVER',
+    'Проверьте имена серверов IMAP и SMTP. Нужны публичные адреса почтового провайдера.',
+  ),
+  mail_imap_verification_timeout: refused(
+    'MAIL_CLOUD_VERIFICATION',
+    'Почтовый сервер не ответил вовремя. Проверьте настройки IMAP и SMTP и повторите подключение.',
+  ),
+  mail_imap_credentials_invalid: refused(
+    'MAIL_CLOUD_CREDENTIALS',
+    'Почтовый сервер отклонил вход. Проверьте пароль для почтовой программы.',
+  ),
+  mail_account_verification_failed: refused(
+    'MAIL_CLOUD_VERIFICATION',
+    'Почтовый сервер не подтвердил чтение и отправку почты. Проверьте доступ по IMAP и SMTP.',
+  ),
+  mail_operation_too_large: refused('MAIL_CLOUD_SIZE', 'Письмо или вложение превышает допустимый размер.'),
 };
 
 /** The failure that a refusal of the service stands for. */
 export function refusalError(status: number, code: string, kind: RequestKind): UserError {
-  if (Object.hasOwn(FIRST_CODES, code)) return FIRST_CODES[code]?.() ?? invalidResponse();
   if (kind === 'mutation' && code === 'mail_mutation_not_found') {
     return cloudError('Velmora Sync не нашёл изменение.', 'MAIL_CLOUD_MUTATION_NOT_FOUND');
   }

@@ -48,7 +48,9 @@ function openClient(
 }
 
 function save(changes: Partial<Parameters<DraftClient['save']>[0]> = {}): Promise<SharedDraftRecord> {
-  return client.save({ id: randomUUID(), connectionId, baseRevision: 0, content: letter, ...changes });
+  const ordinary = { files: [], isMigration: false, onSealed: async () => {} };
+  const draft = { id: randomUUID(), connectionId, baseRevision: 0, content: letter };
+  return client.save({ ...draft, ...ordinary, ...changes });
 }
 const picked = { ...FILE, read: async () => bytes() };
 const saveWithFile = () => save({ content: withFile, files: [picked] });

@@ -39,16 +39,16 @@ type Dependencies = {
 };
 
 type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
-export type SaveInput = Place & {
+type SaveInput = Place & {
   /** The revision that the content was written on; 0 for a new draft. */
   baseRevision: number;
   content: SharedDraftManifest;
   /** Files that the service doesn't have yet. */
-  files?: readonly LetterFile[];
+  files: readonly LetterFile[];
   /** The draft is being moved here from the drafts of this computer. */
-  isMigration?: boolean;
+  isMigration: boolean;
   /** Called before anything can be stored: whoever gets no answer later finds his own writing again. */
-  onSealed?: ((writing: string) => Promise<void>) | undefined;
+  onSealed(writing: string): Promise<void>;
 };
 /** The name that a letter was scheduled under. */
 type ScheduledSender = { displayName?: string | undefined };
@@ -195,7 +195,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     },
 
     async save(input: SaveInput): Promise<SharedDraftRecord> {
-      const { id, connectionId, baseRevision, content, files = [], isMigration, onSealed } = input;
+      const { id, connectionId, baseRevision, content, files, isMigration, onSealed } = input;
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
       for (const file of files) {
         using content = await readContent(file);
@@ -203,7 +203,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       }
       const sealed = await seal.sealJson(content, connectionId, id, 'manifest', baseRevision + 1);
       const ciphertext = sealed.toString('base64');
-      await onSealed?.(writingOf(ciphertext));
+      await onSealed(writingOf(ciphertext));
       const attachmentIds = content.attachments.map((attachment) => attachment.id);
       const body = { connectionId, baseRevision, ciphertext, attachmentIds };
       return openDraft((await ask('PUT', pathOf(id), { body, headers })).draft);
