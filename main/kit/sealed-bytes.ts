@@ -1,5 +1,6 @@
 import { type CipherKey, createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { cipherInto } from './cipher-into.ts';
+import { secretBytes } from './secret-bytes.ts';
 
 const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
@@ -18,18 +19,18 @@ export async function sealBytes(content: Buffer, key: CipherKey, purpose: string
   return sealed;
 }
 
-/** The caller clears the content after use. */
+/** The content is for `using`. */
 export async function openSealedBytes(
   sealed: Buffer,
   key: CipherKey,
   purpose: string | Buffer,
-): Promise<Buffer> {
+): Promise<Buffer & Disposable> {
   if (sealed.length < SEAL_BYTES) throw new Error('The sealed content is cut off');
   const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE_BYTES), {
     authTagLength: TAG_BYTES,
   });
   decipher.setAAD(Buffer.from(purpose)).setAuthTag(sealTag(sealed));
-  const content = Buffer.allocUnsafe(sealed.length - SEAL_BYTES);
+  const content = secretBytes(Buffer.allocUnsafe(sealed.length - SEAL_BYTES));
   try {
     await cipherInto(content, 0, decipher, sealed.subarray(SEAL_BYTES));
     return content;

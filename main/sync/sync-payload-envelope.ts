@@ -34,7 +34,7 @@ export async function encryptSyncPayload(
   requirePassphrase(passphrase);
   using plaintext = secretBytes(await vaultBytes(document));
   const salt = randomBytes(SALT_BYTES);
-  using key = secretBytes(await passphraseKey(passphrase, salt));
+  using key = await passphraseKey(passphrase, salt);
   const sealed = await sealBytes(plaintext, key, PURPOSE);
   return {
     version: 1,
@@ -52,10 +52,10 @@ export async function decryptSyncPayload(envelope: unknown, passphrase: string):
   const iv = decodeBase64(envelope.iv, IV_BYTES, IV_BYTES);
   const tag = decodeBase64(envelope.tag, TAG_BYTES, TAG_BYTES);
   const ciphertext = decodeBase64(envelope.ciphertext, 1, MAX_VAULT_BYTES);
-  using key = secretBytes(await passphraseKey(passphrase, salt));
+  using key = await passphraseKey(passphrase, salt);
   try {
     const sealed = Buffer.concat([iv, tag, ciphertext]);
-    using plaintext = secretBytes(await openSealedBytes(sealed, key, PURPOSE));
+    using plaintext = await openSealedBytes(sealed, key, PURPOSE);
     return parseVaultBytes(plaintext);
   } catch (error) {
     const message = 'Не удалось расшифровать хранилище. Проверьте ключ синхронизации.';

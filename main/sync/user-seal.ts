@@ -22,14 +22,14 @@ export function createUserSeal(purpose: string, { userId, vaultKey }: SealOwner)
 
   return {
     seal,
-    /** The caller clears the content after use. */
+    /** The content is for `using`. */
     open,
     async sealJson(value: unknown, ...place: Place): Promise<Buffer> {
       using plaintext = secretBytes(Buffer.from(JSON.stringify(value)));
       return await seal(plaintext, ...place);
     },
     async openJson(sealed: Buffer, ...place: Place): Promise<unknown> {
-      using plaintext = secretBytes(await open(sealed, ...place));
+      using plaintext = await open(sealed, ...place);
       return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(plaintext));
     },
   };

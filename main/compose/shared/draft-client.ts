@@ -4,7 +4,6 @@ import { normalizeSenderDisplayName } from '../../../shared/compose/sender-displ
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readBytes } from '../../kit/read-bytes.ts';
-import { secretBytes } from '../../kit/secret-bytes.ts';
 import { unread } from '../../sync/ask-service.ts';
 import { createUserSeal } from '../../sync/user-seal.ts';
 import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
@@ -108,7 +107,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     }
   }
 
-  async function openFile({ id, connectionId }: Place, fileId: string): Promise<Buffer> {
+  async function openFile({ id, connectionId }: Place, fileId: string): Promise<Buffer & Disposable> {
     const { sealed } = await ask('GET', pathOf(id, 'attachments', fileId), {
       read: async (response, maxBytes, onData) => ({
         sealed: await readBytes(response, maxBytes, 'Вложение слишком большое.', onData),
@@ -136,7 +135,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     } catch (error) {
       // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
       if (!isRefusal(error) || error.status !== 409) throw error;
-      using stored = secretBytes(await openFile(place, fileId));
+      using stored = await openFile(place, fileId);
       if (!stored.equals(content)) throw error;
     }
   }

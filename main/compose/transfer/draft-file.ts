@@ -61,7 +61,7 @@ export async function writeDraftArchive(
     throw new UserError('Слишком много текста в одном файле. Экспортируйте черновики частями.');
   }
   const salt = randomBytes(SALT_BYTES);
-  using key = secretBytes(await passphraseKey(passphrase, salt));
+  using key = await passphraseKey(passphrase, salt);
   const header = Buffer.concat([MAGIC, salt, inFourBytes(content.length)]);
   const manifestBlock = await sealBytes(content, key, header);
 
@@ -134,7 +134,7 @@ export async function openDraftArchive(path: string, passphrase: string) {
 
 async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {
   try {
-    using content = secretBytes(await openSealedBytes(block, key, header));
+    using content = await openSealedBytes(block, key, header);
     const { version, drafts } = JSON.parse(content.toString());
     if (version !== 1) throw damagedDraftFile();
     return filedDrafts(drafts);
