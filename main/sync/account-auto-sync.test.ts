@@ -4,7 +4,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import {
   fingerprints,
   mergeLocalAccounts,
-  planAutoSync,
+  planAccounts,
   preserveLocalOAuthGrant,
   reviewedBaseline,
 } from './account-auto-sync.ts';
@@ -37,31 +37,29 @@ test.each<Case>([
   { here: 'Аня', base: SAME, does: 'nothing' },
   { here: 'Аня', base: ['Анна', undefined], does: 'push' },
   { here: 'Анна', base: ['Анна', undefined], does: 'nothing' },
-  { here: 'Анна', there: 'Аня', does: 'conflict' },
-  { here: 'Аня', there: 'Анюта', base: SAME, does: 'conflict' },
-  { here: 'Аня', there: 'Анна', base: SAME, does: 'push' },
-  { here: 'Анна', there: 'Аня', base: SAME, does: 'pull' },
+  { here: 'Анна', there: 'Аня', does: 'both' },
+  { here: 'Аня', there: 'Анюта', base: SAME, does: 'both' },
+  { here: 'Аня', there: 'Анна', base: SAME, does: 'us' },
+  { here: 'Анна', there: 'Аня', base: SAME, does: 'them' },
   { here: 'Анна', there: 'Аня', base: ['Анна', 'Аня'], does: 'nothing' },
 ])('an account "$here" here and "$there" on the server after $base: $does', ({ here, there, base, does }) => {
   const [local, remote] = [list(here), list(there, 'server')];
-  const plan = planAutoSync(local, remote, base && baseOf(...base));
-  const done = [plan.needsPush && 'push', plan.pull.length && 'pull', plan.conflicts.length && 'conflict'];
+  const plan = planAccounts(local, remote, base && baseOf(...base));
+  const isPushed = plan.remoteAfter.length > remote.length;
+  const done = [isPushed && 'push', plan.pull.length && 'pull', plan.differing[0]?.changedBy];
   expect(done.filter(Boolean).join() || 'nothing').toBe(does);
   // An id of this computer never reaches the others.
   expect(plan.remoteAfter.map(({ id }) => id)).toEqual(
-    there || !plan.needsPush ? remote.map(({ id }) => id) : [expect.any(String)],
+    isPushed ? [expect.any(String)] : remote.map(({ id }) => id),
   );
   expect(plan.remoteAfter).not.toContainEqual(expect.objectContaining({ id: 'a' }));
   if (does === 'push') expect(plan.remoteAfter).toMatchObject([{ displayName: here }]);
   if (does === 'pull') expect(mergeLocalAccounts(local, plan.pull)).toMatchObject([{ displayName: there }]);
 
   // What the user has looked through is settled; only what the server never had still goes there.
-  const reviewed = planAutoSync(local, remote, reviewedBaseline(base && baseOf(...base), local, remote));
-  expect(reviewed).toMatchObject({
-    pull: [],
-    conflicts: [],
-    needsPush: here !== undefined && there === undefined && does === 'push',
-  });
+  const reviewed = planAccounts(local, remote, reviewedBaseline(base && baseOf(...base), local, remote));
+  expect(reviewed).toMatchObject({ pull: [], differing: [] });
+  expect(reviewed.remoteAfter.length).toBe(plan.remoteAfter.length);
 });
 
 const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
@@ -106,7 +104,7 @@ test.each<{ what: string; one: MailAccount; other: MailAccount; travels: boolean
 
 test('two accounts with one address are refused', () => {
   const twice = [account('Анна'), account('Анна', { id: 'b', email: 'anna@mail.ru' })];
-  expect(() => planAutoSync(twice, [])).toThrow('В хранилище повторяется почтовый адрес.');
+  expect(() => planAccounts(twice, [])).toThrow('В хранилище повторяется почтовый адрес.');
 });
 
 test('an incoming account keeps the sign-in that this computer has', () => {

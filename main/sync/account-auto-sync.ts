@@ -30,15 +30,20 @@ export type AutoSyncState = {
 /** Each with its address in lower case. */
 export type IncomingAccounts = (readonly [address: string, account: MailAccount])[];
 
-export type AutoSyncPlan = {
-  /** Addresses as they are written here. */
-  conflicts: string[];
+/** A mailbox that both sides have, set up in two ways, and who has changed it since they agreed. */
+export type DifferingAccount = {
+  ours: MailAccount;
+  theirs: MailAccount;
+  changedBy: 'us' | 'them' | 'both';
+};
+
+export type AccountsPlan = {
   /** What the plan was made from. */
   localBefore: Record<string, string>;
   pull: IncomingAccounts;
   /** The accounts of the server copy after this run. */
   remoteAfter: MailAccount[];
-  needsPush: boolean;
+  differing: DifferingAccount[];
 };
 
 /** A hash for every address, of all that a user sets up for an account. */
@@ -51,36 +56,38 @@ export function fingerprints(accounts: readonly MailAccount[]): Record<string, s
 }
 
 /** Unless `keepsUnchanged`, an account that was never on the server is published although nothing changed in it. */
-export function planAutoSync(
+export function planAccounts(
   localAccounts: readonly MailAccount[],
   serverAccounts: readonly MailAccount[],
   base: Baseline = { local: {}, remote: {} },
   keepsUnchanged = true,
-): AutoSyncPlan {
+): AccountsPlan {
   const localBefore = fingerprints(localAccounts);
   const remoteBefore = fingerprints(serverAccounts);
   const local = new Map(localAccounts.map((account) => [addressOf(account), account]));
   const remote = new Map(serverAccounts.map((account) => [addressOf(account), withoutAccountGrant(account)]));
-  const conflicts: string[] = [];
-  const pull: AutoSyncPlan['pull'] = [];
-  let needsPush = false;
+  const pull: IncomingAccounts = [];
+  const differing: DifferingAccount[] = [];
 
   for (const address of [...new Set([...local.keys(), ...remote.keys()])].sort()) {
     const ours = local.get(address);
     const theirs = remote.get(address);
     if (localBefore[address] === remoteBefore[address]) continue;
-    const isNewThere = base.remote[address] === undefined;
-    const isNewHere = base.local[address] === undefined && isNewThere;
     const weChanged = localBefore[address] !== base.local[address];
     const theyChanged = remoteBefore[address] !== base.remote[address];
-    if (ours && theirs && weChanged && theyChanged) conflicts.push(ours.email);
+    if (ours && theirs) {
+      const changedBy = theyChanged ? (weChanged ? 'both' : 'them') : 'us';
+      if (weChanged || theyChanged) differing.push({ ours, theirs, changedBy });
+      continue;
+    }
     // What was removed on one side stays removed there, and stays on the other.
-    else if (ours && (theirs ? weChanged : isNewThere && (weChanged || !keepsUnchanged))) {
-      remote.set(address, { ...withoutAccountGrant(ours), id: theirs?.id ?? randomUUID() });
-      needsPush = true;
-    } else if (theirs && (ours ? theyChanged : isNewHere)) pull.push([address, theirs]);
+    if (base.remote[address] !== undefined) continue;
+    if (ours && (weChanged || !keepsUnchanged)) {
+      remote.set(address, { ...withoutAccountGrant(ours), id: randomUUID() });
+    }
+    if (theirs && base.local[address] === undefined) pull.push([address, theirs]);
   }
-  return { conflicts, localBefore, pull, remoteAfter: [...remote.values()], needsPush };
+  return { localBefore, pull, remoteAfter: [...remote.values()], differing };
 }
 
 /** After the user looked through the server copy, every difference that was shown counts as settled. */

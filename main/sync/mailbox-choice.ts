@@ -3,7 +3,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { type AutoSyncPlan, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
+import { type AccountsPlan, type DifferingAccount, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
 import { refFor } from './settings/settings-in-copy.ts';
 import type { Compared, SettingsPlan } from './settings/single-things.ts';
 
@@ -11,14 +11,15 @@ const PATIENCE_MS = 15_000;
 /** A server locks a mailbox after too many wrong passwords, but one that it refused may be the right one some day. */
 const REFUSAL_COUNTS_MS = 3_600_000;
 
-/** A plan whose `conflicts` are left to the user. */
-export type MailboxPlan = AutoSyncPlan & {
+export type MailboxPlan = Omit<AccountsPlan, 'differing'> & {
+  /** Addresses of the mailboxes that are left to the user, as they are written here. */
+  conflicts: string[];
   /** Lower-case addresses of mailboxes that stay different for now, and must be looked at again. */
   open: string[];
 };
 type CheckFailure = { protocol?: string; authenticationFailed?: boolean };
 /** `isNewer`: only theirs has changed. */
-type ChooseSignIn = (
+export type ChooseSignIn = (
   ours: MailAccount,
   theirs: MailAccount,
   isNewer: boolean,
@@ -65,38 +66,26 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
  * and how it is opened are changed apart from each other.
  */
 export async function settleMailboxes(
-  plan: AutoSyncPlan,
-  { ours, theirs }: { ours: readonly MailAccount[]; theirs: readonly MailAccount[] },
+  { differing, ...plan }: AccountsPlan,
   { pull, push, conflicts }: SettingsPlan,
   chooseSignIn: ChooseSignIn,
 ): Promise<MailboxPlan> {
-  const settled: MailboxPlan = { ...plan, pull: [...plan.pull], conflicts: [], open: [] };
-  const settle = async (own: MailAccount) => {
-    const address = own.email.toLowerCase();
-    const isIt = ({ email }: MailAccount) => email.toLowerCase() === address;
-    const other = theirs.find(isIt);
-    const after = plan.remoteAfter.find(isIt);
-    if (!other || !after || isSetUpAlike(own, other)) return;
-    const isDisputed = plan.conflicts.includes(own.email);
-    const isPulled = plan.pull.some(([pulled]) => pulled === address);
-    if (!isDisputed && !isPulled && isSetUpAlike(after, other)) return;
-
-    const hasOtherSignIn = !isSetUpAlike(withLookOf(own, other), other);
-    const mayBeTheirs = hasOtherSignIn && (isDisputed || isPulled);
-    const signIn = mayBeTheirs ? await chooseSignIn(own, other, isPulled) : own;
-    const ref = refFor(own);
+  const settled: MailboxPlan = { ...plan, conflicts: [], open: [] };
+  const settle = async ({ ours, theirs, changedBy }: DifferingAccount) => {
+    const mayGiveWay = changedBy !== 'us' && !isSetUpAlike(withLookOf(ours, theirs), theirs);
+    const signIn = mayGiveWay ? await chooseSignIn(ours, theirs, changedBy === 'them') : ours;
+    const ref = refFor(ours);
     const lookIn = ({ mailboxes }: Compared, side: MailAccount) =>
       mailboxes ? (mailboxes[ref] ?? {}) : side;
-    const here = withLookOf(signIn ?? own, lookIn(pull, own));
-    const there = { ...withoutAccountGrant(withLookOf(signIn ?? other, lookIn(push, other))), id: other.id };
-    settled.pull = settled.pull.filter(([pulled]) => pulled !== address);
-    if (!isSetUpAlike(here, own)) settled.pull.push([address, withoutAccountGrant(here)]);
-    settled.remoteAfter = settled.remoteAfter.map((account) => (isIt(account) ? there : account));
+    const here = withLookOf(signIn ?? ours, lookIn(pull, ours));
+    const there = withoutAccountGrant(withLookOf(signIn ?? theirs, lookIn(push, theirs)));
+    const address = ours.email.toLowerCase();
+    if (!isSetUpAlike(here, ours)) settled.pull.push([address, withoutAccountGrant(here)]);
+    settled.remoteAfter[settled.remoteAfter.indexOf(theirs)] = { ...there, id: theirs.id };
     const isQuestion = conflicts.some((name) => name.startsWith(`mailboxes\n${ref}`));
-    if (isQuestion) settled.conflicts.push(own.email);
+    if (isQuestion) settled.conflicts.push(ours.email);
     if (isQuestion || !signIn) settled.open.push(address);
   };
-  await Promise.all(ours.map(settle));
-  const [before, after] = [fingerprints(theirs), fingerprints(settled.remoteAfter)];
-  return { ...settled, needsPush: Object.keys(after).some((address) => after[address] !== before[address]) };
+  await Promise.all(differing.map(settle));
+  return settled;
 }

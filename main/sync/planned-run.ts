@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type AutoSyncState, fingerprints, planAutoSync } from './account-auto-sync.ts';
+import { type AccountsPlan, type AutoSyncState, fingerprints, planAccounts } from './account-auto-sync.ts';
 import { alikeOn, type Baselines } from './baselines.ts';
 import { setBackTo } from './lineage.ts';
-import type { MailboxPlan } from './mailbox-choice.ts';
+import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
 import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
 import type { SettingsPlan } from './settings/single-things.ts';
@@ -12,15 +12,15 @@ import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
 
-/** What one attempt started from. Nothing of it is stored once any of this has changed. */
-export type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
+/** What a run started from. Nothing of it is stored once any of this has changed. */
+export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: number };
 
 /** A server copy of this computer's, and what it agrees with. */
 export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 
 /** What one run is to carry over, and all that this was decided by. */
 export type PlannedRun = {
-  started: Attempt;
+  started: RunStart;
   profile: ProfileDocument;
   read: ServerCopy;
   remote: OpenedCopy;
@@ -30,12 +30,13 @@ export type PlannedRun = {
   settings: SettingsPlan;
 };
 
-export function planRun(
+export async function planRun(
   profile: ProfileDocument,
-  started: Attempt,
+  started: RunStart,
   read: ServerCopy,
   remote: OpenedCopy,
-): PlannedRun {
+  chooseSignIn: ChooseSignIn,
+): Promise<PlannedRun> {
   const { session, auto } = started;
   const lineage = lineageOf(remote, read);
   // Another computer may have gone on from our copy before we learnt that it had arrived.
@@ -48,27 +49,18 @@ export function planRun(
     ? baselinesOfOlder(profile, auto, remote, setBack === 'known')
     : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
-  const accounts: MailboxPlan = {
-    ...planAutoSync(profile.accounts, remote.accounts, known.base, isPublished),
-    open: [],
-  };
+  const accounts = planAccounts(profile.accounts, remote.accounts, known.base, isPublished);
   const present = new Map(remote.accounts.map((account) => [account.email.toLowerCase(), account]));
   const travelling = travellingSettings(
     profile,
     accountsOfBoth(accounts).map((account) => present.get(account.email.toLowerCase()) ?? account),
   );
-  return {
-    started,
-    profile,
-    read,
-    remote,
-    known,
-    accounts,
-    settings: travelling.plan(remote.settings, known.settingsBase, {
-      isFirst: !known.base,
-      keepsUnchanged: session.dataGeneration !== undefined && isPublished,
-    }),
-  };
+  const settings = travelling.plan(remote.settings, known.settingsBase, {
+    isFirst: !known.base,
+    keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+  });
+  const settled = await settleMailboxes(accounts, settings, chooseSignIn);
+  return { started, profile, read, remote, known, accounts: settled, settings };
 }
 
 /** The service has lost its newest copies. A mailbox that was removed here doesn't come back with one that is unknown here. */
@@ -85,7 +77,11 @@ function baselinesOfOlder(
 }
 
 /** The mailboxes that this computer and the copy both have after the run, as they are in the copy. */
-export function accountsOfBoth({ localBefore, pull, remoteAfter }: MailboxPlan): MailAccount[] {
+export function accountsOfBoth({
+  localBefore,
+  pull,
+  remoteAfter,
+}: Omit<AccountsPlan, 'differing'>): MailAccount[] {
   const here = new Set([...Object.keys(localBefore), ...pull.map(([address]) => address)]);
   return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
 }

@@ -2,18 +2,18 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { AutoSyncState } from './account-auto-sync.ts';
+import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { noteAgreement } from './baselines.ts';
 import { withWrite } from './lineage.ts';
-import { createSignInChoice, settleMailboxes } from './mailbox-choice.ts';
+import { createSignInChoice } from './mailbox-choice.ts';
 import {
-  type Attempt,
   accountsOfBoth,
   agreedBy,
   isSameLocal,
   type PlannedRun,
   planRun,
+  type RunStart,
   settingsAfterPush,
   type WrittenCopy,
 } from './planned-run.ts';
@@ -63,7 +63,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   const chooseSignIn = createSignInChoice(context.testConnection);
   const copies = createCopyOpening();
 
-  function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
+  function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: RunStart): void {
     const isSame =
       sync !== undefined &&
       sameSession(sync, session) &&
@@ -91,7 +91,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
       if (!forced && !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS)) return;
       if (isExpired(session)) return clearSession(session);
-      const started: Attempt = { session, auto, generation: counters.autoGeneration };
+      const started: RunStart = { session, auto, generation: counters.autoGeneration };
       try {
         return await reconcile(started);
       } catch (error) {
@@ -101,13 +101,13 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   /** Another computer was faster, or the user who waits has changed something meanwhile: it is looked at right away. */
-  function canRepeat(error: unknown, { generation }: Attempt, forced: boolean): boolean {
+  function canRepeat(error: unknown, { generation }: RunStart, forced: boolean): boolean {
     const isOutdated = forced && errorCode(error) === 'AUTO_SYNC_INTERRUPTED';
     const isCurrent = counters.autoGeneration === generation;
     return isCurrent && (isOutdated || errorCode(error) === 'SYNC_COPY_CHANGED');
   }
 
-  async function reconcile(started: Attempt): Promise<void> {
+  async function reconcile(started: RunStart): Promise<void> {
     const { session } = started;
     const read = checkRemote(await request(session, '/v1/vault'));
     const remote: OpenedCopy =
@@ -117,9 +117,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     await learnConnections(started, read);
     const profile = await load();
     requireUnchanged(profile, started);
-    const run = planRun(profile, started, read, remote);
-    const both = { ours: profile.accounts, theirs: remote.accounts };
-    run.accounts = await settleMailboxes(run.accounts, both, run.settings, chooseSignIn);
+    const run = await planRun(profile, started, read, remote, chooseSignIn);
     await commit(run, await writeServerCopy(run));
   }
 
@@ -127,7 +125,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
    * The settings of connected mailboxes travel another way, and so must a change that was made here meanwhile. Whoever wrote
    * a copy that is new here may have known earlier which mailboxes these are: it isn't read before the answer is there.
    */
-  async function learnConnections({ session, auto }: Attempt, { payload }: ServerCopy): Promise<void> {
+  async function learnConnections({ session, auto }: RunStart, { payload }: ServerCopy): Promise<void> {
     if (!session.managedDataKey || (await refreshConnectedMail())) return;
     const isNew = payload !== null && sealOf(payload) !== (await load()).syncCopiesSeen?.at(-1);
     if (isNew && (auto.failures ?? 0) < PATIENCE) {
@@ -139,8 +137,10 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   async function writeServerCopy(run: PlannedRun): Promise<NextCopy> {
     const { read, remote, accounts } = run;
     const settings = settingsAfterPush(run);
-    const isNews = accounts.needsPush || !isDeepStrictEqual(settings ?? {}, remote.settings ?? {});
-    if (isNews) return push(run, settings);
+    const isSame =
+      isDeepStrictEqual(fingerprints(accounts.remoteAfter), fingerprints(remote.accounts)) &&
+      isDeepStrictEqual(settings ?? {}, remote.settings ?? {});
+    if (!isSame) return push(run, settings);
     if (accounts.pull.length + Object.keys(run.settings.pull).length > 0) {
       const again = checkRemote(await request(run.started.session, '/v1/vault'));
       if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
@@ -192,7 +192,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     applySyncSettings(profile, settings.pull, accountsOfBoth(accounts));
   }
 
-  async function noteFailure(started: Attempt, error: unknown): Promise<void> {
+  async function noteFailure(started: RunStart, error: unknown): Promise<void> {
     const isOutdated =
       counters.autoGeneration !== started.generation ||
       errorCode(error) === 'AUTO_SYNC_INTERRUPTED' ||
