@@ -23,11 +23,11 @@ export const appearance: SharedSetting<Appearance> = {
     return shared?.migrated ? patch : { ...customAppearance(profile.appearance), ...patch };
   },
   merge: (versions, terms) => normalizeAppearancePatch(fieldsOf<Appearance>()(versions, terms)),
-  withoutOld(own, { base, web }, profile) {
+  withoutOld(own, { base, theirs }, profile) {
     const shared = portableAppearance(profile);
     if (shared?.migrated) return own;
     const isKept = (field: string) =>
-      field in (shared?.preferences ?? {}) || field in base || !(field in web);
+      field in (shared?.preferences ?? {}) || field in base || !(field in theirs);
     return Object.fromEntries(Object.entries(own).filter(([field]) => isKept(field)));
   },
   write: (_, incoming) => incoming,

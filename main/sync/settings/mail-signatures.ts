@@ -19,7 +19,7 @@ export const mailSignatures: SharedSetting<SignatureSettings> = {
   },
   merge(versions, terms) {
     const merged = mergeParts(versions, terms) ?? versions.own;
-    const spare = [...versions.own.templates, ...versions.web.templates];
+    const spare = [...versions.own.templates, ...versions.theirs.templates];
     return unlessTooMuch(versions, terms, () => withNamedTemplates(merged, spare));
   },
   write(stored, incoming, place) {

@@ -40,7 +40,7 @@ type Kind<Entry> = {
   read(entry: unknown, isShared: boolean): Entry | null | undefined;
   merge: Merge<Entry | undefined>;
   /** For a mailbox whose entry may be from the time before: what counts of it, beside what the others have. */
-  withoutOld?(own: Entry, others: { base: Entry | undefined; web: Entry }, old: Old): Entry | undefined;
+  withoutOld?(own: Entry, others: { base: Entry | undefined; theirs: Entry }, old: Old): Entry | undefined;
 };
 /** The mailbox's account, and whether nothing was stored for it since it is shared. */
 type Old = { profile: ProfileDocument; accountId: string; isUntouched: boolean };
@@ -73,7 +73,7 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
       }
       return withOthers(stored, incoming, place);
     },
-    withoutOld(ours, { base, web }, profile, refs) {
+    withoutOld(ours, { base, theirs }, profile, refs) {
       const { entries, migrated } = sharedOf(profile);
       const accountIds = new Map([...refs].map(([accountId, id]) => [id, accountId]));
       // What was agreed on with the server copy tells better whether a value was touched.
@@ -82,11 +82,11 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
         profile.accounts.flatMap(({ id, email }) => (email.toLowerCase() in agreed ? [id] : [])),
       );
       return recordOf(Object.keys(ours), (id) => {
-        const [mine, theirs] = [ours[id], web[id]];
+        const [mine, other] = [ours[id], theirs[id]];
         const isDecided = migrated.includes(id) || copied.has(accountIds.get(id) ?? '');
-        if (!withoutOld || isDecided || mine === undefined || theirs === undefined) return mine;
+        if (!withoutOld || isDecided || mine === undefined || other === undefined) return mine;
         const old = { profile, accountId: accountIds.get(id) ?? '', isUntouched: entries[id] === undefined };
-        return withoutOld(mine, { base: base[id], web: theirs }, old);
+        return withoutOld(mine, { base: base[id], theirs: other }, old);
       });
     },
     keep(profile, merged, mailboxes) {
@@ -148,11 +148,11 @@ export const folderAppearances: SharedSetting<FolderAppearances> = ofEachMailbox
     return isShared ? unlessEmpty(usable) : usable;
   },
   merge: (versions, terms) => unlessEmpty(mergeMarks(versions, terms)),
-  withoutOld(marks, { base, web }, { profile, accountId }) {
+  withoutOld(marks, { base, theirs }, { profile, accountId }) {
     const old = cleanFolderAppearances(profile.folderAppearances?.[accountId]);
     const isSuperseded = ([path, mark]: [string, Badge]) =>
       memberOf(base, path) === undefined &&
-      sameJson(memberOf(web, path), {}) &&
+      sameJson(memberOf(theirs, path), {}) &&
       sameJson(memberOf(old, path), mark);
     return unlessEmpty(Object.fromEntries(Object.entries(marks).filter((entry) => !isSuperseded(entry))));
   },
@@ -161,7 +161,7 @@ export const folderAppearances: SharedSetting<FolderAppearances> = ofEachMailbox
 /** A folder that either side still names stays, without a mark if need be: that tells others to forget theirs. */
 const mergeMarks = mergeRecords<Badge>(
   (mark, terms) =>
-    (mark.own || mark.web) &&
+    (mark.own || mark.theirs) &&
     mergeBadge(
       eachVersion(mark, (found) => found ?? {}),
       terms,

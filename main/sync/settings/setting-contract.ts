@@ -31,7 +31,7 @@ export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
    */
   withoutOld?(
     own: Value,
-    others: { base: Value; web: Value },
+    others: { base: Value; theirs: Value },
     profile: ProfileDocument,
     refs: MailboxRefs,
   ): Value;

@@ -50,7 +50,7 @@ export function planSettings(
 
   const chooseFor =
     (isHere: boolean): Choose =>
-    ({ base: agreed, own: here, web: there }, name) => {
+    ({ base: agreed, own: here, theirs: there }, name) => {
       const stays = isHere ? here : there;
       const change = changedBy(name, here, there, base, terms);
       if (!change) return stays;
@@ -140,7 +140,7 @@ export function reviewedThings(
   travels: Travels,
 ): Baseline {
   const next = { local: { ...previous.local }, remote: { ...previous.remote } };
-  visitThings(own, copy, (name, { own: here, web: there }) => {
+  visitThings(own, copy, (name, { own: here, theirs: there }) => {
     if (changedBy(name, here, there, previous, { travels }) !== 'both') return;
     next.local[name] = hashOf(here);
     next.remote[name] = hashOf(there);
@@ -206,5 +206,5 @@ function mergeSection(
   terms: Pick<MergeTerms, 'choose' | 'isFirst' | 'visit'>,
 ): object {
   const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
-  return merge({ base, own, web: copy }, { ...terms, name: section, preferred: undefined });
+  return merge({ base, own, theirs: copy }, { ...terms, name: section, preferred: undefined });
 }

@@ -2,7 +2,7 @@ import { sameJson } from '../../kit/json-document.ts';
 import { SharedSettingsConflict, type Side } from './settings-conflict.ts';
 
 /** One value as both sides last agreed on it, as it is here and as the service has it. Absent is a value, too. */
-export type Versions<Value> = { base: Value; own: Value; web: Value };
+export type Versions<Value> = { base: Value; own: Value; theirs: Value };
 /** Takes one of the versions of a thing. It is called by its way through the settings, a line for each step. */
 export type Choose = <Value>(versions: Versions<Value>, name: string) => Value;
 
@@ -20,17 +20,17 @@ export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Val
 
 /** Takes the side that changed a value. Where both did, the preferred one wins, or it is a conflict. */
 export function createChoice(preferred?: Side): Choose {
-  return ({ base, own, web }) => {
-    if (sameJson(own, web) || sameJson(web, base)) return own;
-    if (sameJson(own, base)) return web;
+  return ({ base, own, theirs }) => {
+    if (sameJson(own, theirs) || sameJson(theirs, base)) return own;
+    if (sameJson(own, base)) return theirs;
     if (!preferred) throw new SharedSettingsConflict(true);
-    return preferred === 'windows' ? own : web;
+    return preferred === 'windows' ? own : theirs;
   };
 }
 
 /** Both sides together may have more than can be kept. Then the user decides whose version it is to be. */
 export function unlessTooMuch<Value>(
-  { own, web }: Versions<Value>,
+  { own, theirs }: Versions<Value>,
   { preferred, isFirst }: MergeTerms,
   merge: () => Value,
 ): Value {
@@ -38,15 +38,15 @@ export function unlessTooMuch<Value>(
     return merge();
   } catch {
     if (!preferred || isFirst) throw new SharedSettingsConflict(true);
-    return preferred === 'windows' ? own : web;
+    return preferred === 'windows' ? own : theirs;
   }
 }
 
 export function eachVersion<Value, Result>(
-  { base, own, web }: Versions<Value>,
+  { base, own, theirs }: Versions<Value>,
   read: (value: Value) => Result,
 ): Versions<Result> {
-  return { base: read(base), own: read(own), web: read(web) };
+  return { base: read(base), own: read(own), theirs: read(theirs) };
 }
 
 /** All of a value comes from one side. */
@@ -85,7 +85,7 @@ export function fieldsOf<Entry extends object>(
 ): Merge<Entry | undefined> {
   const merges = special as Record<string, Merge<unknown>>;
   return (versions, terms) => {
-    if (!versions.own || !versions.web) return whole(versions, terms);
+    if (!versions.own || !versions.theirs) return whole(versions, terms);
     const fields = eachVersion(versions, (entry) => {
       const chosen = Object.entries(entry ?? {}).filter(
         ([field, value]) => !sameJson(value, defaults[field as keyof Entry]),
@@ -104,9 +104,9 @@ function mergeMaps<Entry>(
   terms: MergeTerms,
   mergeEntry: Merge<Entry | undefined>,
 ): Map<string, Entry> {
-  const { base, own, web } = versions;
+  const { base, own, theirs } = versions;
   const merged = new Map<string, Entry>();
-  for (const key of new Set([...web.keys(), ...own.keys(), ...base.keys()])) {
+  for (const key of new Set([...theirs.keys(), ...own.keys(), ...base.keys()])) {
     const versionsOfEntry = eachVersion(versions, (entries) => entries.get(key));
     const name = `${terms.name}\n${key}`;
     terms.visit?.(name, versionsOfEntry);

@@ -33,15 +33,15 @@ export function agreedInCopy(profile: ProfileDocument, refs: MailboxRefs, docume
 
     knowing(choose: Choose): Choose {
       return (versions, name) => {
-        const { base, own, web } = versions;
+        const { base, own, theirs } = versions;
         const place = name.replace(/^signatures\n/, 'mailSignatures\n');
         const way = place.split('\n');
         const agreed = known[way.map((step) => ids.get(step) ?? step).join('\n')];
-        const isDecided = (own !== undefined && web !== undefined) || isNew(way);
-        const isUnheardOf = web === undefined && !deletedThere.includes(place);
+        const isDecided = (own !== undefined && theirs !== undefined) || isNew(way);
+        const isUnheardOf = theirs === undefined && !deletedThere.includes(place);
         if (base !== undefined || agreed === undefined || !isDecided || isUnheardOf)
           return choose(versions, name);
-        const same = [own, web].find((value) => value !== undefined && hashOf(value) === agreed);
+        const same = [own, theirs].find((value) => value !== undefined && hashOf(value) === agreed);
         return choose({ ...versions, base: same ?? base }, name);
       };
     },

@@ -63,17 +63,17 @@ export function planMerge(
   const lineage = readLineage(document.lineage);
   const stored = { revision, isEmpty: revision === 0, lineage, hasAllMarks: true };
   const setBack = isReset ? undefined : setBackTo(record ?? {}, stored);
-  const web = projectRemote(document, mailboxes);
+  const theirs = projectRemote(document, mailboxes);
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   const arrived = writes.findLast(({ mark }) => lineage.includes(mark));
   const remembered = isReset || setBack ? undefined : (arrived?.own ?? record?.applied);
-  const base = setBack === 'known' ? web : agreedSettings(remembered, record?.accounts, refs);
-  const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
-  const versions = { base, own, web };
+  const base = setBack === 'known' ? theirs : agreedSettings(remembered, record?.accounts, refs);
+  const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, theirs });
+  const versions = { base, own, theirs };
   const copied = agreedInCopy(profile, refs, document);
 
   function merge(preferred?: Side): Merged {
-    if (isReset) return { merged: web, open: [] };
+    if (isReset) return { merged: theirs, open: [] };
     // Whoever joins the others takes their version where only one can stand.
     const isFirst = !record && !preferred;
     const side = isFirst ? 'browser' : preferred;
@@ -90,7 +90,7 @@ export function planMerge(
     ...Object.fromEntries(open.map((name) => [name, (undecided as JsonRecord)[name]])),
   });
   const here = withOpen(merged, own);
-  const there = withOpen(merged, web);
+  const there = withOpen(merged, theirs);
   const next = isReset ? document : remoteState(document, there, mailboxes);
   const deleted = isReset ? [] : copied.deleted();
   if (deleted.length > 0) next.deletedInCopy = deleted;
@@ -155,12 +155,14 @@ function agreedSettings(
 /** Makes a choice when it is for this very conflict, and tells only of one that can succeed. */
 function settleConflict(
   merge: (preferred?: Side) => Merged,
-  { base, own, web }: Versions<WorkspaceProjection>,
+  { base, own, theirs }: Versions<WorkspaceProjection>,
   resolution: Resolution | undefined,
 ): Merged & { conflict: SharedSettingsConflict | undefined } {
   const found = merge();
   if (found.open.length === 0) return { ...found, conflict: undefined };
-  const asked = [base, own, web].map((settings) => found.open.map((name) => (settings as JsonRecord)[name]));
+  const asked = [base, own, theirs].map((settings) =>
+    found.open.map((name) => (settings as JsonRecord)[name]),
+  );
   const fingerprint = hash('sha256', stableJson([found.open, asked]));
   const settled = resolution?.fingerprint === fingerprint ? merge(resolution.side) : found;
   if (settled.open.length === 0) return { ...settled, conflict: undefined };

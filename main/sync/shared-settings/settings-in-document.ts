@@ -51,11 +51,11 @@ export function projectRemote(
 export function withoutSupersededLegacySettings(
   profile: ProfileDocument,
   refs: MailboxRefs,
-  { base, own, web }: Pick<Versions<WorkspaceProjection>, 'base' | 'own' | 'web'>,
+  { base, own, theirs }: Versions<WorkspaceProjection>,
 ): WorkspaceProjection {
   return project((name, setting) => {
     const ours = sectionOf(own, name);
-    const others = { base: sectionOf(base, name), web: sectionOf(web, name) };
+    const others = { base: sectionOf(base, name), theirs: sectionOf(theirs, name) };
     return setting.withoutOld ? setting.withoutOld(ours, others, profile, refs) : ours;
   });
 }
