@@ -3,11 +3,9 @@ import { withoutAbsent } from '../../shared/records.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type { ProfileStore } from '../profile/profile-document.ts';
-import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
 import type { AutoSyncState } from './account-auto-sync.ts';
 import { createAccountHelp } from './account-help.ts';
-import type { AccountSyncContext } from './account-sync-context.ts';
+import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync-context.ts';
 import { createAutomaticSync } from './automatic-sync.ts';
 import { createDataKeys } from './data-key.ts';
 import { createDeviceSessions } from './device-sessions.ts';
@@ -19,84 +17,62 @@ import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
 import type { SyncSession } from './sync-session.ts';
 import { createSyncTransport } from './sync-transport.ts';
 import { createTransfer } from './transfer.ts';
+import { createPendingPreview } from './transfer-preview.ts';
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  dialogs: FileDialogs;
-  fetchImpl: typeof fetch;
-  openExternal: OpenAddress;
-  syncOrigin?: string | undefined;
-  /** The page has something new to show. The sections are those of the settings that came from the service. */
-  settingsChanged?(sections: string[]): void;
-  /** Automatic sync has done what it could for now. */
-  runEnded?(state: SyncPublicState): void;
-  /** After a session was saved or has ended. */
-  sessionChanged?(): void;
-  refreshConnectedMail?: AccountSyncContext['refreshConnectedMail'];
-  carryMailbox?: AccountSyncContext['carryMailbox'];
-  testConnection: AccountSyncContext['testConnection'];
+type Dependencies = Omit<AccountSyncSurroundings, keyof typeof ALONE> &
+  Partial<typeof ALONE> & {
+    fetchImpl: typeof fetch;
+    syncOrigin?: string | undefined;
+    /** Automatic sync has done what it could for now. */
+    runEnded?(state: SyncPublicState): void;
+    /** After a session was saved or has ended. */
+    sessionChanged?(): void;
+  };
+/** With nothing around that would want to know. */
+const ALONE: Pick<AccountSyncSurroundings, 'settingsChanged' | 'refreshConnectedMail' | 'carryMailbox'> = {
+  settingsChanged() {},
+  refreshConnectedMail: async () => true,
+  carryMailbox() {},
 };
 
 /** The user's account at the sync service: who is signed in, and what travels between the computers. */
 export function createAccountSync(dependencies: Dependencies) {
-  const { load, mutate, dialogs, fetchImpl, openExternal, syncOrigin } = dependencies;
-  const { settingsChanged = () => {}, runEnded = () => {}, sessionChanged = () => {} } = dependencies;
-  const { refreshConnectedMail = async () => true, carryMailbox = () => {} } = dependencies;
+  const { fetchImpl, syncOrigin, runEnded = () => {}, sessionChanged = () => {}, ...given } = dependencies;
+  const { load, mutate } = given;
   const origin = validateSyncOrigin(syncOrigin);
   const isProduction = origin === SYNC_ORIGIN;
-
-  const keeper = createSessionKeeper({
-    load,
-    mutate,
-    origin,
-    isProduction,
-    onEnded: () => noteSession({}),
-  });
-  const transport = createSyncTransport({
-    origin,
-    isProduction,
-    fetchImpl,
-    clearSession: keeper.clearSession,
-  });
+  const preview = createPendingPreview();
+  const service = { origin, isProduction };
+  const keeper = createSessionKeeper({ load, mutate, ...service, onEnded: () => noteSession({}) });
+  const transport = createSyncTransport({ ...service, fetchImpl, clearSession: keeper.clearSession });
   const context: AccountSyncContext = {
-    load,
-    mutate,
-    origin,
-    isProduction,
-    openExternal,
-    sessionChanged: noteSession,
-    refreshConnectedMail,
-    carryMailbox,
-    testConnection: dependencies.testConnection,
+    ...ALONE,
+    ...given,
+    ...service,
     ...keeper,
     ...transport,
+    preview,
+    sessionChanged: noteSession,
     counters: { authGeneration: 0, autoGeneration: 0 },
   };
 
-  const transfer = createTransfer({ context, dialogs, settingsChanged });
   const dataKeys = createDataKeys(context);
   const devices = createDeviceSessions(context);
   const { renewDeviceSession } = devices;
   const automatic = createAutomaticSync({
     context,
-    hasPendingPreview: () => transfer.preview.current() !== undefined,
     renewDeviceSession,
     refreshManagedDataKey: () => refreshManagedDataKey(),
-    settingsChanged,
     runEnded: () => void publicState().then(runEnded),
   });
-  const saveAuthenticatedSession = createSaveSession({
-    context,
-    automatic,
-    renewDeviceSession,
-  });
+  const saveAuthenticatedSession = createSaveSession({ context, automatic, renewDeviceSession });
   const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession });
-  const signIn = createSignIn({ context, dataKeys, saveAuthenticatedSession });
 
   /** A copy that was read for another session is no longer for the user to review. */
   function noteSession(now: SyncSession): void {
     sessionChanged();
-    const previewed = transfer.preview.current()?.remote?.session;
-    if (previewed && !sameSession(previewed, now)) transfer.preview.clear();
+    const previewed = preview.current()?.remote?.session;
+    if (previewed && !sameSession(previewed, now)) preview.clear();
   }
 
   async function publicState(): Promise<SyncPublicState> {
@@ -130,10 +106,10 @@ export function createAccountSync(dependencies: Dependencies) {
     authGeneration: () => context.counters.authGeneration,
 
     operations: {
-      ...signIn,
+      ...createSignIn({ context, dataKeys, saveAuthenticatedSession }),
       ...createAccountHelp(context, refreshManagedDataKey),
       ...devices.operations,
-      ...transfer.operations,
+      ...createTransfer(context),
       ...automatic.operations,
 
       async syncLogout() {

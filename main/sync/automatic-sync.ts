@@ -11,10 +11,8 @@ const MAILBOX_SYNC_WAIT_MS = 3_000;
 
 type Dependencies = {
   context: AccountSyncContext;
-  hasPendingPreview(): boolean;
   renewDeviceSession(): Promise<void>;
   refreshManagedDataKey(): Promise<void>;
-  settingsChanged(sections: string[]): void;
   runEnded(): void;
 };
 
@@ -22,7 +20,7 @@ type Dependencies = {
 export function createAutomaticSync(dependencies: Dependencies) {
   const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
   const { mutate, current, usableSession, counters } = context;
-  const autoAttempt = createSyncAttempt(dependencies);
+  const autoAttempt = createSyncAttempt(context);
   let isStarted = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
   let autoJob: Promise<void> | undefined;

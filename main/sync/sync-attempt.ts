@@ -47,19 +47,13 @@ type NextCopy = {
   settings: SyncSettings | undefined;
 };
 
-type Dependencies = {
-  context: AccountSyncContext;
-  hasPendingPreview(): boolean;
-  settingsChanged(sections: string[]): void;
-};
-
 /**
  * Gives the function that compares this computer with the server copy once, and carries over what only one side has
  * changed. When it is `forced` it doesn't wait for the pause after a failure.
  */
-export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
+export function createSyncAttempt(context: AccountSyncContext) {
   const { load, mutate, request, current, clearSession, counters } = context;
-  const { refreshConnectedMail, carryMailbox } = context;
+  const { preview, refreshConnectedMail, carryMailbox, settingsChanged } = context;
   const chooseSignIn = createSignInChoice(context.testConnection);
   const copies = createCopyOpening();
 
@@ -69,7 +63,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       sameSession(sync, session) &&
       !isExpired(sync) &&
       counters.autoGeneration === generation &&
-      !hasPendingPreview() &&
+      !preview.current() &&
       (sync.revision ?? 0) === (session.revision ?? 0) &&
       isDeepStrictEqual(sync.auto, auto);
     if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
@@ -88,7 +82,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       const session = await current();
       const auto = session.auto;
       if (!session.token) copies.forget();
-      if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
+      if (!session.token || !session.vaultKey || session.legacyCopy || !auto || preview.current()) return;
       if (!forced && !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS)) return;
       if (isExpired(session)) return clearSession(session);
       const started: RunStart = { session, auto, generation: counters.autoGeneration };

@@ -59,6 +59,8 @@ export function createPendingPreview() {
   };
 }
 
+export type PendingPreview = ReturnType<typeof createPendingPreview>;
+
 export function compareWithProfile(
   profile: ProfileDocument,
   accounts: readonly MailAccount[],

@@ -7,7 +7,6 @@ import { UserError } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { saveFile } from '../kit/save-file.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { alikeOn, noteAgreement } from './baselines.ts';
@@ -24,7 +23,6 @@ import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.
 import { takeAccounts } from './taken-accounts.ts';
 import {
   compareWithProfile,
-  createPendingPreview,
   type PendingTransfer,
   type PulledCopy,
   publicPreview,
@@ -35,16 +33,10 @@ import { travellingSettings } from './travelling-settings.ts';
 const MAX_FILE_BYTES = 2_000_000;
 const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Velmora', extensions: ['velmora'] }];
 
-type Dependencies = {
-  context: AccountSyncContext;
-  dialogs: FileDialogs;
-  settingsChanged(sections: string[]): void;
-};
-
 /** Carries accounts and settings by hand: to the service and back, or in a sealed file. The user reviews what comes. */
-export function createTransfer({ context, dialogs, settingsChanged }: Dependencies) {
-  const { load, mutate, request, usableSession, current, counters } = context;
-  const preview = createPendingPreview();
+export function createTransfer(context: AccountSyncContext) {
+  const { load, mutate, request, usableSession, current, counters, preview } = context;
+  const { dialogs, settingsChanged, carryMailbox } = context;
 
   async function prepare(
     began: number,
@@ -69,7 +61,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
     throw staleTransfer();
   }
 
-  const operations = {
+  return {
     async syncPush() {
       counters.autoGeneration += 1;
       const session = await usableSession({ requireDataKey: true });
@@ -125,7 +117,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
         const taken = [...added, ...replaced];
         const incoming = taken.map(({ key, account }) => [key, account] as const);
-        takeAccounts(profile, incoming, context.carryMailbox);
+        takeAccounts(profile, incoming, carryMailbox);
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
           const all = transfer.entries.map(({ account }) => account);
@@ -180,8 +172,6 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
       return prepare(began, accounts);
     },
   } satisfies Partial<OperationTable>;
-
-  return { operations, preview };
 }
 
 /** The profile may only take over what belongs to its session and follows on what it last had from the service. */
