@@ -50,15 +50,14 @@ export async function planRun(
     : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
   const accounts = planAccounts(profile.accounts, remote.accounts, known.base, isPublished);
-  const present = new Map(remote.accounts.map((account) => [account.email.toLowerCase(), account]));
-  const travelling = travellingSettings(
-    profile,
-    accountsOfBoth(accounts).map((account) => present.get(account.email.toLowerCase()) ?? account),
+  const settings = travellingSettings(profile, accountsOfBoth(accounts)).plan(
+    remote.settings,
+    known.settingsBase,
+    {
+      isFirst: !known.base,
+      keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+    },
   );
-  const settings = travelling.plan(remote.settings, known.settingsBase, {
-    isFirst: !known.base,
-    keepsUnchanged: session.dataGeneration !== undefined && isPublished,
-  });
   const settled = await settleMailboxes(accounts, settings, chooseSignIn);
   return { started, profile, read, remote, known, accounts: settled, settings };
 }
