@@ -3,6 +3,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { keepBaselines, startAuto } from './baselines.ts';
+import { createOneRun } from './one-run.ts';
 import { checkSession } from './session-keeper.ts';
 import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
 import { syncFailure } from './sync-failures.ts';
@@ -20,32 +21,10 @@ type Dependencies = {
 export function createAutomaticSync(dependencies: Dependencies) {
   const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
   const { mutate, current, usableSession, counters } = context;
-  const autoAttempt = createSyncAttempt(context);
   let isStarted = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
-  let autoJob: Promise<void> | undefined;
-  let queuedAutoJob: Promise<void> | undefined;
-
-  /** One attempt at a time, and at most one forced one waiting behind it. */
-  function runAuto(forced = false): Promise<void> {
-    if (!autoJob) {
-      autoJob = autoAttempt(forced).finally(() => {
-        autoJob = undefined;
-        runEnded();
-      });
-      return autoJob;
-    }
-    if (!forced) return autoJob;
-    queuedAutoJob ??= autoJob
-      .catch(() => {})
-      .then(() => {
-        queuedAutoJob = undefined;
-        return runAuto(true);
-      });
-    return queuedAutoJob;
-  }
-
-  const ended = async () => autoJob?.catch(() => {});
+  const { run: runAuto, pending } = createOneRun(createSyncAttempt(context), runEnded);
+  const ended = async () => pending()?.catch(() => {});
 
   async function tick(): Promise<void> {
     renewDeviceSession().catch(() => {});
@@ -56,7 +35,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
   return {
     isStarted: () => isStarted,
     runForced: () => runAuto(true),
-    isRunning: () => autoJob !== undefined,
+    isRunning: () => pending() !== undefined,
 
     startAutomaticSync(): void {
       if (isStarted) return;

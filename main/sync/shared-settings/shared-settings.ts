@@ -3,6 +3,7 @@ import { sameJson } from '../../kit/json-document.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
+import { createOneRun } from '../one-run.ts';
 import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { settingsInDocument } from '../settings/synced-settings.ts';
@@ -26,6 +27,8 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 /** How the last run of one session ended. */
 type Outcome = {
   session: SyncSession;
+  failure: unknown;
+  /** What of it the user is told. */
   error: string | undefined;
   conflict: SharedSettingsConflict | undefined;
 };
@@ -38,24 +41,25 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     mutate,
     client: createDocumentClient({ load, origin, fetchImpl }),
   });
-  let active: Promise<void> | undefined;
-  let isAskedAgain = false;
+  const runs = createOneRun(runOnce);
   let nextRefresh = 0;
   let outcome: Outcome | undefined;
+  /** For the next run. */
+  let chosen: Resolution | undefined;
 
-  async function runAndNote(session: SyncSession, resolution?: Resolution): Promise<void> {
+  async function runOnce(isForced: boolean): Promise<void> {
+    const resolution = chosen;
+    chosen = undefined;
+    const profile = await load();
+    const { sync } = profile;
+    if (!sync || !canShareSettings(profile)) return;
+    const isRecent = !isPauseOver(nextRefresh, REFRESH_INTERVAL_MS);
+    if (!isForced && isRecent && outcome && sameDataKey(outcome.session, sync)) return;
     try {
-      const result = await syncSettings(session, resolution);
-      if (result === 'interrupted') {
-        if (resolution) throw staleChoice();
-        return;
-      }
-      note(session, result.conflict, result.changesProfile);
-      if (resolution && result.conflict) throw result.conflict;
+      const result = await syncSettings(sync, resolution);
+      if (result !== 'interrupted') note(sync, result.conflict, result.changesProfile);
     } catch (error) {
-      const isCurrent = sameDataKey((await load()).sync, session);
-      if (isCurrent) note(session, error, false);
-      if (resolution) throw new UserError((isCurrent && outcome?.error) || STALE_CHOICE, { cause: error });
+      if (sameDataKey((await load()).sync, sync)) note(sync, error, false);
     } finally {
       nextRefresh = Date.now() + REFRESH_INTERVAL_MS;
     }
@@ -64,42 +68,13 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   function note(session: SyncSession, failure: unknown, changedProfile: boolean): void {
     const previous = outcome;
     const conflict = failure instanceof SharedSettingsConflict && failure.canResolve ? failure : undefined;
-    outcome = { session, error: errorText(failure), conflict };
+    outcome = { session, failure, error: errorText(failure), conflict };
     const { error, conflict: known } = previous ?? {};
     const isNews = error !== outcome.error || known?.fingerprint !== conflict?.fingerprint;
     if (changedProfile || isNews) onChange();
   }
 
-  /** However often it is asked for again while a step is under way, one more run follows. */
-  function track(step: Promise<void>): Promise<void> {
-    active = step
-      .catch(() => {})
-      .then(() => {
-        active = undefined;
-        if (!isAskedAgain) return;
-        isAskedAgain = false;
-        void refresh(true);
-      });
-    return active;
-  }
-
-  function refresh(isForced = false): Promise<void> {
-    if (active) {
-      isAskedAgain ||= isForced;
-      return active;
-    }
-    return track(refreshOnce(isForced));
-  }
-
-  async function refreshOnce(isForced: boolean): Promise<void> {
-    const profile = await load();
-    const { sync } = profile;
-    if (!sync || !canShareSettings(profile)) return;
-    const isRecent = !isPauseOver(nextRefresh, REFRESH_INTERVAL_MS);
-    const isFresh = outcome !== undefined && sameDataKey(outcome.session, sync) && isRecent;
-    if (isForced || !isFresh) await runAndNote(sync);
-  }
-
+  const refresh = (isForced?: boolean) => runs.run(isForced).catch(() => {});
   const outcomeFor = (profile: ProfileDocument) =>
     canShareSettings(profile) && sameDataKey(outcome?.session, profile.sync) ? outcome : undefined;
 
@@ -124,35 +99,32 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
         load,
         mutate,
         onChange,
-        async carry() {
-          await (active ?? refresh(true));
-          await active;
-        },
+        carry: () => runs.pending() ?? refresh(true),
         conflictText: (profile) => (outcomeFor(profile)?.conflict ? outcomeFor(profile)?.error : undefined),
       }),
 
       async resolveWorkspaceConflict(side: unknown): Promise<void> {
         if (side !== 'windows' && side !== 'browser') throw new UserError('Выберите версию настроек почты.');
         const seen = outcome;
-        await active;
+        await runs.pending();
         const profile = await load();
-        const { sync } = profile;
         const isSame =
-          !active &&
+          !runs.pending() &&
           seen?.conflict &&
           outcome?.conflict?.fingerprint === seen.conflict.fingerprint &&
-          sameDataKey(seen.session, sync);
-        if (!isSame || !sync || !canShareSettings(profile)) throw staleChoice();
-        const resolving = runAndNote(sync, { side, fingerprint: seen.conflict?.fingerprint ?? '' });
-        void track(resolving);
-        await resolving;
+          sameDataKey(seen.session, profile.sync);
+        if (!isSame || !canShareSettings(profile)) throw new UserError(STALE_CHOICE);
+        chosen = { side, fingerprint: seen.conflict?.fingerprint ?? '' };
+        await runs.run(true);
+        const settled = outcomeFor(await load());
+        if (settled && settled.failure === undefined) return;
+        throw new UserError(settled?.error ?? STALE_CHOICE, { cause: settled?.failure });
       },
     },
   };
 }
 
 const STALE_CHOICE = 'Настройки почты изменились. Проверьте актуальные данные и повторите действие.';
-const staleChoice = () => new UserError(STALE_CHOICE);
 
 /** An older service has no shared settings (404), and an ended session (401) is told elsewhere. */
 function errorText(failure: unknown): string | undefined {
