@@ -279,7 +279,7 @@ export class ComposeSession {
   }
 
   async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
-    const { draft, baseline, sharedState, revision } = this.get();
+    const { draft, baseline, sharedState, shared, revision } = this.get();
     if (sharedState) throw new Error('Проверьте состояние общего черновика перед сохранением.');
     if (!forced && !forward && draft === baseline) return draft;
     this.#firstUnsavedEdit = undefined;
@@ -289,7 +289,9 @@ export class ComposeSession {
         ...composeDraftPayload(draft),
         id: this.id,
         ...(forward && { forward }),
-        ...(this.isShared() && { shared: true, revision }),
+        ...(this.isShared() && { shared: true }),
+        // Also who is signed out by now must not write over what he has never seen.
+        ...((shared || this.isShared()) && { revision }),
       })
       .catch((failure: unknown) => {
         this.#set({ sharedState: sharedDraftErrorStatus(failure) });

@@ -193,8 +193,13 @@ export function createPerson(time: QuickTime) {
         // What was written on it since may be another letter now.
         else if (version.before && after?.includes(version.before.text)) version.consents += 1;
       }
-      const isWaiting = ({ scheduledMail = [] }: ProfileDocument, { text }: Version) =>
-        scheduledMail.some(({ subject }) => subject === text);
+      // The schedule of a person who has lent the computer is set aside.
+      const isWaiting = (
+        { scheduledMail = [], savedSyncProfiles = {} }: ProfileDocument,
+        version: Version,
+      ): boolean =>
+        scheduledMail.some(({ subject }) => subject === version.text) ||
+        Object.values(savedSyncProfiles).some((parked) => isWaiting(parked, version));
       for (const version of versions) {
         if (isWaiting(backup.document, version)) version.wishes.add(computer.name);
         else if (isWaiting(now, version)) version.isScheduled = false;

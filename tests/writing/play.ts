@@ -122,6 +122,9 @@ export async function playLetters(steps: readonly Step[]) {
       await underway.get(computer);
       await screens.look(computer);
     }
+    // What arrives on the service at the moment in which it begins to hide the letters of a mailbox is in nobody's list.
+    const isAlone = step.act === 'disconnects for good';
+    if (isAlone) await Promise.all(underway.values());
     note(sayStep(step));
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);
     computer.line.next = [...(step.line ?? [])];
@@ -130,7 +133,7 @@ export async function playLetters(steps: readonly Step[]) {
       computer,
       onItsClock(computer, () => take(step, computer)),
     );
-    if (step.isMeanwhile) continue;
+    if (step.isMeanwhile && !isAlone) continue;
     await Promise.all(underway.values());
     await time.settle();
     for (const one of underway.keys()) {

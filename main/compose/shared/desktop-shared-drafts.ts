@@ -4,7 +4,6 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
@@ -25,7 +24,6 @@ import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
-const MOVE_AGAIN_MS = 30_000;
 
 type Dependencies = LettersHere & {
   schedule: ScheduledMail;
@@ -54,21 +52,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   });
   const letters = createLetterBringer(here);
   const shared = createSharedDraftOperations({ load, sessions, accountsChanged, connectionTrouble });
-  const pass = createLetterPass({ ...here, letters, accountsChanged });
+  const pass = createLetterPass({ ...here, sessions, letters, accountsChanged });
   let announced: Promise<unknown> | undefined;
-  /** Nobody may look at the drafts for hours after the connection has come back. */
-  const laterMoves = createPeriodicLoop(async () => {
-    const profile = await load();
-    const session = sessions.select(profile);
-    if (!session || !pass.hasWork(profile, session)) return laterMoves.stop();
-    await sessions.refresh(session);
-    pass.start(await load(), session);
-  }, MOVE_AGAIN_MS);
-  const moveSoon = () => {
-    laterMoves.start();
-    laterMoves.wake();
-  };
-  const save = createLetterSaving({ ...here, sessions, letters, onKept: moveSoon });
+  const save = createLetterSaving({ ...here, sessions, letters, onKept: () => void pass.startNow() });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -125,7 +111,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       throw error;
     } finally {
       accountsChanged();
-      moveSoon();
+      void pass.startNow();
     }
   }
 
@@ -154,7 +140,6 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         await awaitListing(session);
         await sessions.requireSame(session);
         pass.start(profile, session);
-        if (pass.hasWork(profile, session)) laterMoves.start();
       }
       return sharedDraftState(profile, session);
     },
@@ -170,7 +155,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
           (id) => composer.operations.sendMessage({ ...input, ...(input.draftId && { draftId: id }) }),
           (id, known) => sendShared({ ...input, draftId: id, revision: known }),
         );
-        moveSoon();
+        void pass.startNow();
         return result;
       },
 
@@ -179,7 +164,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         await withLetter({ draftId, seen: revision }, composer.deleteDraft, (id, known) =>
           shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
         );
-        moveSoon();
+        void pass.startNow();
       },
 
       async getSharedDraft(draftId) {

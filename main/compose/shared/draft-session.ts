@@ -37,7 +37,6 @@ export type DraftSession = {
   error: string | undefined;
   migrationPaused: boolean;
   migrationError: string | undefined;
-  nextMigration: number;
   nextRefresh: number;
   listing: Promise<boolean> | undefined;
   /** Connections that are about to end. */
@@ -94,7 +93,6 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       error: undefined,
       migrationPaused: false,
       migrationError: undefined,
-      nextMigration: 0,
       nextRefresh: 0,
       listing: undefined,
       ending: new Set(),
@@ -128,7 +126,6 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       session.enabled = true;
       session.providers = Array.isArray(providers) ? providers : DEFAULT_PROVIDERS;
       session.error = undefined;
-      if (session.migrationPaused && !migrationPaused) session.nextMigration = 0;
       session.migrationPaused = migrationPaused;
       if (migrationPaused) session.migrationError = undefined;
       const scheduling = await client.listSchedules().catch((error: unknown) => {

@@ -1,22 +1,26 @@
 import { errorCode } from '../../../shared/user-error.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
-import type { DraftSession } from './draft-session.ts';
+import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import { travelOf } from './travelling-letter.ts';
 
 const PASS_SPACING_MS = 30_000;
 
-type Dependencies = LettersHere & { letters: LetterBringer; accountsChanged: () => void };
+type Dependencies = LettersHere & {
+  sessions: DraftSessions;
+  letters: LetterBringer;
+  accountsChanged: () => void;
+};
 
 /** Settles in the background what the service and this computer both know of: letters that move, end or are in doubt. */
-export function createLetterPass({ load, mutate, composer, turns, letters, accountsChanged }: Dependencies) {
-  let running: Promise<void> | undefined;
+export function createLetterPass(dependencies: Dependencies) {
+  const { load, mutate, composer, turns, sessions, letters, accountsChanged } = dependencies;
   /** Drafts that stay here, with all their files. */
   const whole = new Set<string>();
 
@@ -71,14 +75,17 @@ export function createLetterPass({ load, mutate, composer, turns, letters, accou
     });
   }
 
-  async function run(session: DraftSession, draftIds: readonly string[]): Promise<void> {
+  async function removeAllLeft(session: DraftSession): Promise<void> {
     for (const copy of (await load()).leftCopies ?? []) {
-      // The next look at the drafts tries again.
+      // The next pass tries again.
       await removeLeft(session, copy).catch(() => {});
     }
+  }
+
+  async function settleDrafts(session: DraftSession): Promise<void> {
     let hasChanged = false;
     let hasFailed = false;
-    for (const draftId of draftIds) {
+    for (const draftId of waiting(await load(), session)) {
       const profile = await load();
       if (!sameDataKey(session.sync, profile.sync)) break;
       const draft = profile.drafts?.find(({ id }) => id === draftId);
@@ -102,25 +109,34 @@ export function createLetterPass({ load, mutate, composer, turns, letters, accou
   const waiting = (profile: ProfileDocument, session: DraftSession): string[] =>
     (profile.drafts ?? []).flatMap((draft) => (taskFor(profile, session, draft) ? [draft.id] : []));
 
-  return {
-    hasWork: (profile: ProfileDocument, session: DraftSession) =>
-      Boolean(profile.leftCopies?.length) || waiting(profile, session).length > 0,
+  const passes = createPeriodicLoop(async () => {
+    const profile = await load();
+    const session = sessions.select(profile);
+    if (!session || !hasWork(profile, session)) return passes.stop();
+    await sessions.refresh(session);
+    // A draft can't be sent while it moves, which on a dead line takes as long as the line is given to answer.
+    if (!session.enabled || session.error !== undefined) return;
+    await removeAllLeft(session);
+    await settleDrafts(session);
+  }, PASS_SPACING_MS);
 
-    /** Begins what can be done now, unless it is too early. */
+  function hasWork(profile: ProfileDocument, session: DraftSession): boolean {
+    return Boolean(profile.leftCopies?.length) || waiting(profile, session).length > 0;
+  }
+
+  return {
+    /** Begins what can be done now, unless it is too early, and goes on until nothing is left. */
     start(profile: ProfileDocument, session: DraftSession): void {
-      // A draft can't be sent while it moves, which on a dead line takes as long as the line is given to answer.
-      if (!session.enabled || running || session.listing || session.error !== undefined) return;
-      const draftIds = waiting(profile, session);
+      if (hasWork(profile, session)) passes.start();
       // What could not be moved may have been sent or deleted since.
-      if (draftIds.length === 0) session.migrationError = undefined;
-      const isDue = draftIds.length > 0 && isPauseOver(session.nextMigration, PASS_SPACING_MS, Date.now());
-      if (!isDue && !profile.leftCopies?.length) return;
-      if (isDue) session.nextMigration = Date.now() + PASS_SPACING_MS;
-      running = run(session, isDue ? draftIds : [])
-        .catch(() => {})
-        .finally(() => {
-          running = undefined;
-        });
+      else session.migrationError = undefined;
+    },
+
+    /** Something was sent, deleted or kept here just now. What is left of it there is removed at once. */
+    async startNow(): Promise<void> {
+      const session = sessions.select(await load());
+      if (session?.enabled) await removeAllLeft(session);
+      passes.start();
     },
   };
 }

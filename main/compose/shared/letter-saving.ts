@@ -79,7 +79,7 @@ export function createLetterSaving(dependencies: Dependencies) {
         if (!arrived) onKept();
         return arrived ?? draft;
       }
-      if (row && shared) requireSeen(row, revision ?? 0);
+      if (row) requireSeen(row, input.revision);
       try {
         return await composer.operations.saveDraft({ ...input, id });
       } catch (error) {
