@@ -117,12 +117,11 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (session.get().sharedState || !(await mayLeave())) return;
       // Whatever becomes of the program or the server on the way, the letter is still there as a draft.
       const letter = await saveWhole();
-      const { revision } = session.get();
       const result = await bridge()
         .sendMessage({
           ...composeDraftPayload(letter),
           draftId: session.id,
-          ...(session.isShared() && { revision }),
+          ...session.seen(),
           ...(isDeliveryUnconfirmed && { isRepeated: true }),
         })
         .catch(noteDoubt);
@@ -147,12 +146,11 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       await saveWhole();
       // The draft may have turned out to be one of all devices only now.
       requireConsent(hasConsent);
-      const { shared, revision } = session.get();
       await bridge()
         .scheduleDraft({
           id: session.id,
           sendAt: moment.toISOString(),
-          ...(shared && { revision }),
+          ...session.seen(),
           ...(isDeliveryUnconfirmed && { isRepeated: true }),
         })
         .catch(noteDoubt);

@@ -105,6 +105,12 @@ export class ComposeSession {
     return this.#deps.isSignedIn() && (shared ?? this.#deps.sharesDrafts(draft.accountId));
   }
 
+  /** The revision of a draft of all devices that is on show here, also to somebody who is signed out by now. */
+  seen(): { revision?: number } {
+    const { shared, revision } = this.get();
+    return shared || this.isShared() ? { revision } : {};
+  }
+
   /** Whether the service, and not this computer, will send the letter when it is scheduled. */
   isScheduledThere(account: PublicMailAccount | undefined): boolean {
     return this.isShared() || (this.get().isOnItsWay && account?.sharedScheduling === true);
@@ -279,7 +285,7 @@ export class ComposeSession {
   }
 
   async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
-    const { draft, baseline, sharedState, shared, revision } = this.get();
+    const { draft, baseline, sharedState } = this.get();
     if (sharedState) throw new Error('Проверьте состояние общего черновика перед сохранением.');
     if (!forced && !forward && draft === baseline) return draft;
     this.#firstUnsavedEdit = undefined;
@@ -290,8 +296,7 @@ export class ComposeSession {
         id: this.id,
         ...(forward && { forward }),
         ...(this.isShared() && { shared: true }),
-        // Also who is signed out by now must not write over what he has never seen.
-        ...((shared || this.isShared()) && { revision }),
+        ...this.seen(),
       })
       .catch((failure: unknown) => {
         this.#set({ sharedState: sharedDraftErrorStatus(failure) });

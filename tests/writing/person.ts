@@ -10,6 +10,9 @@ import { contentOf, isSameLetter, newVersion, sinceParted, type Version, withEar
 
 const AHEAD_MS = 30 * 60_000;
 
+/** What a person who has lent the computer had there is set aside. */
+const owners = (profile: ProfileDocument) => [profile, ...Object.values(profile.savedSyncProfiles ?? {})];
+
 /**
  * A person who writes letters on several computers, knows what they have typed and wished, and notes whatever the program
  * does against that.
@@ -159,8 +162,8 @@ export function createPerson(time: QuickTime) {
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end === 'done') {
         version.isScheduled = true;
-        // Whoever was told that it may have left, and had it scheduled all the same.
-        if (composer.wasTold) version.consents += 1;
+        // Whoever was told that it may have left, and had it scheduled all the same; or could ask nobody.
+        if (composer.wasTold || !screens.of(computer).isSignedIn) version.consents += 1;
       }
       composer.wasTold ||= end === 'it may have left';
     },
@@ -189,17 +192,17 @@ export function createPerson(time: QuickTime) {
         version.isKept = false;
       }
       for (const version of versions) {
+        // The program had ended before it could file the copy.
+        const isStillHere = owners(now).some(({ drafts }) =>
+          drafts?.some(({ text }) => text === version.text),
+        );
+        version.isUnfiled ||= version.left > 0 && isStillHere;
         if (after?.includes(version.text)) Object.assign(version, { isGone: false, isRestored: true });
         // What was written on it since may be another letter now.
         else if (version.before && after?.includes(version.before.text)) version.consents += 1;
       }
-      // The schedule of a person who has lent the computer is set aside.
-      const isWaiting = (
-        { scheduledMail = [], savedSyncProfiles = {} }: ProfileDocument,
-        version: Version,
-      ): boolean =>
-        scheduledMail.some(({ subject }) => subject === version.text) ||
-        Object.values(savedSyncProfiles).some((parked) => isWaiting(parked, version));
+      const isWaiting = (profile: ProfileDocument, { text }: Version) =>
+        owners(profile).some(({ scheduledMail }) => scheduledMail?.some(({ subject }) => subject === text));
       for (const version of versions) {
         if (isWaiting(backup.document, version)) version.wishes.add(computer.name);
         else if (isWaiting(now, version)) version.isScheduled = false;
@@ -223,6 +226,7 @@ export function createPerson(time: QuickTime) {
         ...(scheduleRevision && { scheduleRevision }),
       };
       const { cancelScheduledMail } = computer.program().operations;
+      const known = new Set(version.wishes);
       try {
         const isAlive = await screens.use(computer, () => cancelScheduledMail(row.shared ? job : draftId));
         if (!isAlive) {
@@ -238,8 +242,9 @@ export function createPerson(time: QuickTime) {
       version.isScheduled = false;
       version.wishes.delete(computer.name);
       if (!row.shared) return;
-      // What another computer has kept for itself isn't in this list.
-      version.wishes = new Set([...version.wishes].filter((name) => screens.keepsSchedule(name, version)));
+      // What another computer has kept for itself, or scheduled meanwhile, isn't in this list.
+      const isOther = (name: string) => !known.has(name) || screens.keepsSchedule(name, version);
+      version.wishes = new Set([...version.wishes].filter(isOther));
       if (version.left > 0 && row.status === 'pending') {
         faults.push(`"${version.text}" was called taken back`);
       }

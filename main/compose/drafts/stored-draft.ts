@@ -50,6 +50,8 @@ export type Place = {
   revision: number;
   /** What was written there from here, perhaps without effect. */
   writings: string[];
+  /** The `updatedAt` that the draft has while nothing was typed here since it came from there. */
+  unchangedSince?: string;
 };
 
 /** Otherwise the place only tells where the files of the letter are, or where it is to go. */

@@ -3,7 +3,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, NOT_LISTED } from './draft-session.ts';
@@ -24,7 +23,6 @@ type Dependencies = LettersHere & { sessions: DraftSessions };
 export function takeHome(
   profile: ProfileDocument,
   session: DraftSession,
-  turns: LetterTurns,
   record: SharedDraftRecord,
 ): string | undefined {
   const { id, connectionId, revision, updatedAt, content, state } = record;
@@ -39,12 +37,11 @@ export function takeHome(
     id: known ? randomUUID() : id,
     accountId: account.id,
     updatedAt: time,
-    there: { id, connectionId, revision, writings: [] },
+    there: { id, connectionId, revision, writings: [], unchangedSince: time },
     // Nobody knows yet how its sending ends.
     ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),
   };
   profile.drafts = [draft, ...(profile.drafts ?? [])];
-  if (!known) turns.moved(id, { id });
   return draft.id;
 }
 
@@ -68,7 +65,6 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
     // What is on its way there at this moment would be missing in the list.
     await Promise.race([turns.allEnded(), wait(WAIT_MS, undefined, { ref: false })]);
-    const before = session.drafts;
     const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
     const listing = sessions.refreshNow(session);
     const isAnswered = await Promise.race([listing, wait(WAIT_MS, false, { ref: false })]);
@@ -77,12 +73,9 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
     for (const job of session.schedules) {
       if (job.state !== 'cancelled' || !jobs.has(job.draftId)) jobs.set(job.draftId, job);
     }
-    const listed = new Set(session.drafts.map(({ id }) => id));
-    // The service may no longer list the drafts of a mailbox that was disconnected.
-    const records = [...session.drafts, ...before.filter(({ id }) => !listed.has(id))].filter(
-      ({ connectionId, state }) =>
-        // What was scheduled leaves all the same when somebody signs out here.
-        connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
+    const records = [...session.drafts, ...session.missing].filter(({ connectionId, state }) =>
+      // What was scheduled leaves all the same when somebody signs out here.
+      connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
     );
     if (!records.some(({ content }) => content)) return;
     await Promise.race([bringFiles(records), wait(FILES_WAIT_MS, undefined, { ref: false })]);
@@ -90,7 +83,7 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
       for (const record of records) {
         const job = jobs.get(record.id);
         const isScheduled = record.state === 'scheduled' || job?.state === 'pending';
-        const draftId = takeHome(profile, session, turns, record);
+        const draftId = takeHome(profile, session, record);
         if (draftId && isScheduled) noteUnsent(profile, draftId, job?.sendAt);
       }
     });
@@ -111,7 +104,9 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
     const profile = await load();
     const session = sessions.select(profile);
     const { dataKeyUnavailable, dataKeyLocked } = profile.sync ?? {};
-    if (!session && ending.isEndedThere && (dataKeyUnavailable || dataKeyLocked)) {
+    // Who has lost the password that opens the letters can still disconnect their mailbox.
+    const isClosed = dataKeyUnavailable || (dataKeyLocked && ending.isEndedThere);
+    if (!session && ending.connectionIds && isClosed) {
       throw new UnreachedServer('Ключ общих черновиков временно недоступен.');
     }
     if (!session) return end();

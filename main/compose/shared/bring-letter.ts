@@ -237,6 +237,11 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
         // Nobody else would tell that the letter may not leave at its time.
         const isOther = brought.isOther || (item !== undefined && record?.state === 'uncertain');
         if (isOther && mustAsk()) throw refusal(record);
+        // Here is only an older text of the letter, and nobody waits for that one to leave.
+        if (isOther && record && !item && there?.unchangedSince === draft.updatedAt) {
+          await forget(draft);
+          return true;
+        }
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
@@ -253,7 +258,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
       const own = profile.drafts?.find((draft) => draft.id === id);
       if (own?.updatedAt !== updatedAt) return;
       profile.drafts = profile.drafts?.filter((draft) => draft !== own) ?? [];
-      turns.moved(id, { id, revision: there?.revision ?? 0 });
+      turns.moved(id, { id: there?.id ?? id, revision: there?.revision ?? 0 });
     });
   }
 

@@ -98,7 +98,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     scheduleHere: (id: string) => Promise<Pick<ScheduledMailItem, 'accountId'>>,
   ): Promise<void> {
     const { session, draft } = await shared.schedulable(id, revision);
-    await mutate((profile) => takeHome(profile, session, turns, draft));
+    await mutate((profile) => takeHome(profile, session, draft));
     try {
       const { accountId } = await scheduleHere(id);
       const isAwaited = () => true;

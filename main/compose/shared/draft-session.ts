@@ -31,6 +31,8 @@ export type DraftSession = {
   enabled: boolean | undefined;
   providers: readonly string[];
   drafts: SharedDraftRecord[];
+  /** Gone from the list without a word. The service may hide the drafts of a mailbox that was disconnected. */
+  missing: SharedDraftRecord[];
   schedules: SharedDraftSchedule[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
@@ -89,6 +91,7 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       enabled: undefined,
       providers: DEFAULT_PROVIDERS,
       drafts: [],
+      missing: [],
       ...NO_SCHEDULING,
       error: undefined,
       migrationPaused: false,
@@ -134,7 +137,9 @@ export function createDraftSessions({ load, origin, fetchImpl, onSent }: Depende
       const profile = await load();
       if (session.changes !== changes) return true;
       if (scheduling) rememberSent(session, scheduling.schedules, profile);
-      Object.assign(session, { drafts, ...scheduling });
+      const listed = new Set(drafts.map(({ id }) => id));
+      const missing = [...session.missing, ...session.drafts].filter(({ id }) => !listed.has(id));
+      Object.assign(session, { drafts, missing, ...scheduling });
       return true;
     } catch (error) {
       if (isMissing(error)) {

@@ -71,7 +71,7 @@ export function createLetterSaving(dependencies: Dependencies) {
   return async function save(input: Draft): Promise<PublicDraft> {
     const { shared } = input;
     for (;;) {
-      const { id, revision } = shared ? input : turns.whereIs(input.id);
+      const { id, revision } = input.revision === undefined ? turns.whereIs(input.id) : input;
       const row = (await load()).drafts?.find((draft) => draft.id === id);
       if (!row && (shared || revision !== undefined)) {
         const draft = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
