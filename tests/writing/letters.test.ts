@@ -183,7 +183,7 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
   {
     letter: 'the same, and it is connected anew',
     steps: 'B looks; A writes; B disconnects; A waits; A writes; A connects; A waits; B waits',
-    stays: '1, 2',
+    stays: '2',
   },
   {
     letter: 'open while its mailbox is disconnected',
