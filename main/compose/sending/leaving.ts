@@ -7,9 +7,9 @@ import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { orCancelled } from '../../kit/or-cancelled.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
-import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import { changeDraft } from '../drafts/change-draft.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
@@ -118,23 +118,17 @@ export function createLeaving(dependencies: Dependencies) {
    * a crash or a lost connection is told first.
    */
   async function noteSending(draftId: string, isScheduled: boolean): Promise<void> {
-    await mutate((profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (!draft) throw new UserError(GONE);
+    const isNoted = await changeDraft(mutate, { id: draftId }, (draft, profile) => {
       if (!isScheduled) assertNotScheduled(profile, draftId);
       draft.sendingSince = now().toISOString();
     });
+    if (!isNoted) throw new UserError(GONE);
   }
 
   async function forgetSending(draftId: string): Promise<void> {
-    await changeIf(mutate, (profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === turns.whereIs(draftId).id);
-      if (draft?.sendingSince === undefined) return false;
-      delete draft.sendingSince;
-      return true;
-    }).catch(() => {
-      // The next send will ask without need, which is better than to hide why this one failed.
-    });
+    const forget = (draft: StoredDraft) => void delete draft.sendingSince;
+    // The next send will ask without need, which is better than to hide why this one failed.
+    await changeDraft(mutate, turns.whereIs(draftId), forget).catch(() => {});
   }
 
   /** The letter has left: its copy takes the place of its draft, and nothing that fails here is a failed sending. */

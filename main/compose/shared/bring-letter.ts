@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
+import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { attachmentReference } from '../drafts/draft-attachments.ts';
 import {
@@ -13,6 +13,7 @@ import {
   leavePlace,
   makeOwnLetter,
   noteLostFiles,
+  type Place,
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
@@ -67,11 +68,10 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     const isThere = ({ id }: DraftAttachmentRef) => known?.attachments.some((file) => file.id === id);
     const added = composer.attachments.ofDraft(draft).filter((file) => !isThere(file));
     const form = { id, connectionId, baseRevision: revision, content, isMigration };
-    const onSealed = (writing: string) =>
-      mutate((now) => {
-        const own = now.drafts?.find(({ id }) => id === draft.id);
-        if (own) own.there = { ...place, revision, writings: [...place.writings, writing] };
-      });
+    const onSealed = async (writing: string) => {
+      const there = { ...place, revision, writings: [...place.writings, writing] };
+      await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
+    };
     try {
       const saved = await session.client.save({ ...form, files: added, onSealed });
       return { isOther: false, record: saved };
@@ -105,10 +105,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     if (isOther || !record) return { isOther, record };
     await composer.bringFiles(draft);
     if (!(await remove(session, record))) return { isOther: true, record: await find(session, there.id) };
-    await mutate((profile) => {
-      const own = profile.drafts?.find(({ id }) => id === draft.id);
-      if (own) leavePlace(profile, own);
-    });
+    await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
     return { isOther: false, record: undefined };
   }
 
@@ -124,9 +121,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     const { id: formerId, there } = draft;
     const lost = await composer.bringFiles(draft);
     const id = randomUUID();
-    const isDone = await changeIf(mutate, (profile) => {
-      const own = profile.drafts?.find((other) => other.id === formerId);
-      if (own?.updatedAt !== draft.updatedAt) return false;
+    const isDone = await changeDraft(mutate, draft, (own, profile) => {
       // What somebody else makes of it there is no longer this letter's to remove.
       if (isOther) delete own.there;
       makeOwnLetter(profile, own, id);
@@ -139,7 +134,6 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
       if (item) item.draftId = id;
       if (item && isOther) stopTransfer(item);
       turns.moved(formerId, { id });
-      return true;
     });
     return isDone ? id : undefined;
   }
@@ -205,6 +199,23 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
     return isDone;
   }
 
+  /** Only the service has the letter from now on, as far as this text of it goes. */
+  const forget = (draft: StoredDraft, { id, revision }: Place) =>
+    changeDraft(mutate, draft, (own, profile) => {
+      profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
+      turns.moved(draft.id, { id, revision });
+    });
+
+  async function giveBack(draftId: string): Promise<void> {
+    await mutate((profile) => {
+      const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
+      if (!item) return;
+      // Refused because its time has come meanwhile, it leaves now.
+      if (Date.parse(item.sendAt) <= Date.now()) delete item.cloudTransfer;
+      else stopTransfer(item);
+    });
+  }
+
   return {
     find,
     remove,
@@ -220,7 +231,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
       const { draft, connectionId, item } = travel;
       const { there } = draft;
       // Whoever waits for the answer still has the text, and decides. It would become a second letter.
-      const mustAsk = () => isAwaited() && there !== undefined && hasBeenThere(there);
+      const known = there && hasBeenThere(there) ? there : undefined;
       try {
         const isElsewhere = there && there.connectionId !== connectionId;
         if (item?.cloudTransfer && !isElsewhere) {
@@ -236,41 +247,20 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
         const { record } = brought;
         // Nobody else would tell that the letter may not leave at its time.
         const isOther = brought.isOther || (item !== undefined && record?.state === 'uncertain');
-        if (isOther && mustAsk()) throw refusal(record);
+        if (isOther && known && isAwaited()) throw refusal(record);
         // Here is only an older text of the letter, and nobody waits for that one to leave.
-        if (isOther && record && !item && there?.unchangedSince === draft.updatedAt) {
-          await forget(draft);
-          return true;
-        }
+        const isOlder = known?.unchangedSince === draft.updatedAt && !item;
+        if (isOther && record && known && isOlder) return await forget(draft, known);
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
-        if (mustAsk() && !isOutOfReach(error)) await forget(draft);
+        if (known && isAwaited() && !isOutOfReach(error)) await forget(draft, known);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
       }
     },
   };
-
-  async function forget({ id, updatedAt, there }: StoredDraft): Promise<void> {
-    await mutate((profile) => {
-      const own = profile.drafts?.find((draft) => draft.id === id);
-      if (own?.updatedAt !== updatedAt) return;
-      profile.drafts = profile.drafts?.filter((draft) => draft !== own) ?? [];
-      turns.moved(id, { id: there?.id ?? id, revision: there?.revision ?? 0 });
-    });
-  }
-
-  async function giveBack(draftId: string): Promise<void> {
-    await mutate((profile) => {
-      const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
-      if (!item) return;
-      // Refused because its time has come meanwhile, it leaves now.
-      if (Date.parse(item.sendAt) <= Date.now()) delete item.cloudTransfer;
-      else stopTransfer(item);
-    });
-  }
 }
 
 const refusal = (record: SharedDraftRecord | undefined) =>

@@ -1,10 +1,10 @@
 import { errorCode } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
-import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
+import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import { type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
+import { dropDraft, type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
@@ -37,15 +37,9 @@ export function createLetterPass(dependencies: Dependencies) {
     const record = await letters.find(session, idThere);
     const isKnown = record?.revision === draft.there?.revision;
     if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
-    return changeIf(mutate, (profile) => {
-      const own = profile.drafts?.find(({ id }) => id === draft.id);
-      if (own?.updatedAt !== draft.updatedAt) return false;
+    return changeDraft(mutate, draft, (own, profile) => {
       delete own.sendingSince;
-      if (record.state === 'draft') return true;
-      profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
-      const item = profile.scheduledMail?.find(({ draftId }) => draftId === own.id);
-      if (item) Object.assign(item, { status: 'sent', note: '' });
-      return true;
+      if (record.state === 'sent') dropDraft(profile, own.id);
     });
   }
 
@@ -54,12 +48,7 @@ export function createLetterPass(dependencies: Dependencies) {
     if (whole.has(draft.id)) return false;
     const lost = await composer.bringFiles(draft);
     whole.add(draft.id);
-    return changeIf(mutate, (profile) => {
-      const own = profile.drafts?.find(({ id }) => id === draft.id);
-      if (!own || lost.length === 0) return false;
-      noteLostFiles(own, lost);
-      return true;
-    });
+    return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }
 
   /** It was sent or deleted here. On the service it would come back as a draft, to be sent again. */

@@ -2,6 +2,7 @@ import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import {
   hasBeenThere,
@@ -57,9 +58,7 @@ export function createSendThere({ load, mutate, sessions, letters, shared }: Dep
     if (record?.state === 'sent') return tellSent(session, record);
     if (record?.state !== 'draft') throw unconfirmedSending();
     const { id, revision } = record;
-    await mutate((profile) => {
-      const own = profile.drafts?.find((entry) => entry.id === draft.id);
-      if (!own) return;
+    await changeDraft(mutate, { id: draft.id }, (own) => {
       own.there = { id, connectionId, revision, writings: [] };
       own.sendingSince = own.updatedAt;
     });
