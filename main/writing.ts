@@ -1,8 +1,14 @@
 import type { OperationTable } from '../shared/bridge/operations.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
+import { type ComposerDependencies, createComposer } from './compose/drafts/composer.ts';
+import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
+import { createLetterTurns } from './compose/drafts/letter-turns.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
-import { createLetterServices, type LetterDependencies } from './compose/letter-services.ts';
-import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import {
+  createDesktopSharedDrafts,
+  type SharedDraftsDependencies,
+} from './compose/shared/desktop-shared-drafts.ts';
 import { createDraftTransfer } from './compose/transfer/draft-transfer.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
@@ -12,17 +18,38 @@ import type { FileDialogs } from './shell/desktop-shell.ts';
 
 export type WritingNotices = { showAdvice(notice: { title: string; body: string }): Promise<void> };
 
-type Dependencies = LetterDependencies & {
-  dialogs: FileDialogs;
-  /** Shows what needs the user's look on the desktop. */
-  notify: WritingNotices['showAdvice'];
-};
+type Dependencies = Omit<ComposerDependencies, 'turns' | 'sendThere' | 'now'> &
+  Pick<SharedDraftsDependencies, 'syncOrigin' | 'fetchImpl' | 'connectionTrouble'> & {
+    dialogs: FileDialogs;
+    accountsChanged: (accountId?: string) => void;
+    /** Shows what needs the user's look on the desktop. */
+    notify: WritingNotices['showAdvice'];
+  };
 
 /** Letters on their way out: drafts and what they are written with, the sending and its schedule. */
-export function createWriting(dependencies: Dependencies) {
-  const { load, mutate, dialogs, notify } = dependencies;
+export function createWriting({ notify, ...dependencies }: Dependencies) {
+  const { load, mutate, dialogs, accountsChanged } = dependencies;
 
-  const { composer, schedule, sharedDrafts } = createLetterServices(dependencies);
+  /** A draft that was begun on the sync service may have its files only there. */
+  const attachmentStore: DraftAttachmentStore = {
+    ...dependencies.attachmentStore,
+    read: (profile, file) =>
+      dependencies.attachmentStore.read(profile, file).catch(async (failure: unknown) => {
+        const content = await sharedDrafts.fetchFile(file);
+        if (!content) throw failure;
+        await mutate((changed) => dependencies.attachmentStore.write(changed, file.id, content));
+        return content;
+      }),
+  };
+  const turns = createLetterTurns();
+  const composer = createComposer({
+    ...dependencies,
+    attachmentStore,
+    turns,
+    sendThere: (...letter) => sharedDrafts.sendThere(...letter),
+  });
+  const schedule = createScheduledMail({ load, mutate, composer, turns, changed: accountsChanged });
+  const sharedDrafts = createDesktopSharedDrafts({ ...dependencies, composer, schedule, turns });
   const tellOfTroubles = createLetterTroubles({ load, notify });
   const { attachments } = composer;
   const { selectAttachments, releaseAttachments } = composer.operations;

@@ -30,7 +30,7 @@ export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & { composer: Co
 /** A draft of the sync service that is written on here. */
 export type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;
 
-type Dependencies = ProfileStore & {
+export type ComposerDependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore: DraftAttachmentStore;
@@ -41,7 +41,7 @@ type Dependencies = ProfileStore & {
 };
 
 /** Owns the drafts of this computer: their text, their attachments and their way out. */
-export function createComposer(dependencies: Dependencies) {
+export function createComposer(dependencies: ComposerDependencies) {
   const { load, mutate, mail, dialogs, attachmentStore, accountsChanged } = dependencies;
   const {
     now = () => new Date(),

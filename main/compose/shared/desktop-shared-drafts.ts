@@ -11,12 +11,12 @@ import type { LettersHere } from '../drafts/composer.ts';
 import { hasMoved, MOVED, publicDraft, scheduledDraft, typedRecipients } from '../drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { createBringHome, takeHome } from './bring-home.ts';
-import { createLetterBringer } from './bring-letter.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './draft-session.ts';
 import { createLetterPass } from './letter-pass.ts';
 import { requireSeen } from './letter-place.ts';
 import { createLetterSaving } from './letter-saving.ts';
+import { createLetterMoves } from './move-letter.ts';
 import { createSendThere } from './send-there.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
 import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
@@ -25,9 +25,9 @@ import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
 
-type Dependencies = LettersHere & {
+export type SharedDraftsDependencies = LettersHere & {
   schedule: ScheduledMail;
-  origin: string;
+  syncOrigin: string;
   fetchImpl: typeof fetch;
   /** The page is to ask for the state anew. */
   accountsChanged: () => void;
@@ -41,20 +41,18 @@ type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean 
  * Serves every operation on drafts: those of a mailbox that is connected for all devices are kept on the sync
  * service, all others on this computer.
  */
-export function createDesktopSharedDrafts(dependencies: Dependencies) {
-  const { schedule, origin, fetchImpl, accountsChanged, connectionTrouble, ...here } = dependencies;
-  const { load, mutate, composer, turns } = here;
+export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies) {
+  const { load, mutate, composer, turns, schedule, accountsChanged } = dependencies;
   const sessions = createDraftSessions({
-    load,
-    origin,
-    fetchImpl,
+    ...dependencies,
     onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
   });
-  const letters = createLetterBringer(here);
-  const shared = createSharedDraftOperations({ load, sessions, accountsChanged, connectionTrouble });
-  const pass = createLetterPass({ ...here, sessions, letters, accountsChanged });
+  const letters = createLetterMoves(dependencies);
+  const parts = { ...dependencies, sessions, letters };
+  const shared = createSharedDraftOperations(parts);
+  const pass = createLetterPass(parts);
   let announced: Promise<unknown> | undefined;
-  const save = createLetterSaving({ ...here, sessions, letters, onKept: () => void pass.startNow() });
+  const save = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -102,7 +100,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     try {
       const { accountId } = await scheduleHere(id);
       const isAwaited = () => true;
-      await shared.withTrueCause(accountId, letters.bring(session, id, isAwaited));
+      await shared.withTrueCause(accountId, letters.move(session, id, isAwaited));
     } catch (error) {
       if (isOutOfReach(error)) return;
       await mutate((profile) => {
@@ -128,9 +126,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   return {
-    sendThere: createSendThere({ ...here, sessions, letters, shared }),
+    sendThere: createSendThere({ ...parts, shared }),
     /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
-    keepLetters: createBringHome({ ...here, sessions }),
+    keepLetters: createBringHome(parts),
 
     fetchFile: sessions.fetchFile,
 
@@ -173,7 +171,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         const draft = profile.drafts?.find((entry) => entry.id === id);
         return draft ? publicDraft(draft, profile) : shared.getSharedDraft(id);
       },
-      ...createDraftRecovery(here),
+      ...createDraftRecovery(dependencies),
 
       async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
         const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ id, sendAt });

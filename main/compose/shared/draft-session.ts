@@ -50,15 +50,15 @@ export type DraftSession = {
 type Dependencies = Pick<ProfileStore, 'load'> & {
   /** The service has sent a letter at its time, to everybody whom it was written to. */
   onSent(accountId: string, letter: SharedDraftManifest): void;
-  origin: string;
+  syncOrigin: string;
   fetchImpl: typeof fetch;
 };
 
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Holds the one session with the service, for as long as the same person is signed in with the same key. */
-export function createDraftSessions({ load, origin, fetchImpl, onSent }: Dependencies) {
-  const transport = createDraftTransport({ load, origin, fetchImpl });
+export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dependencies) {
+  const transport = createDraftTransport({ load, origin: syncOrigin, fetchImpl });
   let current: DraftSession | undefined;
   let last: DraftSession | undefined;
 

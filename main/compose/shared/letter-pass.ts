@@ -5,16 +5,16 @@ import { sameDataKey } from '../../sync/session-keeper.ts';
 import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { dropDraft, type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
-import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
+import type { LetterMoves } from './move-letter.ts';
 import { travelOf } from './travelling-letter.ts';
 
 const PASS_SPACING_MS = 30_000;
 
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
-  letters: LetterBringer;
+  letters: LetterMoves;
   accountsChanged: () => void;
 };
 
@@ -28,7 +28,7 @@ export function createLetterPass(dependencies: Dependencies) {
     const { id, there, updatedAt, sendingSince } = draft;
     if (!turns.isFree(id) || composer.isSending(id)) return undefined;
     if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there.id);
-    if (travelOf(profile, id, session, Date.now())) return () => letters.bring(session, id);
+    if (travelOf(profile, id, session, Date.now())) return () => letters.move(session, id);
     return there && !whole.has(id) ? () => bringFilesHome(draft) : undefined;
   }
 

@@ -3,9 +3,9 @@ import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { noteLostFiles } from '../drafts/stored-draft.ts';
-import type { LetterBringer } from './bring-letter.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
+import type { LetterMoves } from './move-letter.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 
@@ -15,7 +15,7 @@ const SAVE_WAIT_MS = 1_000;
 type Draft = DraftInput & { id: string };
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
-  letters: LetterBringer;
+  letters: LetterMoves;
   /** A draft is here now that has to move to the service. */
   onKept: () => void;
 };
@@ -49,11 +49,11 @@ export function createLetterSaving(dependencies: Dependencies) {
   }
 
   /** Answers the letter as the service has it now, unless that takes its time. */
-  async function bringSoon(id: string): Promise<PublicDraft | undefined> {
+  async function moveSoon(id: string): Promise<PublicDraft | undefined> {
     let isAwaited = true;
     const arriving = sessions.require().then(async (session) => {
-      const bring = () => letters.bring(session, id, () => isAwaited);
-      if (!(await turns.take(() => ({ id }), bring))) return undefined;
+      const move = () => letters.move(session, id, () => isAwaited);
+      if (!(await turns.take(() => ({ id }), move))) return undefined;
       const record = session.drafts.find((draft) => draft.id === turns.whereIs(id).id);
       return record && publicSharedDraft(record, await load(), session);
     });
@@ -75,7 +75,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       const row = (await load()).drafts?.find((draft) => draft.id === id);
       if (!row && (shared || revision !== undefined)) {
         const draft = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
-        const arrived = await bringSoon(id);
+        const arrived = await moveSoon(id);
         if (!arrived) onKept();
         return arrived ?? draft;
       }

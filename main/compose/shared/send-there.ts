@@ -11,15 +11,15 @@ import {
   unconfirmedSending,
 } from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
-import type { LetterBringer } from './bring-letter.ts';
 import { type DraftSession, type DraftSessions, expectChanges, tellSent } from './draft-session.ts';
+import type { LetterMoves } from './move-letter.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
-  letters: LetterBringer;
+  letters: LetterMoves;
   shared: Pick<SharedDraftOperations, 'withTrueCause'>;
 };
 
@@ -44,10 +44,10 @@ export function createSendThere({ load, mutate, sessions, letters, shared }: Dep
     connectionId: string,
     scheduled: ScheduledSend | undefined,
   ): Promise<DeliveryResult> {
-    const brought = await letters.bringText(session, draft, connectionId);
-    const { record } = brought;
-    if (brought.isOther) {
-      const ownId = await letters.part(draft, brought, connectionId);
+    const found = await letters.storeText(session, draft, connectionId);
+    const { record } = found;
+    if (found.isOther) {
+      const ownId = await letters.part(draft, found, connectionId);
       // The user sees both letters from now on, and decides which one leaves.
       const isWrittenOn = record?.state === 'draft' && draft.there && hasBeenThere(draft.there);
       if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict', 409);

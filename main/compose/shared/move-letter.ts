@@ -28,11 +28,11 @@ import { stopTransfer, travelOf } from './travelling-letter.ts';
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
 /** `isOther`: what the service has isn't the letter of this computer, so nothing was changed there. */
-type Brought = { isOther: boolean; record: SharedDraftRecord | undefined };
-export type LetterBringer = ReturnType<typeof createLetterBringer>;
+type Found = { isOther: boolean; record: SharedDraftRecord | undefined };
+export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
-/** Brings letters of this computer to the service. Whoever calls has the turn of the letter. */
-export function createLetterBringer({ load, mutate, composer, turns }: LettersHere) {
+/** Moves letters of this computer to the service. Whoever calls has the turn of the letter. */
+export function createLetterMoves({ load, mutate, composer, turns }: LettersHere) {
   async function find({ client }: DraftSession, id: string): Promise<SharedDraftRecord | undefined> {
     return client.get(id).catch((error: unknown) => {
       if (isMissing(error)) return undefined;
@@ -44,12 +44,12 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
    * Stores the text of a draft there, unless somebody else goes on with the letter. The draft stays here, and knows of it
    * before anything can have arrived.
    */
-  async function bringText(
+  async function storeText(
     session: DraftSession,
     draft: StoredDraft,
     connectionId: string,
     isAgain = false,
-  ): Promise<Brought> {
+  ): Promise<Found> {
     const place = placeFor(draft, session.userId, connectionId);
     const { id } = place;
     const isMigration = id !== draft.id;
@@ -79,7 +79,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
       // Somebody was faster, perhaps a save of this computer that was given up.
       if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
       const [newest = draft] = ((await load()).drafts ?? []).filter(({ id }) => id === draft.id);
-      return bringText(session, newest, connectionId, true);
+      return storeText(session, newest, connectionId, true);
     }
   }
 
@@ -97,7 +97,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
   }
 
   /** Takes away what the service has of a letter that goes another way. No other device can send it any more. */
-  async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Brought> {
+  async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Found> {
     const { there } = draft;
     if (!there || !hasBeenThere(there)) return { isOther: false, record: undefined };
     const record = await find(session, there.id);
@@ -115,7 +115,7 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
    */
   async function part(
     draft: StoredDraft,
-    { record, isOther }: Brought = { record: undefined, isOther: false },
+    { record, isOther }: Found = { record: undefined, isOther: false },
     connectionId?: string,
   ): Promise<string | undefined> {
     const { id: formerId, there } = draft;
@@ -219,12 +219,12 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
   return {
     find,
     remove,
-    bringText,
+    storeText,
     withdraw,
     part,
 
     /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
-    async bring(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
+    async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
       const profile = await load();
       const travel = travelOf(profile, draftId, session, Date.now());
       if (!travel) return false;
@@ -241,12 +241,12 @@ export function createLetterBringer({ load, mutate, composer, turns }: LettersHe
           const record = job && (await find(session, job.draftId));
           if (record) return await settle(session, draft, record, job);
         }
-        const brought = isElsewhere
+        const found = isElsewhere
           ? await withdraw(session, draft)
-          : await bringText(session, draft, connectionId);
-        const { record } = brought;
+          : await storeText(session, draft, connectionId);
+        const { record } = found;
         // Nobody else would tell that the letter may not leave at its time.
-        const isOther = brought.isOther || (item !== undefined && record?.state === 'uncertain');
+        const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
         if (isOther && known && isAwaited()) throw refusal(record);
         // Here is only an older text of the letter, and nobody waits for that one to leave.
         const isOlder = known?.unchangedSince === draft.updatedAt && !item;
