@@ -177,6 +177,20 @@ test('who ends the program while a letter looks for its server finds it waiting,
   expect(await states()).toEqual(['a sent']);
 });
 
+test('thirty letters can wait here, and one of the sync service beside them', async () => {
+  const there = { id: 'shared', connectionId: 'c', revision: 1, writings: [] };
+  const drafts = Array.from({ length: 30 }, (_, index) => testDraft(`${index}`));
+  await store.mutate((profile) => {
+    profile.drafts = [...drafts, testDraft('one more'), { ...testDraft('shared'), there }];
+  });
+  for (const { id } of drafts) await add(id, 1);
+  await expect(add('one more', 1)).rejects.toThrow('Достигнут лимит запланированных писем.');
+  await add('shared', 1);
+  await program.cancelScheduledMail('0');
+  await program.cancelScheduledMail('1');
+  await add('one more', 1);
+});
+
 test('a refused letter comes back with the reason', async () => {
   await add('a', 1);
   pass(2);

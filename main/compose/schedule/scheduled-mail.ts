@@ -49,8 +49,8 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
   const stopping = new AbortController();
   /** Accounts whose server could not be reached, and when it is tried again. */
   const resting = new Map<string, number>();
-  /** The letters as the last list has shown them. */
-  let shown: ScheduledMailView[] = [];
+  /** What the page was last told of each letter. */
+  const told = new Map<string, ScheduledMailView['status']>();
 
   /** The first letter that is due, or stuck on its way to the sync service. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
@@ -134,20 +134,22 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
 
     operations: {
       async listScheduledMail() {
-        shown = publicSchedule(await load());
-        return shown;
+        const letters = publicSchedule(await load());
+        for (const { draftId, status } of letters) told.set(draftId, status);
+        return letters;
       },
 
       async scheduleDraft({ id, sendAt }) {
         const time = parseTime(sendAt);
         requireSendTime(time);
-        return mutate((profile) => {
+        const added = await mutate((profile) => {
           const draft = profile.drafts?.find((entry) => entry.id === id);
           if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
           if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
           if (composer.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
-          if (items.filter(({ status }) => status !== 'sent').length >= maxPending) {
+          // A letter of the sync service only passes through.
+          if (!draft.there && items.filter(({ status }) => status !== 'sent').length >= maxPending) {
             throw new UserError('Достигнут лимит запланированных писем.');
           }
           // What can't be sent is refused now, while the user can still mend it.
@@ -166,6 +168,8 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
           profile.scheduledMail = [item, ...items];
           return item;
         });
+        told.set(id, added.status);
+        return added;
       },
 
       async rescheduleScheduledMail({ draftId, sendAt, scheduleRevision }) {
@@ -199,8 +203,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
         throw new UserError(message);
       }
       // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
-      const isSeen = shown.some(({ draftId, status }) => draftId === id && status === item?.status);
-      if (item && !isSeen) throw changedSchedule();
+      if (item && item.status !== told.get(id)) throw changedSchedule();
       const takeBack = () =>
         mutate((profile) => {
           // Normally it went with its sending.
