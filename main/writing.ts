@@ -53,6 +53,7 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
   const tellOfTroubles = createLetterTroubles({ load, notify });
   const { attachments } = composer;
   const { selectAttachments, releaseAttachments } = composer.operations;
+  const listShared = async () => (await sharedDrafts.state(await load())).drafts;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
 
   return {
@@ -81,7 +82,7 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
     operations: joinTables(
       sharedDrafts.operations,
       { selectAttachments, releaseAttachments },
-      createDraftTransfer({ load, dialogs, attachments }),
+      createDraftTransfer({ load, dialogs, attachments, listShared }),
       createComposePreferences({ load, mutate }),
       createMailSignatures({ load, mutate }),
     ) satisfies Partial<OperationTable>,

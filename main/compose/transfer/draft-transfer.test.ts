@@ -27,7 +27,7 @@ beforeEach(async () => {
 });
 
 /** One of the user's computers, with files of its own. */
-function computer(name: string, profile: Partial<ProfileDocument>) {
+function computer(name: string, profile: Partial<ProfileDocument>, shared: { id: string }[] = []) {
   const store = createProfileInMemory({ accounts: [{ ...anna, id: name }], ...profile });
   const attachmentStore = createDraftAttachmentStore(join(folder, name));
   const dialogs = { save: async () => chosen, open: async () => [chosen] };
@@ -37,7 +37,7 @@ function computer(name: string, profile: Partial<ProfileDocument>) {
     store,
     attachmentStore,
     files: () => readdir(join(folder, name)).catch(() => []),
-    ...createDraftTransfer({ ...store, dialogs, attachments }),
+    ...createDraftTransfer({ ...store, dialogs, attachments, listShared: async () => shared }),
   };
 }
 
@@ -132,6 +132,14 @@ test('an import that fails midway or meets a changed draft leaves everything as 
   const replace = { token, choices: [{ id: 'short', action: 'replace' as const }] };
   await expect(here.applyDraftImport(replace)).rejects.toThrow('Черновики или аккаунты изменились.');
   expect(await here.applyDraftImport(importPlan)).toMatchObject({ count: 1 });
+});
+
+test('a letter that the sync service has meanwhile stays apart from its old copy', async () => {
+  await oldComputer();
+  const here = computer('new', {}, [{ id: 'plan' }]);
+  const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
+  await here.applyDraftImport({ token, choices: [{ id: 'plan', action: 'import' }] });
+  expect((await here.store.load()).drafts?.map(({ id }) => id)).not.toContain('plan');
 });
 
 test('a draft whose sending is in doubt, or that waits in the recovery, is never overwritten by its old copy', async () => {

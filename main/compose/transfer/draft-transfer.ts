@@ -29,13 +29,15 @@ type Preview = { token: string; file: DraftFile; candidates: Candidate[]; timer:
 type Dependencies = Pick<ProfileStore, 'load'> & {
   dialogs: FileDialogs;
   attachments: Pick<LetterAttachments, 'ofDraft' | 'mutate'>;
+  /** The drafts that only the sync service has. */
+  listShared: () => Promise<readonly { id: string }[]>;
 };
 
 /**
  * Takes drafts of this computer along in an encrypted file, and brings those of a file here. The user first sees what is in
  * it and what it would replace.
  */
-export function createDraftTransfer({ load, dialogs, attachments }: Dependencies) {
+export function createDraftTransfer({ load, dialogs, attachments, listShared }: Dependencies) {
   let isExporting = false;
   let pending: Preview | undefined;
   /** Settles when the file that is being opened is open, or the drafts of one are here. */
@@ -112,7 +114,10 @@ export function createDraftTransfer({ load, dialogs, attachments }: Dependencies
       }
       const chosen = readChoices(choices, preview.candidates);
       return alone(async () => {
-        const result = await attachments.mutate((profile, store) => importDrafts(profile, chosen, store));
+        const shared = await listShared();
+        const result = await attachments.mutate((profile, store) =>
+          importDrafts(profile, chosen, shared, store),
+        );
         pending = undefined;
         void close(preview);
         return result;
@@ -125,7 +130,12 @@ export function createDraftTransfer({ load, dialogs, attachments }: Dependencies
   } satisfies Partial<OperationTable>;
 }
 
-async function importDrafts(profile: ProfileDocument, choices: readonly Choice[], store: StoreFiles) {
+async function importDrafts(
+  profile: ProfileDocument,
+  choices: readonly Choice[],
+  shared: readonly { id: string }[],
+  store: StoreFiles,
+) {
   for (const choice of choices) assertUnchanged(profile, choice);
   const replaced = choices.flatMap(({ action, draft }) => (action === 'replace' ? draft.id : []));
   const remaining = (profile.drafts ?? []).filter(({ id }) => !replaced.includes(id));
@@ -133,11 +143,12 @@ async function importDrafts(profile: ProfileDocument, choices: readonly Choice[]
     [...remaining, ...choices.map(({ draft }) => draft)],
     'Недостаточно места для вложений черновиков. Освободите место и повторите импорт.',
   );
+  // A draft that moved elsewhere keeps its id there, and for its recovery copy.
+  const moved = [...shared, ...(profile.draftRecovery ?? [])];
   const imported: StoredDraft[] = [];
   for (const { draft, accountId = '', local, action } of choices) {
     const { accountEmail, attachments, ...text } = draft;
-    // A draft that moved elsewhere keeps its id for its recovery copy.
-    const isTaken = action === 'copy' || profile.draftRecovery?.some(({ id }) => id === draft.id);
+    const isTaken = action === 'copy' || moved.some(({ id }) => id === draft.id);
     const { there, keepLocal } = action === 'replace' && local ? local : {};
     imported.push({
       ...text,
