@@ -1,6 +1,8 @@
 import { syncBuiltinESMExports } from 'node:module';
 import timersPromises, { setImmediate } from 'node:timers/promises';
 import { vi } from 'vitest';
+// The program loads it with the first letter that leaves. That takes no time on the clock here, which would run ahead.
+import 'libmime';
 
 const FAKED = ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] as const;
 /** So many turns without any work, and only time can go on with it. */
