@@ -63,9 +63,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   }
 
   /** The letter as saved now, with the attachments that were chosen from the forwarded one. */
-  async function saveWhole({
-    forced = !session.get().isSaved || session.mayHaveMoved(),
-  } = {}): Promise<ComposeDraftState> {
+  async function saveWhole({ forced = !session.get().isSaved } = {}): Promise<ComposeDraftState> {
     return (await sources?.attach()) ?? session.save({ forced });
   }
 
@@ -143,8 +141,8 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
       requireConsent(hasConsent);
       if (!(await mayLeave())) return;
-      await saveWhole();
-      // The draft may have turned out to be one of all devices only now.
+      // A draft of this computer moves to the service by itself, also while it is open here. Saving finds out.
+      await saveWhole({ forced: true });
       requireConsent(hasConsent);
       await bridge()
         .scheduleDraft({
@@ -186,7 +184,6 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
         : 'Удалить этот черновик?';
       if (!(await confirm(question, { confirm: 'Удалить', destructive: true }))) return;
-      if (session.mayHaveMoved()) await session.save({ forced: true }).catch(() => {});
       await session.settled();
       const { id } = session;
       const { isSaved, shared, revision } = session.get();

@@ -331,7 +331,7 @@ test.each([
   },
 );
 
-test('a draft that moves to the service while it is open is written on there, and deleted there', async () => {
+test('a draft that moves to the service while it is open is written on there, and scheduled with consent', async () => {
   const save = bridge.saveDraft;
   bridge.saveDraft = (input) => save({ revision: 1, ...input, shared: true });
   const { session } = compose({ draft: stored, shares: true });
@@ -344,10 +344,6 @@ test('a draft that moves to the service while it is open is written on there, an
   await scheduled.actions.schedule('2100-01-01T10:00', false);
   expect(scheduled.session.get().error).toBe('Подтвердите отправку через Velmora Sync.');
   expect(bridge.scheduleDraft).not.toHaveBeenCalled();
-
-  answers = [true];
-  await compose({ draft: stored, shares: true }).actions.deleteDraft();
-  expect(calls).toEqual([['delete', { id: 'draft-1', revision: 2 }]]);
 });
 
 test('a draft on its way to the service is scheduled only with consent', async () => {

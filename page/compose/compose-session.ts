@@ -116,15 +116,6 @@ export class ComposeSession {
     return this.isShared() || (this.get().isOnItsWay && account?.sharedScheduling === true);
   }
 
-  /**
-   * A draft of this computer moves to the service by itself once its mailbox keeps drafts there, also while it is open
-   * here. Saving finds out.
-   */
-  mayHaveMoved(): boolean {
-    const { isSaved, shared, draft } = this.get();
-    return isSaved && !shared && this.#deps.isSignedIn() && this.#deps.sharesDrafts(draft.accountId);
-  }
-
   /** Every edit makes a new record. Setting what is there already is no edit. */
   edit(change: Partial<ComposeDraftState>): void {
     const { draft } = this.get();
