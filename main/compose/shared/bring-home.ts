@@ -5,7 +5,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
-import { type DraftSession, type DraftSessions, NOT_LISTED } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, expectChanges, NOT_LISTED } from './draft-session.ts';
 import { standing } from './letter-place.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
@@ -93,6 +93,7 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
       if (state !== 'scheduled' || operationId === undefined) continue;
       const change = { baseRevision: revision, operationId, scheduleRevision };
       await session.client.cancelSchedule(id, change).catch(() => {});
+      expectChanges(session);
     }
   }
 

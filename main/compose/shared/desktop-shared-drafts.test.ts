@@ -82,6 +82,7 @@ test('a letter goes on elsewhere with its signature, leaves once, and its recipi
   expect((await b.state()).drafts).toMatchObject([{ id, text: 'Тайна', mailSignature }]);
   const sending = { ...letter, draftId: id, revision: 1 };
   await b.sendMessage(sending);
+  expect(await b.drafts()).toEqual([]);
   expect(await b.getComposePreferences('S')).toMatchObject({ recipients: [letter.to] });
   // Who presses the same button on the other computer learns that it has left.
   expect(await a.sendMessage(sending)).toMatchObject({ warning: 'Письмо отправлено.' });
@@ -161,6 +162,11 @@ test('the page does not wait for a slow list, and is told when it has come', asy
   await world.time.pass(1);
   expect(a.news()).toBe(1);
   expect(await a.state()).toMatchObject({ enabled: true, ids: ['S', 'T'] });
+  // It asks whenever it is told: that must come to an end.
+  const asked = world.service.requests.length;
+  await a.state();
+  await world.time.settle();
+  expect([a.news(), world.service.requests.length]).toEqual([1, asked]);
 });
 
 test('a clock that was set back does not hide what other computers write', async () => {
@@ -219,6 +225,7 @@ test('a schedule is moved and taken back as the other computer has left it', asy
   await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
   const [row] = await a.listScheduledMail();
   expect(row).toMatchObject({ draftId: id, subject: 'Смета', status: 'pending', accountId: 'S' });
+  expect(await a.drafts()).toMatchObject([{ id, sharedScheduled: true }]);
   const { operationId = '', scheduleRevision = 0 } = row ?? {};
   const seen = { draftId: id, operationId, revision: 1, scheduleRevision };
   const sendAt = inHours(5);
@@ -228,6 +235,23 @@ test('a schedule is moved and taken back as the other computer has left it', asy
   expect(await a.listScheduledMail()).toMatchObject([{ sendAt }]);
   await a.cancelScheduledMail({ ...seen, scheduleRevision: scheduleRevision + 1 });
   expect(await b.drafts()).toMatchObject([{ id, revision: 1 }]);
+});
+
+test('a mailbox is disconnected only when its letters are here, and what was scheduled waits for its user', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  await a.saveDraft(newLetter);
+  const { id } = await a.saveDraft({ ...newLetter, text: 'Позже' });
+  await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
+  const answerAgain = world.service.always('GET /v1/shared-drafts', unreachable());
+  await expect(b.disconnect('S')).rejects.toThrow();
+  answerAgain();
+  await b.disconnect('S');
+  expect(await textsOf(b)).toEqual(['Позже', 'Тайна']);
+  const schedule = await b.listScheduledMail();
+  expect(schedule.map(({ draftId, status }) => [draftId, status])).toEqual([
+    [id, 'cancelled'],
+    [id, 'attention'],
+  ]);
 });
 
 test('a letter that another computer writes on while it is scheduled stays one letter', async () => {
@@ -327,7 +351,9 @@ test('drafts of this computer move to the service as soon as it takes them, and 
   world.service.always('PUT /v1/shared-drafts/{id}', refused(500));
   expect((await watch(a)).error).toContain('Некоторые локальные черновики пока не перенесены.');
   world.service.always('PUT /v1/shared-drafts/{id}', (answer) => answer());
+  const told = a.news();
   await watch(a);
+  expect(a.news()).toBeGreaterThan(told);
   expect(await a.drafts()).toMatchObject([
     { text: 'Тайна', shared: true, attachments: [{ filename: 'смета.txt' }] },
   ]);
