@@ -139,9 +139,14 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '2 | ',
   },
   {
-    letter: 'sent from another mailbox while the service is silent',
+    letter: 'sent from another mailbox while the service fails',
     steps:
-      'A writes; A waits; A sends in O (line: silent, silent, silent, silent, silent); A insists in O; A waits',
+      'A writes; A goes offline; A writes; A comes online; A insists in O (line: failing, failing, failing, failing, failing, failing, failing, failing); A waits',
+    leaves: '2',
+  },
+  {
+    letter: 'sent while the service is silent, and once more',
+    steps: 'A writes; A waits; A sends (line: silent, silent, silent, silent, silent); A sends; A waits',
     leaves: '1',
   },
   {
@@ -245,11 +250,13 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     leaves: '1, 1',
   },
 ];
-test.for(CASES)('a letter is $letter', async ({ steps, leaves = '', stays = '' }) => {
-  const { faults, log, versions, ...end } = await playLetters(steps.split('; ').map(readStep));
-  const left = versions.flatMap(({ text, left }) => Array(left).fill(numberOf(text))).join(', ');
-  expect({ faults, leaves: left, stays: end.stays }, log.join('\n')).toEqual({ faults: [], leaves, stays });
-});
+for (const { letter, steps, leaves = '', stays = '' } of CASES) {
+  test(`a letter is ${letter}`, async () => {
+    const { faults, log, versions, ...end } = await playLetters(steps.split('; ').map(readStep));
+    const left = versions.flatMap(({ text, left }) => Array(left).fill(numberOf(text))).join(', ');
+    expect({ faults, leaves: left, stays: end.stays }, log.join('\n')).toEqual({ faults: [], leaves, stays });
+  });
+}
 
 test.for(['writes', 'sends', 'schedules', 'signs out'])(
   'a letter survives each moment at which the program can be killed when somebody %s',

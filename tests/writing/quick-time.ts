@@ -26,8 +26,7 @@ async function pause(ms?: number, value?: unknown, { signal }: { signal?: AbortS
   return promise;
 }
 
-const isReadingFiles = () =>
-  process.getActiveResourcesInfo().some((name) => /^(FSReq|FileHandleClose)/.test(name));
+const isReadingFiles = () => process.getActiveResourcesInfo().some((name) => /^(FSReq|CloseReq)/.test(name));
 
 /** Time for whole programs of which nobody waits for a pause: once nothing else can happen, it jumps to the next timer. */
 export function startQuickTime(start: string) {
