@@ -13,15 +13,8 @@ import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import { assertStoreBudget, type DraftAttachmentStore, mayBeReadLater } from './draft-attachments.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
-import {
-  assertNotScheduled,
-  draftContent,
-  dropDraft,
-  hasMoved,
-  MOVED,
-  publicDraft,
-  type StoredDraft,
-} from './stored-draft.ts';
+import { assertNotScheduled, draftOf, dropDraft, hasMoved, MOVED } from './profile-drafts.ts';
+import { draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 
 export type Composer = ReturnType<typeof createComposer>;
 /** The letters of this computer, for whoever exchanges them with the sync service. */
@@ -89,7 +82,7 @@ export function createComposer(dependencies: ComposerDependencies) {
 
   function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
     findChangedAccount(profile, accountId);
-    const draft = profile.drafts?.find((entry) => entry.id === id);
+    const draft = draftOf(profile, id);
     if (leaving.isSending(id) || (!draft && leaving.hasLeft(id))) {
       throw new UserError('Этот черновик уже отправляется или отправлен.');
     }

@@ -14,17 +14,6 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './draft-attachments.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
 
-declare module '../../profile/profile-document.ts' {
-  interface ProfileDocument {
-    /** The draft saved last stands first. */
-    drafts?: StoredDraft[];
-    /** Drafts that were set aside instead of being lost. */
-    draftRecovery?: StoredDraft[];
-    /** Of letters that were sent or deleted here, to be removed from the sync service. */
-    leftCopies?: LeftCopy[];
-  }
-}
-
 /** A draft as the profile keeps it. */
 export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   id: string;
@@ -56,40 +45,6 @@ export type Place = {
 
 /** Otherwise the place only tells where the files of the letter are, or where it is to go. */
 export const hasBeenThere = ({ revision, writings }: Place): boolean => revision > 0 || writings.length > 0;
-
-/** What is to be removed from the sync service, because the letter was sent or deleted here. */
-export type LeftCopy = { accountId: string; there: Place };
-
-export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
-
-/** Whether only the sync service has the draft now. A composer may still be open on it. */
-export function hasMoved({ drafts = [], draftRecovery = [] }: ProfileDocument, draftId: string): boolean {
-  return !drafts.some(({ id }) => id === draftId) && draftRecovery.some(({ id }) => id === draftId);
-}
-
-/** Takes out a draft that is sent or deleted. One that is scheduled can't be deleted, and so has left. */
-export function dropDraft(profile: ProfileDocument, draftId: string): void {
-  const draft = profile.drafts?.find(({ id }) => id === draftId);
-  if (draft) leavePlace(profile, draft);
-  profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
-  const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
-  if (item) Object.assign(item, { status: 'sent', note: '' });
-}
-
-/** The letter goes on, or ends, without what the service has of it. */
-export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
-  const { accountId, there } = draft;
-  if (there && hasBeenThere(there))
-    profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
-  delete draft.there;
-}
-
-/** Under its former id the letter may have left, or somebody else goes on with it. */
-export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: string): void {
-  leavePlace(profile, draft);
-  delete draft.sendingSince;
-  draft.id = id;
-}
 
 /** These files are nowhere any more: only the user can attach them again. */
 export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {
@@ -153,17 +108,6 @@ export function publicDraft(draft: StoredDraft, profile: ProfileDocument): Publi
 /** The local drafts as the page sees them. */
 export function publicDrafts(profile: ProfileDocument): PublicDraft[] {
   return (profile.drafts ?? []).map((draft) => publicDraft(draft, profile));
-}
-
-/** A draft that waits for its time belongs to the schedule until the user takes it back. */
-export function scheduledDraft({ scheduledMail = [] }: ProfileDocument, draftId: string): boolean {
-  return scheduledMail.some((item) => item.draftId === draftId);
-}
-
-export function assertNotScheduled(profile: ProfileDocument, draftId: string): void {
-  if (scheduledDraft(profile, draftId)) {
-    throw new UserError('Сначала верните письмо в черновики из запланированных.');
-  }
 }
 
 /** The page asks before it sends such a letter again. */

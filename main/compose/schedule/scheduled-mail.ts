@@ -13,7 +13,8 @@ import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { unreadableFile } from '../drafts/draft-attachments.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import { dropDraft, letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { draftOf, dropDraft, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
+import { letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { isStranded, stopTransfer } from '../shared/travelling-letter.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -95,7 +96,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
     // Somebody has moved it or taken it back.
     if (next?.draftId !== id) return;
     const item = { ...next };
-    const draft = profile.drafts?.find((entry) => entry.id === id);
+    const draft = draftOf(profile, id);
     if (item.cloudTransfer) stopTransfer(item);
     else Object.assign(item, await leave(next, draft));
     await mutate((now) => {
@@ -143,9 +144,9 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
         const time = parseTime(sendAt);
         requireSendTime(time);
         const added = await mutate((profile) => {
-          const draft = profile.drafts?.find((entry) => entry.id === id);
+          const draft = draftOf(profile, id);
           if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
-          if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
+          if (scheduleOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
           if (composer.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
           // A letter of the sync service only passes through.
@@ -178,7 +179,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
         if (!Number.isFinite(time) || !isRevision) throw new UserError('Проверьте время отправки.');
         const target = new Date(time).toISOString();
         await mutate((profile) => {
-          const item = itemOf(profile, draftId);
+          const item = scheduleOf(profile, draftId);
           const revision = item?.scheduleRevision ?? 1;
           // The same change once more, after its answer was lost.
           if (item && revision === scheduleRevision + 1 && item.sendAt === target) return;
@@ -195,7 +196,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
 
     /** Makes the letter a draft again. */
     async cancelScheduledMail(id: string): Promise<void> {
-      const item = itemOf(await load(), id);
+      const item = scheduleOf(await load(), id);
       if (item?.cloudTransfer || !turns.isFree(id)) {
         const message = composer.isSending(id)
           ? 'Письмо отправляется. Дождитесь результата.'
@@ -208,7 +209,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
         mutate((profile) => {
           // Normally it went with its sending.
           if (item?.status === 'sent') dropDraft(profile, id);
-          profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
+          unschedule(profile, id);
         });
       await turns.take(() => ({ id }), takeBack);
     },
@@ -243,7 +244,7 @@ export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
 
 export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
   return (profile.scheduledMail ?? []).map(({ senderDisplayName, cloudTransfer, ...item }) => {
-    const draft = profile.drafts?.find(({ id }) => id === item.draftId);
+    const draft = draftOf(profile, item.draftId);
     return {
       ...item,
       ...(item.status === 'pending' && draft?.sendingSince !== undefined && { status: 'sending' }),
@@ -271,6 +272,4 @@ function requireSendTime(time: number): void {
 
 export const changedSchedule = () =>
   new UserError('Запланированное письмо изменилось. Обновите список.', { code: 'draft_conflict' });
-const itemOf = (profile: ProfileDocument, draftId: string) =>
-  profile.scheduledMail?.find((item) => item.draftId === draftId);
 const parseTime = (value: unknown) => (typeof value === 'string' ? Date.parse(value) : Number.NaN);

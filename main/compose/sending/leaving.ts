@@ -9,17 +9,11 @@ import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-pr
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import { changeDraft } from '../drafts/change-draft.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import {
-  assertNotScheduled,
-  dropDraft,
-  type StoredDraft,
-  UNCONFIRMED_CODE,
-  unconfirmedSending,
-} from '../drafts/stored-draft.ts';
+import { assertNotScheduled, changeDraft, draftOf, dropDraft } from '../drafts/profile-drafts.ts';
+import { type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { type LetterAttachments, withContents } from './letter-attachments.ts';
 import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 
@@ -61,7 +55,7 @@ export function createLeaving(dependencies: Dependencies) {
     const profile = await load();
     const account = findAccount(profile, input.accountId);
     if (!scheduled) assertNotScheduled(profile, id);
-    const draft = profile.drafts?.find((entry) => entry.id === id);
+    const draft = draftOf(profile, id);
     if (!draft || leaving.has(id)) throw new UserError(GONE);
     if (draft.sendingSince !== undefined) throw unconfirmedSending();
     leaving.add(id);
@@ -84,7 +78,7 @@ export function createLeaving(dependencies: Dependencies) {
     draftId: string,
     scheduled: ScheduledSend | undefined,
   ): Promise<Delivery> {
-    const draft = (await load()).drafts?.find(({ id }) => id === draftId);
+    const draft = draftOf(await load(), draftId);
     if (!draft) throw new UserError(GONE);
     const sending = sendThere(draft, scheduled);
     const sentThere = await (scheduled?.signal ? orCancelled(sending, scheduled.signal) : sending);

@@ -3,7 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import { type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, expectChanges, NOT_LISTED } from './draft-session.ts';
 import { standing } from './letter-place.ts';
@@ -128,8 +129,8 @@ export function createBringHome({ load, mutate, sessions, composer, turns }: Dep
 
 /** It was to leave at its time, and doesn't. */
 function noteUnsent(profile: ProfileDocument, draftId: string, sendAt: string | undefined): void {
-  const draft = profile.drafts?.find(({ id }) => id === draftId);
-  if (!draft || scheduledDraft(profile, draftId)) return;
+  const draft = draftOf(profile, draftId);
+  if (!draft || scheduleOf(profile, draftId)) return;
   const item = scheduledItem(draft, sendAt ?? draft.updatedAt);
   const note = 'Письмо не отправлено. Черновик можно отредактировать.';
   profile.scheduledMail = [{ ...item, status: 'attention', note }, ...(profile.scheduledMail ?? [])];

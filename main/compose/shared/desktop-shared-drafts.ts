@@ -8,7 +8,8 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import { hasMoved, MOVED, publicDraft, scheduledDraft, typedRecipients } from '../drafts/stored-draft.ts';
+import { draftOf, hasMoved, MOVED, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
+import { publicDraft, typedRecipients } from '../drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { createBringHome, takeHome } from './bring-home.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
@@ -80,7 +81,7 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
     const find = () => (seen === undefined ? turns.whereIs(draftId) : { id: draftId, revision: seen });
     return turns.take(find, async ({ id, revision }) => {
       const profile = await load();
-      const draft = profile.drafts?.find((entry) => entry.id === id);
+      const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
       if (draft) requireSeen(draft, seen);
       // Whoever is still shown a draft that has moved is told like after a conflict.
@@ -103,9 +104,7 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
       await shared.withTrueCause(accountId, letters.move(session, id, isAwaited));
     } catch (error) {
       if (isOutOfReach(error)) return;
-      await mutate((profile) => {
-        profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
-      });
+      await mutate((profile) => unschedule(profile, id));
       throw error;
     } finally {
       accountsChanged();
@@ -168,7 +167,7 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
       async getSharedDraft(draftId) {
         const { id } = turns.whereOnService(draftId);
         const profile = await load();
-        const draft = profile.drafts?.find((entry) => entry.id === id);
+        const draft = draftOf(profile, id);
         return draft ? publicDraft(draft, profile) : shared.getSharedDraft(id);
       },
       ...createDraftRecovery(dependencies),
@@ -207,7 +206,7 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
         const profile = await load();
         const isMoved = hasMoved(profile, input) || turns.whereIs(input).revision !== undefined;
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
-        if (isMoved && !scheduledDraft(profile, input)) throw changedSchedule();
+        if (isMoved && !scheduleOf(profile, input)) throw changedSchedule();
         await schedule.cancelScheduledMail(input);
       },
     } satisfies Partial<OperationTable>,

@@ -2,9 +2,9 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
-import { dropDraft, type LeftCopy, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
+import { changeDraft, draftOf, dropDraft, type LeftCopy } from '../drafts/profile-drafts.ts';
+import { noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
@@ -77,7 +77,7 @@ export function createLetterPass(dependencies: Dependencies) {
     for (const draftId of waiting(await load(), session)) {
       const profile = await load();
       if (!sameDataKey(session.sync, profile.sync)) break;
-      const draft = profile.drafts?.find(({ id }) => id === draftId);
+      const draft = draftOf(profile, draftId);
       const task = draft && taskFor(profile, session, draft);
       if (!task) continue;
       try {

@@ -1,6 +1,7 @@
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { LeftCopy, Place, StoredDraft } from '../drafts/stored-draft.ts';
+import type { LeftCopy } from '../drafts/profile-drafts.ts';
+import type { Place, StoredDraft } from '../drafts/stored-draft.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { migratedId } from './shared-mailboxes.ts';

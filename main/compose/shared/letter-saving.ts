@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import type { LettersHere } from '../drafts/composer.ts';
+import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles } from '../drafts/stored-draft.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
@@ -61,7 +62,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       return await Promise.race([arriving, wait(SAVE_WAIT_MS, undefined, { ref: false })]);
     } catch (error) {
       // What is here is saved, whatever the service says of it.
-      if ((await load()).drafts?.some((draft) => draft.id === id)) return undefined;
+      if (draftOf(await load(), id)) return undefined;
       throw error;
     } finally {
       isAwaited = false;
@@ -72,7 +73,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     const { shared } = input;
     for (;;) {
       const { id, revision } = input.revision === undefined ? turns.whereIs(input.id) : input;
-      const row = (await load()).drafts?.find((draft) => draft.id === id);
+      const row = draftOf(await load(), id);
       if (!row && (shared || revision !== undefined)) {
         const draft = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
         const arrived = await moveSoon(id);

@@ -2,16 +2,20 @@ import { randomUUID } from 'node:crypto';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { attachmentReference } from '../drafts/draft-attachments.ts';
 import {
-  draftContent,
-  hasBeenThere,
+  changeDraft,
+  draftOf,
   leavePlace,
   makeOwnLetter,
+  scheduleOf,
+  unschedule,
+} from '../drafts/profile-drafts.ts';
+import {
+  draftContent,
+  hasBeenThere,
   noteLostFiles,
   type Place,
   publicDraft,
@@ -78,8 +82,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     } catch (error) {
       // Somebody was faster, perhaps a save of this computer that was given up.
       if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
-      const [newest = draft] = ((await load()).drafts ?? []).filter(({ id }) => id === draft.id);
-      return storeText(session, newest, connectionId, true);
+      return storeText(session, draftOf(await load(), draft.id) ?? draft, connectionId, true);
     }
   }
 
@@ -130,7 +133,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
       const isGone = isOther && record?.state !== 'draft' && there && hasBeenThere(there);
       if (isGone || (record && isUnderway(record))) own.sendingSince = own.updatedAt;
       noteLostFiles(own, lost);
-      const item = profile.scheduledMail?.find(({ draftId }) => draftId === formerId);
+      const item = scheduleOf(profile, formerId);
       if (item) item.draftId = id;
       if (item && isOther) stopTransfer(item);
       turns.moved(formerId, { id });
@@ -145,7 +148,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     connectionId: string,
   ): Promise<string | undefined> {
     return mutate((profile) => {
-      const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
+      const item = scheduleOf(profile, draftId);
       if (item?.status !== 'pending' || !sameDataKey(sync, profile.sync)) return undefined;
       item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
       return item.cloudTransfer.operationId;
@@ -174,18 +177,18 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
   ): Promise<boolean> {
     const { id, revision, connectionId } = record;
     const isDone = await mutate((profile) => {
-      const own = profile.drafts?.find((entry) => entry.id === draft.id);
+      const own = draftOf(profile, draft.id);
       if (!own) return false;
       // It stays also when its mailbox was disconnected or the user signed out meanwhile: nobody could list it any more.
       const isListed =
         sameDataKey(session.sync, profile.sync) &&
         draftsConnection(profile, own.accountId, session) === connectionId;
-      if (!isListed || !isUnchanged(profile, draft)) {
+      if (!isListed || own.updatedAt !== draft.updatedAt) {
         own.there = { id, connectionId, revision, writings: [] };
         return false;
       }
       profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
-      profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== draft.id) ?? [];
+      unschedule(profile, draft.id);
       if (id !== draft.id) {
         const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];
         const { there: _, ...copy } = own;
@@ -208,7 +211,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
 
   async function giveBack(draftId: string): Promise<void> {
     await mutate((profile) => {
-      const item = profile.scheduledMail?.find((entry) => entry.draftId === draftId);
+      const item = scheduleOf(profile, draftId);
       if (!item) return;
       // Refused because its time has come meanwhile, it leaves now.
       if (Date.parse(item.sendAt) <= Date.now()) delete item.cloudTransfer;
@@ -265,6 +268,3 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
 
 const refusal = (record: SharedDraftRecord | undefined) =>
   new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict', 409);
-
-const isUnchanged = ({ drafts }: ProfileDocument, { id, updatedAt }: StoredDraft) =>
-  drafts?.find((draft) => draft.id === id)?.updatedAt === updatedAt;

@@ -2,8 +2,8 @@ import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { changeDraft } from '../drafts/change-draft.ts';
 import type { LettersHere } from '../drafts/composer.ts';
+import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import {
   hasBeenThere,
   type StoredDraft,
@@ -51,7 +51,7 @@ export function createSendThere({ load, mutate, sessions, letters, shared }: Dep
       // The user sees both letters from now on, and decides which one leaves.
       const isWrittenOn = record?.state === 'draft' && draft.there && hasBeenThere(draft.there);
       if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict', 409);
-      const own = (await load()).drafts?.find(({ id }) => id === ownId);
+      const own = ownId && draftOf(await load(), ownId);
       if (scheduled || !own || own.sendingSince !== undefined) throw unconfirmedSending();
       return send(session, own, connectionId, scheduled);
     }

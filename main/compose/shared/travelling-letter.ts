@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
 import { hasBeenThere, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import { placeFor } from './letter-place.ts';
@@ -18,7 +19,7 @@ export function travelOf(
   session: DraftSession,
   now: number,
 ): Travel | undefined {
-  const draft = profile.drafts?.find(({ id }) => id === draftId);
+  const draft = draftOf(profile, draftId);
   // Whoever sends a draft again whose sending is in doubt must be asked first, which only its own computer does.
   if (!draft || draft.keepLocal || draft.sendingSince !== undefined) return undefined;
   const connectionId = draftsConnection(profile, draft.accountId, session);
@@ -26,7 +27,7 @@ export function travelOf(
   if (session.migrationPaused && placeFor(draft, session.userId, connectionId).id !== draft.id) {
     return undefined;
   }
-  const item = profile.scheduledMail?.find((entry) => entry.draftId === draft.id);
+  const item = scheduleOf(profile, draftId);
   return !item || canMoveSchedule(profile, draft, item, session, now)
     ? { draft, connectionId, item }
     : undefined;

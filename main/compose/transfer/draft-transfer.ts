@@ -9,7 +9,8 @@ import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { assertStoreBudget, attachmentKey } from '../drafts/draft-attachments.ts';
-import { publicDraft, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
+import { publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { LetterAttachments, StoreFiles } from '../sending/letter-attachments.ts';
 import { type DraftFile, isDraftId, openDraftArchive, writeDraftArchive } from './draft-file.ts';
 
@@ -68,9 +69,9 @@ export function createDraftTransfer({ load, dialogs, attachments, listShared }: 
       try {
         const profile = await load();
         const drafts = ids.map((id) => {
-          const draft = profile.drafts?.find((known) => known.id === id);
+          const draft = draftOf(profile, id);
           const account = profile.accounts.find((known) => known.id === draft?.accountId);
-          if (!draft || !account || scheduledDraft(profile, id)) {
+          if (!draft || !account || scheduleOf(profile, id)) {
             throw new UserError('Обновите список доступных черновиков.');
           }
           const files = attachments.ofDraft(draft);
@@ -169,9 +170,9 @@ async function importDrafts(
 
 function candidateFor(profile: ProfileDocument, draft: Candidate['draft']): Candidate {
   const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === draft.accountEmail)?.id;
-  const local = profile.drafts?.find(({ id }) => id === draft.id);
+  const local = draftOf(profile, draft.id);
   // A draft whose sending nobody could confirm must keep its warning.
-  const isBound = scheduledDraft(profile, draft.id) || local?.sendingSince !== undefined;
+  const isBound = scheduleOf(profile, draft.id) || local?.sendingSince !== undefined;
   const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';
   return { draft, accountId, local, status };
 }
