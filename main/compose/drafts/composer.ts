@@ -62,7 +62,7 @@ export function createComposer(dependencies: ComposerDependencies) {
       const chosen = attachments.choose(input, before, forwarded);
       const others = (profile.drafts ?? []).filter((other) => other.id !== id);
       const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
-      assertStoreBudget([...others, { attachments: chosen }], message);
+      assertStoreBudget([...others, { attachments: chosen, there: before?.there }], message);
       const saved: StoredDraft = {
         id,
         accountId,

@@ -6,6 +6,7 @@ import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import {
+  assertStoreBudget,
   createDraftAttachmentStore,
   type DraftAttachmentStore,
   removeUnusedAttachments,
@@ -62,6 +63,13 @@ test('what no draft mentions and what a crash left is deleted, and nothing else'
   }
   await store.prune({ ...profile, drafts: [draftWith(used)] });
   expect(new Set(await readdir(directory))).toEqual(new Set([`${used}.enc`, `${used}.enc.old`, 'notes.txt']));
+});
+
+test('full of drafts, the store still takes the files of a letter that goes on to the sync service', () => {
+  const drafts = Array.from({ length: 10 }, () => ({ attachments: [{ size: 20 * 1024 * 1024 }] }));
+  const small = { attachments: [{ size: 1 }] };
+  assertStoreBudget([...drafts, { ...small, there: {} }], 'full');
+  expect(() => assertStoreBudget([...drafts, small], 'full')).toThrow('full');
 });
 
 test('an attachment is deleted with the last letter of any user of this computer that has it', async () => {

@@ -53,9 +53,12 @@ export function unreadableFile(filename: string, cause?: unknown): UserError {
 type Sized = readonly { size: number }[];
 export const totalSize = (attachments: Sized) => attachments.reduce((total, { size }) => total + size, 0);
 
-/** Of all drafts of this computer together. */
-export function assertStoreBudget(drafts: readonly { attachments?: Sized }[], message: string): void {
-  const attachments = drafts.flatMap((draft) => draft.attachments ?? []);
+/** Of all drafts of this computer together. Those of the sync service, which has a limit of its own, only pass through. */
+export function assertStoreBudget(
+  drafts: readonly { attachments?: Sized; there?: unknown }[],
+  message: string,
+): void {
+  const attachments = drafts.flatMap((draft) => (draft.there ? [] : (draft.attachments ?? [])));
   if (totalSize(attachments) > MAX_STORED_ATTACHMENTS_BYTES) throw new UserError(message);
 }
 
