@@ -101,6 +101,8 @@ test('what is typed while a forwarded file is on its way is stored at once, and 
   await a.saveDraft({ ...edit, id });
   expect(publicDrafts(await a.profile.load())).toMatchObject([{ id, text: 'Дописано' }]);
   await a.sendMessage({ ...edit, draftId: id });
+  a.line.later = 'fine';
+  expect(await a.drafts()).toEqual([]);
   expect(arrived).toMatchObject([{ text: 'Дописано', files: [{ filename: 'план.txt', content: 'plan' }] }]);
 });
 
@@ -252,6 +254,8 @@ test('a mailbox is disconnected only when its letters are here, and what was sch
     [id, 'cancelled'],
     [id, 'attention'],
   ]);
+  await watch(a, 10);
+  expect(await textsOf(a)).toEqual(['Позже', 'Тайна']);
 });
 
 test('a letter that another computer writes on while it is scheduled stays one letter', async () => {
