@@ -68,8 +68,7 @@ export function dropDraft(profile: ProfileDocument, draftId: string): void {
 /** The letter goes on, or ends, without what the service has of it. */
 export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
   const { accountId, there } = draft;
-  if (there && hasBeenThere(there))
-    profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
+  if (hasBeenThere(there)) profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
   delete draft.there;
 }
 

@@ -43,8 +43,14 @@ export type Place = {
   unchangedSince?: string;
 };
 
+/** Where the service has a letter, or will have a new one. */
+export function placeOf({ id, connectionId, revision }: Omit<Place, 'writings'>): Place {
+  return { id, connectionId, revision, writings: [] };
+}
+
 /** Otherwise the place only tells where the files of the letter are, or where it is to go. */
-export const hasBeenThere = ({ revision, writings }: Place): boolean => revision > 0 || writings.length > 0;
+export const hasBeenThere = (there: Place | undefined): there is Place =>
+  there !== undefined && (there.revision > 0 || there.writings.length > 0);
 
 /** These files are nowhere any more: only the user can attach them again. */
 export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {

@@ -4,7 +4,7 @@ import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, expectChanges, NOT_LISTED } from './draft-session.ts';
 import { standing } from './letter-place.ts';
@@ -26,7 +26,7 @@ export function takeHome(
   session: DraftSession,
   record: SharedDraftRecord,
 ): string | undefined {
-  const { id, connectionId, revision, updatedAt, content, state } = record;
+  const { id, connectionId, updatedAt, content, state } = record;
   const account = accountOfDrafts(profile, connectionId, session);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
   const isOther = known?.there && standing(known.there, record) === 'other';
@@ -38,7 +38,7 @@ export function takeHome(
     id: known ? randomUUID() : id,
     accountId: account.id,
     updatedAt: time,
-    there: { id, connectionId, revision, writings: [], unchangedSince: time },
+    there: { ...placeOf(record), unchangedSince: time },
     // Nobody knows yet how its sending ends.
     ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),
   };

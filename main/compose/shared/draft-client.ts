@@ -37,8 +37,8 @@ type Dependencies = {
   ): Promise<{ displayName?: string | undefined; methodEpoch?: number | undefined }>;
 };
 
-type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
-type SaveInput = Place & {
+type DraftRef = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
+type SaveInput = DraftRef & {
   /** The revision that the content was written on; 0 for a new draft. */
   baseRevision: number;
   content: SharedDraftManifest;
@@ -107,7 +107,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     }
   }
 
-  async function openFile({ id, connectionId }: Place, fileId: string): Promise<Buffer & Disposable> {
+  async function openFile({ id, connectionId }: DraftRef, fileId: string): Promise<Buffer & Disposable> {
     const { sealed } = await ask('GET', pathOf(id, 'attachments', fileId), {
       read: async (response, maxBytes, onData) => ({
         sealed: await readBytes(response, maxBytes, 'Вложение слишком большое.', onData),
@@ -116,17 +116,17 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return seal.open(sealed as Buffer, connectionId, id, 'attachment', fileId).catch(failToOpen);
   }
   /** For `using`. */
-  const readAttachment = (draft: Place, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>) =>
+  const readAttachment = (draft: DraftRef, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>) =>
     readContent({ size, read: () => openFile(draft, id) });
 
   /** An id names the same bytes for as long as its draft lives. */
   async function storeFile(
-    place: Place,
+    draft: DraftRef,
     fileId: string,
     content: Buffer,
     write: Record<string, string>,
   ): Promise<void> {
-    const { id, connectionId } = place;
+    const { id, connectionId } = draft;
     const body = await blobOf(await seal.seal(content, connectionId, id, 'attachment', fileId));
     const path = `${pathOf(id, 'attachments', fileId)}?connectionId=${encodeURIComponent(connectionId)}`;
     const headers = { ...write, 'Content-Type': 'application/octet-stream' };
@@ -135,7 +135,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     } catch (error) {
       // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
       if (!isRefusal(error) || error.status !== 409) throw error;
-      using stored = await openFile(place, fileId);
+      using stored = await openFile(draft, fileId);
       if (!stored.equals(content)) throw error;
     }
   }

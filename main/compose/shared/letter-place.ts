@@ -1,7 +1,7 @@
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LeftCopy } from '../drafts/profile-drafts.ts';
-import type { Place, StoredDraft } from '../drafts/stored-draft.ts';
+import { type Place, placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { migratedId } from './shared-mailboxes.ts';
@@ -38,14 +38,10 @@ export function requireSeen({ there }: StoredDraft, seen: number | undefined): v
   if (there && seen !== undefined && seen < there.revision) throw new SharedDraftError('draft_conflict', 409);
 }
 
-/** Somebody, or a request whose answer was lost, has put the letter on its way. */
-export const isUnderway = ({ state }: Pick<SharedDraftRecord, 'state'>): boolean =>
-  state === 'scheduled' || state === 'sending' || state === 'uncertain' || state === 'sent';
-
 /** Where the service has a draft of this computer, or will have it once it has moved there. */
-export function placeFor({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
+export function destinationOf({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
   if (there?.connectionId === connectionId) return there;
-  return { id: migratedId(userId, connectionId, id), connectionId, revision: 0, writings: [] };
+  return placeOf({ id: migratedId(userId, connectionId, id), connectionId, revision: 0 });
 }
 
 /** How earlier versions of the program told where the service has a letter. */

@@ -3,7 +3,7 @@ import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
-import { noteLostFiles } from '../drafts/stored-draft.ts';
+import { noteLostFiles, placeOf } from '../drafts/stored-draft.ts';
 import type { DraftSessions } from './draft-session.ts';
 import { requireSeen } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
@@ -39,7 +39,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
     const begun = {
       attachments: named ?? source?.content?.attachments ?? [],
-      there: { id, connectionId, revision, writings: [] },
+      there: placeOf({ id, connectionId, revision }),
     };
     // A copy takes its files along before its original can go.
     if (copyFrom) noteLostFiles(begun, await composer.bringFiles(begun).catch(() => []));

@@ -18,11 +18,12 @@ import {
   hasBeenThere,
   noteLostFiles,
   type Place,
+  placeOf,
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
-import { isUnderway, placeFor, standing } from './letter-place.ts';
+import { destinationOf, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -54,7 +55,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     connectionId: string,
     isAgain = false,
   ): Promise<Found> {
-    const place = placeFor(draft, session.userId, connectionId);
+    const place = destinationOf(draft, session.userId, connectionId);
     const { id } = place;
     const isMigration = id !== draft.id;
     const record = await find(session, id);
@@ -102,7 +103,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
   /** Takes away what the service has of a letter that goes another way. No other device can send it any more. */
   async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Found> {
     const { there } = draft;
-    if (!there || !hasBeenThere(there)) return { isOther: false, record: undefined };
+    if (!hasBeenThere(there)) return { isOther: false, record: undefined };
     const record = await find(session, there.id);
     const isOther = standing(there, record) === 'other';
     if (isOther || !record) return { isOther, record };
@@ -128,10 +129,11 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
       // What somebody else makes of it there is no longer this letter's to remove.
       if (isOther) delete own.there;
       makeOwnLetter(profile, own, id);
-      if (connectionId !== undefined) own.there = { id, connectionId, revision: 0, writings: [] };
+      if (connectionId !== undefined) own.there = placeOf({ id, connectionId, revision: 0 });
       // Whoever sends this one as well is asked first. What is gone there may have left from another mailbox.
-      const isGone = isOther && record?.state !== 'draft' && there && hasBeenThere(there);
-      if (isGone || (record && isUnderway(record))) own.sendingSince = own.updatedAt;
+      const isGone = !record || record.state === 'deleted';
+      const mayHaveLeft = isGone ? hasBeenThere(there) : record.state !== 'draft';
+      if (isOther && mayHaveLeft) own.sendingSince = own.updatedAt;
       noteLostFiles(own, lost);
       const item = scheduleOf(profile, formerId);
       if (item) item.draftId = id;
@@ -184,7 +186,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
         sameDataKey(session.sync, profile.sync) &&
         draftsConnection(profile, own.accountId, session) === connectionId;
       if (!isListed || own.updatedAt !== draft.updatedAt) {
-        own.there = { id, connectionId, revision, writings: [] };
+        own.there = placeOf(record);
         return false;
       }
       profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
@@ -234,7 +236,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
       const { draft, connectionId, item } = travel;
       const { there } = draft;
       // Whoever waits for the answer still has the text, and decides. It would become a second letter.
-      const known = there && hasBeenThere(there) ? there : undefined;
+      const known = hasBeenThere(there) ? there : undefined;
       try {
         const isElsewhere = there && there.connectionId !== connectionId;
         if (item?.cloudTransfer && !isElsewhere) {

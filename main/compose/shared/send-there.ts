@@ -6,6 +6,7 @@ import type { LettersHere } from '../drafts/composer.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import {
   hasBeenThere,
+  placeOf,
   type StoredDraft,
   UNCONFIRMED_CODE,
   unconfirmedSending,
@@ -49,7 +50,7 @@ export function createSendThere({ load, mutate, sessions, letters, shared }: Dep
     if (found.isOther) {
       const ownId = await letters.part(draft, found, connectionId);
       // The user sees both letters from now on, and decides which one leaves.
-      const isWrittenOn = record?.state === 'draft' && draft.there && hasBeenThere(draft.there);
+      const isWrittenOn = record?.state === 'draft' && hasBeenThere(draft.there);
       if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict', 409);
       const own = ownId && draftOf(await load(), ownId);
       if (scheduled || !own || own.sendingSince !== undefined) throw unconfirmedSending();
@@ -57,9 +58,8 @@ export function createSendThere({ load, mutate, sessions, letters, shared }: Dep
     }
     if (record?.state === 'sent') return tellSent(session, record);
     if (record?.state !== 'draft') throw unconfirmedSending();
-    const { id, revision } = record;
     await changeDraft(mutate, { id: draft.id }, (own) => {
-      own.there = { id, connectionId, revision, writings: [] };
+      own.there = placeOf(record);
       own.sendingSince = own.updatedAt;
     });
     const displayName = scheduled?.senderDisplayName;

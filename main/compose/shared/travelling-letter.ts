@@ -4,7 +4,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
 import { hasBeenThere, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
-import { placeFor } from './letter-place.ts';
+import { destinationOf } from './letter-place.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
 /** A confirmation that has not come by then, with a try every half minute, will not come. */
@@ -24,7 +24,7 @@ export function travelOf(
   if (!draft || draft.keepLocal || draft.sendingSince !== undefined) return undefined;
   const connectionId = draftsConnection(profile, draft.accountId, session);
   if (!connectionId || draft.attachments?.some(({ isLost }) => isLost)) return undefined;
-  if (session.migrationPaused && placeFor(draft, session.userId, connectionId).id !== draft.id) {
+  if (session.migrationPaused && destinationOf(draft, session.userId, connectionId).id !== draft.id) {
     return undefined;
   }
   const item = scheduleOf(profile, draftId);
@@ -44,7 +44,7 @@ function canMoveSchedule(
   if (!account || !isScheduledThere(account, session) || item.status !== 'pending') return false;
   if (item.cloudTransfer) return !isStranded(profile, item, now);
   // Without a key of its own the service only schedules what it has already.
-  const mayMove = Boolean(session.sync.managedDataKey) || (there !== undefined && hasBeenThere(there));
+  const mayMove = Boolean(session.sync.managedDataKey) || hasBeenThere(there);
   return mayMove && Date.parse(item.sendAt) > now;
 }
 
