@@ -52,7 +52,6 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
   const sharedDrafts = createDesktopSharedDrafts({ ...dependencies, composer, schedule, turns });
   const tellOfTroubles = createLetterTroubles({ load, notify });
   const { attachments } = composer;
-  const { selectAttachments, releaseAttachments } = composer.operations;
   const listShared = async () => (await sharedDrafts.state(await load())).drafts;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
 
@@ -81,7 +80,10 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
     },
     operations: joinTables(
       sharedDrafts.operations,
-      { selectAttachments, releaseAttachments },
+      {
+        selectAttachments: attachments.select,
+        releaseAttachments: async (ids: string[]) => attachments.release(ids),
+      },
       createDraftTransfer({ load, dialogs, attachments, listShared }),
       createComposePreferences({ load, mutate }),
       createMailSignatures({ load, mutate }),

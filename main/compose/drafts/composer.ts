@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findChangedAccount } from '../../accounts/stored-account.ts';
@@ -45,7 +44,6 @@ export function createComposer(dependencies: ComposerDependencies) {
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const leaving = createLeaving({
     ...{ load, mutate, mail, attachments, sentCopies, turns, sendThere, now },
-    saveDraft: (input) => saveDraft(input),
   });
 
   /** `begun` is what a draft of the sync service was like that is written on here. */
@@ -113,17 +111,11 @@ export function createComposer(dependencies: ComposerDependencies) {
   }
 
   return {
-    operations: {
-      saveDraft,
-      sendMessage: (input) => leaving.send(input),
-      selectAttachments: () => attachments.select(),
-      releaseAttachments: async (ids) => attachments.release(ids),
-    } satisfies Partial<OperationTable>,
-
-    deleteDraft,
     attachments,
-    /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
-    sendScheduled: leaving.send,
+    bringFiles,
+    saveDraft,
+    deleteDraft,
+    send: leaving.send,
     isSending: leaving.isSending,
     /** Goes on with what an earlier run of the program has left. */
     start: sentCopies.start,
@@ -132,8 +124,6 @@ export function createComposer(dependencies: ComposerDependencies) {
       sentCopies.stop();
       await leaving.settled();
     },
-
-    bringFiles,
   };
 }
 

@@ -5,6 +5,7 @@ import { createProfileInMemory, type ProfileInMemory } from '../../../tests/prof
 import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
+import type { OutgoingMessage } from '../../mail/mail-provider.ts';
 import { createComposer } from '../drafts/composer.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
@@ -14,6 +15,7 @@ const HOUR = 3_600_000;
 let store: ProfileInMemory;
 let writesUntilFull: number;
 let sent: string[];
+let lastSent: OutgoingMessage;
 let changes: string[];
 let answer: (signal: AbortSignal | undefined) => Promise<{ rejected?: string[] }>;
 let program: ReturnType<typeof start>;
@@ -48,8 +50,9 @@ function start() {
     mail: {
       readAttachments: async () => [],
       fileSentCopy: async () => {},
-      async sendMessage(_, { subject }, signal) {
-        sent.push(subject);
+      async sendMessage(_, message, signal) {
+        sent.push(message.subject);
+        lastSent = message;
         return { messageId: '', accepted: [], rejected: [], sentCopySaved: true, ...(await answer(signal)) };
       },
     },
@@ -80,6 +83,18 @@ test('letters leave when their time has come, the earliest first, each once', as
   expect(sent).toEqual(['b', 'a']);
   expect((await states()).sort()).toEqual(['a sent', 'b sent']);
   expect((await store.load()).drafts?.map(({ id }) => id)).toEqual(['c', 'typo']);
+});
+
+test('a letter leaves with the signature that it was saved with', async () => {
+  const picture = { type: 'image', mimeType: 'image/png', alt: '' } as const;
+  await store.mutate((profile) => {
+    profile.drafts = [testDraft('a', { mailSignature: { blocks: [{ ...picture, imageKey: 'logo' }] } })];
+    profile.draftSignatureImages = { logo: 'iVBORw0KGgo=' };
+  });
+  await add('a', 1);
+  pass(2);
+  await program.tick();
+  expect(lastSent.mailSignature).toEqual({ blocks: [{ ...picture, content: 'iVBORw0KGgo=' }] });
 });
 
 test('who ends the program while a letter is taken from the schedule finds it sent, not in doubt', async () => {

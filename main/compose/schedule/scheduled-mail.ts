@@ -12,6 +12,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { unreadableFile } from '../drafts/draft-attachments.ts';
+import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { draftOf, dropDraft, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
 import { letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
@@ -34,7 +35,7 @@ const PAUSE_MS = 60_000;
 const STOP_MS = 2_000;
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  composer: Pick<Composer, 'sendScheduled' | 'isSending'>;
+  composer: Pick<Composer, 'send' | 'isSending'>;
   turns: LetterTurns;
   /** The schedule shows something else than before. */
   changed(accountId: string): void;
@@ -64,18 +65,18 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
   }
 
   /** Sends the letter as the user would have sent it, and answers how that has ended. */
-  async function leave(item: ScheduledMailItem, draft: StoredDraft | undefined) {
+  async function leave(profile: ProfileDocument, item: ScheduledMailItem) {
+    const draft = draftOf(profile, item.draftId);
     // The program ended meanwhile, or another person signed in. It may have left, and only the user can find out.
     if (item.status === 'sending' || draft?.sendingSince !== undefined) {
       return ended('attention', 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».');
     }
     if (!draft) return ended('attention', 'Черновик для отправки отсутствует.');
-    // The composer takes the signature and the files from the draft itself.
     const { id: draftId, attachments, mailSignature, updatedAt, ...content } = letterOf(draft);
     const { accountId, senderDisplayName } = item;
     try {
-      const { warning, rejected = [] } = await composer.sendScheduled(
-        { ...content, draftId },
+      const { warning, rejected = [] } = await composer.send(
+        { ...content, ...readDraftSignature(profile, mailSignature), draftId },
         { senderDisplayName, signal: stopping.signal },
       );
       const refused = rejected.length > 0 && `Почтовый сервер отклонил: ${rejected.join(', ')}.`;
@@ -96,9 +97,8 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
     // Somebody has moved it or taken it back.
     if (next?.draftId !== id) return;
     const item = { ...next };
-    const draft = draftOf(profile, id);
     if (item.cloudTransfer) stopTransfer(item);
-    else Object.assign(item, await leave(next, draft));
+    else Object.assign(item, await leave(profile, next));
     await mutate((now) => {
       const items = (now.scheduledMail ?? []).map((entry) => (entry.draftId === id ? item : entry));
       const sent = items.filter(({ status }) => status === 'sent').slice(0, maxHistory);

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { DeliveryResult, DraftInput, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
@@ -10,7 +10,6 @@ import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
-import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { assertNotScheduled, changeDraft, draftOf, dropDraft } from '../drafts/profile-drafts.ts';
 import { type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../drafts/stored-draft.ts';
@@ -20,6 +19,8 @@ import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
+/** What leaves is a draft already, so that it is still there whatever happens on the way. */
+type Letter = SendMessageInput & { draftId: string };
 /** A send that the schedule has started: nobody is there to be asked. */
 export type ScheduledSend = { senderDisplayName?: string | undefined; signal?: AbortSignal };
 /** Sends a letter from the sync service. Undefined when the letter has to leave from this computer. */
@@ -34,7 +35,6 @@ type Dependencies = ProfileStore & {
   sentCopies: SentCopies;
   turns: LetterTurns;
   sendThere: SendThere;
-  saveDraft: (input: DraftInput) => Promise<{ id: string }>;
   now: () => Date;
 };
 
@@ -43,15 +43,15 @@ type Dependencies = ProfileStore & {
  * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
  */
 export function createLeaving(dependencies: Dependencies) {
-  const { load, mutate, mail, attachments, sentCopies, turns, sendThere, saveDraft, now } = dependencies;
+  const { load, mutate, mail, attachments, sentCopies, turns, sendThere, now } = dependencies;
   /** On their way, or accepted for delivery but still among the drafts. */
   const leaving = new Set<string>();
   /** Sent and gone from the drafts. Whoever still saves one of them would send it anew. */
   const gone = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
 
-  async function leave(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
-    const id = input.draftId ?? (await saveDraft(input)).id;
+  async function leave(input: Letter, scheduled?: ScheduledSend): Promise<DeliveryResult> {
+    const { draftId: id } = input;
     const profile = await load();
     const account = findAccount(profile, input.accountId);
     if (!scheduled) assertNotScheduled(profile, id);
@@ -60,7 +60,7 @@ export function createLeaving(dependencies: Dependencies) {
     if (draft.sendingSince !== undefined) throw unconfirmedSending();
     leaving.add(id);
     try {
-      const delivery = await deliver(input, id, scheduled);
+      const delivery = await deliver(input, draft, scheduled);
       attachments.release(input.attachmentIds);
       return await settle(account, delivery, id);
     } catch (error) {
@@ -74,26 +74,22 @@ export function createLeaving(dependencies: Dependencies) {
   }
 
   async function deliver(
-    input: SendMessageInput,
-    draftId: string,
+    input: Letter,
+    draft: StoredDraft,
     scheduled: ScheduledSend | undefined,
   ): Promise<Delivery> {
-    const draft = draftOf(await load(), draftId);
-    if (!draft) throw new UserError(GONE);
     const sending = sendThere(draft, scheduled);
     const sentThere = await (scheduled?.signal ? orCancelled(sending, scheduled.signal) : sending);
     if (sentThere) return sentThere;
 
     const profile = await load();
     const sender = withSenderName(profile, findAccount(profile, input.accountId), scheduled);
-    const { mailSignature } = scheduled ? readDraftSignature(profile, draft.mailSignature) : input;
     return withContents(attachments.choose(input, draft), async (files) => {
       const { default: libmime } = await import('libmime');
       const message: OutgoingMessage = {
         ...contentOf(input),
-        ...(mailSignature && { mailSignature }),
         // Every device and every restored profile gives the letter this name: the Sent folder tells whether it has left.
-        onceAs: derivedUuid(draftId),
+        onceAs: derivedUuid(draft.id),
         ...(scheduled && { isUnattended: true }),
         attachments: files.map(({ filename, bytes }) => ({
           filename,
@@ -102,7 +98,7 @@ export function createLeaving(dependencies: Dependencies) {
           content: bytes,
         })),
       };
-      await noteSending(draftId, scheduled !== undefined);
+      await noteSending(draft.id, scheduled !== undefined);
       return mail.sendMessage(sender, message, scheduled?.signal);
     });
   }
@@ -187,8 +183,8 @@ function succeeds(work: Promise<unknown>): Promise<boolean> {
   );
 }
 
-function contentOf(input: SendMessageInput): OutgoingMessage {
-  const { accountId, draftId, attachmentIds, revision, mailSignature, isRepeated, ...content } = input;
+function contentOf(input: Letter): OutgoingMessage {
+  const { accountId, draftId, attachmentIds, revision, isRepeated, ...content } = input;
   return content;
 }
 

@@ -145,11 +145,12 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
       saveDraft: (input) => save({ ...input, id: input.id ?? randomUUID() }),
 
       async sendMessage(input) {
-        const { draftId = randomUUID(), revision, isRepeated } = input;
+        const { revision, isRepeated } = input;
+        const draftId = input.draftId ?? (await save({ ...input, id: randomUUID() })).id;
         const moved = 'Откройте общий черновик перед отправкой.';
         const result = await withLetter(
           { draftId, seen: revision || undefined, isRepeated, moved },
-          (id) => composer.operations.sendMessage({ ...input, ...(input.draftId && { draftId: id }) }),
+          (id) => composer.send({ ...input, draftId: id }),
           (id, known) => sendShared({ ...input, draftId: id, revision: known }),
         );
         void pass.startNow();

@@ -43,7 +43,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     };
     // A copy takes its files along before its original can go.
     if (copyFrom) noteLostFiles(begun, await composer.bringFiles(begun).catch(() => []));
-    const draft = await composer.operations.saveDraft(input, begun);
+    const draft = await composer.saveDraft(input, begun);
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
     return draft;
@@ -82,7 +82,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       }
       if (row) requireSeen(row, input.revision);
       try {
-        return await composer.operations.saveDraft({ ...input, id });
+        return await composer.saveDraft({ ...input, id });
       } catch (error) {
         // The service has it since the row was looked for.
         const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
