@@ -162,7 +162,7 @@ export function createController(options: ControllerOptions): Controller {
     testConnection: async (account, ...access) =>
       (account.provider === 'gmail' ? await gmail.mail() : remoteMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
-    keepLetters: (...ending) => sharedDrafts.keepLetters(...ending),
+    keepLetters: (...ending) => writing.keepLetters(...ending),
   });
   const gmail = createGmailOnUse({
     fetchImpl,
@@ -283,7 +283,6 @@ export function createController(options: ControllerOptions): Controller {
     connectionTrouble: cloudMail.connectionTrouble,
     notify: options.notices.showAdvice,
   });
-  const { sharedDrafts } = writing;
   const automation = createAutomation({
     load,
     mutate,
@@ -332,7 +331,7 @@ export function createController(options: ControllerOptions): Controller {
         cloudMail: { capabilities: ({ sync }) => cloudMail.capabilities(sync) },
         reroutingNews: createReroutingNews({ mutate }),
         sharedSettings: { ...sharedSettings, refresh: () => mayAskWeb.then(() => sharedSettings.refresh()) },
-        sharedDrafts,
+        sharedDrafts: writing.sharedDrafts,
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
@@ -373,7 +372,7 @@ export function createController(options: ControllerOptions): Controller {
       {
         async syncLogout() {
           cloudMail.cancel();
-          return sharedDrafts.keepLetters({}, syncLogout);
+          return writing.keepLetters({}, syncLogout);
         },
         async startAutomaticSync() {
           void mayAskWeb.then(() => {
@@ -395,7 +394,7 @@ export function createController(options: ControllerOptions): Controller {
         load,
         cloudMail,
         syncRunAuto,
-        keepLetters: sharedDrafts.keepLetters,
+        keepLetters: writing.keepLetters,
       }),
       createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
       createDesktopContactProviderImport({
@@ -421,7 +420,10 @@ export function createController(options: ControllerOptions): Controller {
     ),
     async warmUp() {
       const profile = await load();
-      await Promise.all([mailbox.operations.listMessages({ cacheOnly: true }), sharedDrafts.state(profile)]);
+      await Promise.all([
+        mailbox.operations.listMessages({ cacheOnly: true }),
+        writing.sharedDrafts(profile),
+      ]);
     },
     start() {
       // A locked keyring asks the user for its password at every try: only the page may try again.

@@ -35,7 +35,7 @@ const services = {
     asked: () => [],
     mailboxAppearance: () => ({}),
   },
-  sharedDrafts: { state: async () => noDrafts },
+  sharedDrafts: async () => noDrafts,
   mutations: { jobsFor: () => [], status: () => ({ pending: 0, failed: 0 }) },
   localDrafts: () => [],
   localSchedules: () => [],
@@ -85,9 +85,7 @@ test('accounts tell what they need and what the sync service does for them; draf
       publicState: async () => ({ email: 'a@b.ru', connected: true, dataKeyUnavailable: true }),
     },
     localDrafts: () => [draft('local', '2025-07-01'), draft('new', '2025-07-02')],
-    sharedDrafts: {
-      state: async () => ({ ...noDrafts, ids: ['l'], drafts: [draft('shared', '2025-07-01')] }),
-    },
+    sharedDrafts: async () => ({ ...noDrafts, ids: ['l'], drafts: [draft('shared', '2025-07-01')] }),
   });
   const state = await getState();
   expect(state.accounts).toMatchObject([

@@ -47,7 +47,7 @@ type Dependencies = {
     ReturnType<typeof createDesktopWorkspace>,
     'error' | 'conflict' | 'asked' | 'mailboxAppearance'
   >;
-  sharedDrafts: { state(profile: ProfileDocument): Promise<SharedDraftState> };
+  sharedDrafts(profile: ProfileDocument): Promise<SharedDraftState>;
   cloudMail: { capabilities(profile: ProfileDocument): CloudMailCapabilities };
 };
 
@@ -93,7 +93,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
       void sharedSettings.refresh();
       const sync = await accountSync.publicState();
       const profile = await load();
-      const shared = await sharedDrafts.state(profile);
+      const shared = await sharedDrafts(profile);
       const drafts = [...shared.drafts, ...localDrafts(profile)];
       const sharedDraftError =
         shared.error ??

@@ -4,11 +4,8 @@ import { type ComposerDependencies, createComposer } from './compose/drafts/comp
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { createLetterTurns } from './compose/drafts/letter-turns.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
+import { createLetterOperations, type LetterOperationsDependencies } from './compose/letter-operations.ts';
 import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
-import {
-  createDesktopSharedDrafts,
-  type SharedDraftsDependencies,
-} from './compose/shared/desktop-shared-drafts.ts';
 import { createDraftTransfer } from './compose/transfer/draft-transfer.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
@@ -19,7 +16,7 @@ import type { FileDialogs } from './shell/desktop-shell.ts';
 export type WritingNotices = { showAdvice(notice: { title: string; body: string }): Promise<void> };
 
 type Dependencies = Omit<ComposerDependencies, 'turns' | 'sendThere' | 'now'> &
-  Pick<SharedDraftsDependencies, 'syncOrigin' | 'fetchImpl' | 'connectionTrouble'> & {
+  Pick<LetterOperationsDependencies, 'syncOrigin' | 'fetchImpl' | 'connectionTrouble'> & {
     dialogs: FileDialogs;
     accountsChanged: (accountId?: string) => void;
     /** Shows what needs the user's look on the desktop. */
@@ -35,7 +32,7 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
     ...dependencies.attachmentStore,
     read: (profile, file) =>
       dependencies.attachmentStore.read(profile, file).catch(async (failure: unknown) => {
-        const content = await sharedDrafts.fetchFile(file);
+        const content = await letters.fetchFile(file);
         if (!content) throw failure;
         await mutate((changed) => dependencies.attachmentStore.write(changed, file.id, content));
         return content;
@@ -46,23 +43,22 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
     ...dependencies,
     attachmentStore,
     turns,
-    sendThere: (...letter) => sharedDrafts.sendThere(...letter),
+    sendThere: (...letter) => letters.sendThere(...letter),
   });
   const schedule = createScheduledMail({ load, mutate, composer, turns, changed: accountsChanged });
-  const sharedDrafts = createDesktopSharedDrafts({ ...dependencies, composer, schedule, turns });
+  const letters = createLetterOperations({ ...dependencies, composer, schedule, turns });
   const tellOfTroubles = createLetterTroubles({ load, notify });
   const { attachments } = composer;
-  const listShared = async () => (await sharedDrafts.state(await load())).drafts;
+  const listShared = async () => (await letters.sharedDrafts(await load())).drafts;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
 
   return {
-    sharedDrafts: {
-      ...sharedDrafts,
-      async state(profile: ProfileDocument) {
-        const state = await sharedDrafts.state(profile);
-        tellOfTroubles([...state.schedules, ...publicSchedule(profile)], state.schedulingEnabled);
-        return state;
-      },
+    keepLetters: letters.keepLetters,
+    /** What the page is told of the drafts that the sync service keeps. */
+    async sharedDrafts(profile: ProfileDocument) {
+      const shared = await letters.sharedDrafts(profile);
+      tellOfTroubles([...shared.schedules, ...publicSchedule(profile)], shared.schedulingEnabled);
+      return shared;
     },
     start() {
       composer.start();
@@ -79,7 +75,7 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
       await Promise.allSettled([composer.stop(), schedule.stop()]);
     },
     operations: joinTables(
-      sharedDrafts.operations,
+      letters.operations,
       {
         selectAttachments: attachments.select,
         releaseAttachments: async (ids: string[]) => attachments.release(ids),

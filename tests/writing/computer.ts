@@ -105,7 +105,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       origin: service.origin,
       fetchImpl,
       testConnection: async () => ({ ok: true }),
-      keepLetters: (...ending) => writing.sharedDrafts.keepLetters(...ending),
+      keepLetters: (...ending) => writing.keepLetters(...ending),
     });
     const { remoteMail } = createMailboxRoutes({
       load,
@@ -134,7 +134,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       syncOrigin: service.origin,
       fetchImpl,
     });
-    const { keepLetters, state } = writing.sharedDrafts;
+    const { keepLetters, sharedDrafts } = writing;
     const { disconnectCloudMailbox } = createConnectedOperations({
       load,
       cloudMail,
@@ -146,7 +146,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
 
     return {
       operations: writing.operations,
-      state: async () => state(await load()),
+      state: async () => sharedDrafts(await load()),
       disconnect: (accountId: string) => disconnectCloudMailbox({ accountId }),
       async signOut() {
         cloudMail.cancel();

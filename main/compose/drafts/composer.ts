@@ -55,8 +55,7 @@ export function createComposer(dependencies: ComposerDependencies) {
     const draft = await attachments.mutate(async (profile, store) => {
       const previous = editableDraft(profile, id, accountId);
       const before = previous ?? begun;
-      const isThere = hasMoved(profile, id) || turns.whereIs(id).revision !== undefined;
-      if (!before && isThere) throw new UserError(MOVED, { code: 'draft_conflict' });
+      if (!before && hasMoved(profile, turns, id)) throw new UserError(MOVED, { code: 'draft_conflict' });
       const chosen = attachments.choose(input, before, forwarded);
       const others = (profile.drafts ?? []).filter((other) => other.id !== id);
       const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';

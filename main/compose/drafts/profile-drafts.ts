@@ -2,6 +2,7 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import { UserError } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { LetterTurns } from './letter-turns.ts';
 import { hasBeenThere, type Place, type StoredDraft } from './stored-draft.ts';
 
 declare module '../../profile/profile-document.ts' {
@@ -52,8 +53,10 @@ export function changeDraft(
 export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
 /** Whether only the sync service has the draft now. A composer may still be open on it. */
-export function hasMoved(profile: ProfileDocument, draftId: string): boolean {
-  return !draftOf(profile, draftId) && Boolean(profile.draftRecovery?.some(({ id }) => id === draftId));
+export function hasMoved(profile: ProfileDocument, turns: LetterTurns, draftId: string): boolean {
+  if (draftOf(profile, draftId)) return false;
+  const isSetAside = profile.draftRecovery?.some(({ id }) => id === draftId) === true;
+  return isSetAside || turns.whereIs(draftId).revision !== undefined;
 }
 
 /** Takes out a draft that is sent or deleted. One that is scheduled can't be deleted, and so has left. */

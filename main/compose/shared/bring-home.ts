@@ -52,10 +52,10 @@ type Ending = {
   /** Another device has ended them already. */
   isEndedThere?: boolean;
 };
-export type KeepLetters = ReturnType<typeof createBringHome>;
+export type KeepLetters = ReturnType<typeof createKeepLetters>;
 
 /** Brings letters here before this computer can no longer list them. */
-export function createBringHome({ load, mutate, sessions, composer, turns }: Dependencies) {
+export function createKeepLetters({ load, mutate, sessions, composer, turns }: Dependencies) {
   async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
     for (const { content } of records) {
       // Without a network their names are kept. The content comes when the same person signs in again.

@@ -21,11 +21,11 @@ import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
   letters: LetterMoves;
-  shared: Pick<SharedDraftOperations, 'withTrueCause'>;
+  withTrueCause: SharedDraftOperations['withTrueCause'];
 };
 
 /** The part of the service in a letter of this computer that leaves. */
-export function createSendThere({ load, mutate, sessions, letters, shared }: Dependencies) {
+export function createSendThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
   /** The mailbox whose drafts the service keeps. Before the first list it may be one of them. */
   function connectionOf(
     profile: ProfileDocument,
@@ -65,7 +65,7 @@ export function createSendThere({ load, mutate, sessions, letters, shared }: Dep
     const displayName = scheduled?.senderDisplayName;
     const sending = session.client.send(record, displayName === undefined ? undefined : { displayName });
     try {
-      return await shared.withTrueCause(draft.accountId, sending);
+      return await withTrueCause(draft.accountId, sending);
     } catch (error) {
       const code = errorCode(error);
       const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code ?? '');

@@ -1,12 +1,12 @@
-import '../../../tests/quick-pass-phrases.ts';
+import '../../tests/quick-pass-phrases.ts';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
-import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
-import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
-import type { Computer } from '../../../tests/writing/computer.ts';
-import type { ArrivedLetter } from '../../../tests/writing/mail-servers.ts';
-import { createWorld, FILES, type World } from '../../../tests/writing/world.ts';
-import { publicDrafts } from '../drafts/stored-draft.ts';
+import { needsLook } from '../../shared/compose/scheduled-mail.ts';
+import { lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
+import { sharedDrafts } from '../../tests/sync-service/draft-records.ts';
+import type { Computer } from '../../tests/writing/computer.ts';
+import type { ArrivedLetter } from '../../tests/writing/mail-servers.ts';
+import { createWorld, FILES, type World } from '../../tests/writing/world.ts';
+import { publicDrafts } from './drafts/stored-draft.ts';
 
 /*
  * What the drafts of all devices owe to the page. What becomes of letters is told in tests/writing/letters.test.ts.

@@ -1,32 +1,35 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
-import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
-import { UserError } from '../../../shared/user-error.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { SharedDraftState } from '../../state-snapshot.ts';
-import { rememberRecipients } from '../drafts/compose-preferences.ts';
-import type { LettersHere } from '../drafts/composer.ts';
-import { draftOf, hasMoved, MOVED, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
-import { publicDraft, typedRecipients } from '../drafts/stored-draft.ts';
-import { changedSchedule, type ScheduledMail } from '../schedule/scheduled-mail.ts';
-import { createBringHome, takeHome } from './bring-home.ts';
-import { createDraftRecovery } from './draft-recovery.ts';
-import { createDraftSessions, type DraftSession } from './draft-session.ts';
-import { createLetterPass } from './letter-pass.ts';
-import { requireSeen } from './letter-place.ts';
-import { createLetterSaving } from './letter-saving.ts';
-import { createLetterMoves } from './move-letter.ts';
-import { createSendThere } from './send-there.ts';
-import { isOutOfReach } from './shared-draft-error.ts';
-import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
-import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { DeliveryResult, SendMessageInput } from '../../shared/compose/draft.ts';
+import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { SharedDraftState } from '../state-snapshot.ts';
+import { rememberRecipients } from './drafts/compose-preferences.ts';
+import type { LettersHere } from './drafts/composer.ts';
+import { draftOf, hasMoved, MOVED, unschedule } from './drafts/profile-drafts.ts';
+import { publicDraft, typedRecipients } from './drafts/stored-draft.ts';
+import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
+import { createKeepLetters, takeHome } from './shared/bring-home.ts';
+import { createDraftRecovery } from './shared/draft-recovery.ts';
+import { createDraftSessions, type DraftSession } from './shared/draft-session.ts';
+import { createLetterPass } from './shared/letter-pass.ts';
+import { requireSeen } from './shared/letter-place.ts';
+import { createLetterSaving } from './shared/letter-saving.ts';
+import { createLetterMoves } from './shared/move-letter.ts';
+import { createSendThere } from './shared/send-there.ts';
+import { isOutOfReach } from './shared/shared-draft-error.ts';
+import {
+  createSharedDraftOperations,
+  type SharedDraftDependencies,
+} from './shared/shared-draft-operations.ts';
+import { sharedDraftState, sharedSchedules } from './shared/shared-draft-view.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
 
-export type SharedDraftsDependencies = LettersHere & {
+export type LetterOperationsDependencies = LettersHere & {
   schedule: ScheduledMail;
   syncOrigin: string;
   fetchImpl: typeof fetch;
@@ -42,7 +45,7 @@ type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean 
  * Serves every operation on drafts: those of a mailbox that is connected for all devices are kept on the sync
  * service, all others on this computer.
  */
-export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies) {
+export function createLetterOperations(dependencies: LetterOperationsDependencies) {
   const { load, mutate, composer, turns, schedule, accountsChanged } = dependencies;
   const sessions = createDraftSessions({
     ...dependencies,
@@ -85,7 +88,7 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
       if (!draft && revision !== undefined) return there(id, revision);
       if (draft) requireSeen(draft, seen);
       // Whoever is still shown a draft that has moved is told like after a conflict.
-      if (hasMoved(profile, id)) throw new UserError(moved, { code: 'draft_conflict' });
+      if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       return here((isRepeated && draft && (await letters.part(draft))) || id);
     });
   }
@@ -125,13 +128,14 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
   }
 
   return {
-    sendThere: createSendThere({ ...parts, shared }),
+    sendThere: createSendThere({ ...parts, withTrueCause: shared.withTrueCause }),
     /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
-    keepLetters: createBringHome(parts),
+    keepLetters: createKeepLetters(parts),
 
     fetchFile: sessions.fetchFile,
 
-    async state(profile: ProfileDocument): Promise<SharedDraftState> {
+    /** What the page is told of the drafts that the service keeps. */
+    async sharedDrafts(profile: ProfileDocument): Promise<SharedDraftState> {
       const session = sessions.select(profile);
       if (session) {
         await awaitListing(session);
@@ -205,9 +209,8 @@ export function createDesktopSharedDrafts(dependencies: SharedDraftsDependencies
       async cancelScheduledMail(input) {
         if (typeof input !== 'string') return shared.changeSchedule(input);
         const profile = await load();
-        const isMoved = hasMoved(profile, input) || turns.whereIs(input).revision !== undefined;
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
-        if (isMoved && !scheduleOf(profile, input)) throw changedSchedule();
+        if (hasMoved(profile, turns, input)) throw changedSchedule();
         await schedule.cancelScheduledMail(input);
       },
     } satisfies Partial<OperationTable>,
