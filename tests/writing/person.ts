@@ -5,13 +5,10 @@ import type { Composer } from './composer.ts';
 import type { Backup, Computer, Mailbox } from './computer.ts';
 import type { ArrivedLetter } from './mail-servers.ts';
 import type { QuickTime } from './quick-time.ts';
-import { createScreens } from './screens.ts';
+import { createScreens, owners } from './screens.ts';
 import { contentOf, isSameLetter, newVersion, sinceParted, type Version, withEarlier } from './version.ts';
 
 const AHEAD_MS = 30 * 60_000;
-
-/** What a person who has lent the computer had there is set aside. */
-const owners = (profile: ProfileDocument) => [profile, ...Object.values(profile.savedSyncProfiles ?? {})];
 
 /**
  * A person who writes letters on several computers, knows what they have typed and wished, and notes whatever the program
@@ -243,8 +240,9 @@ export function createPerson(time: QuickTime) {
       version.wishes.delete(computer.name);
       if (!row.shared) return;
       // What another computer has kept for itself, or scheduled meanwhile, isn't in this list.
-      const isOther = (name: string) => !known.has(name) || screens.keepsSchedule(name, version);
-      version.wishes = new Set([...version.wishes].filter(isOther));
+      for (const name of known) {
+        if (!(await screens.keepsSchedule(name, version))) version.wishes.delete(name);
+      }
       if (version.left > 0 && row.status === 'pending') {
         faults.push(`"${version.text}" was called taken back`);
       }

@@ -1,4 +1,5 @@
 import { publicDrafts } from '../../main/compose/drafts/stored-draft.ts';
+import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
 import { type Composer, createComposer } from './composer.ts';
@@ -14,6 +15,10 @@ export type Screen = {
   isSignedIn: boolean;
   composer?: Composer | undefined;
 };
+
+/** What a person who has lent the computer had there is set aside. */
+export const owners = (profile?: ProfileDocument) =>
+  profile ? [profile, ...Object.values(profile.savedSyncProfiles ?? {})] : [];
 
 /** The windows on all computers, as the person saw them last. */
 export function createScreens(time: QuickTime, versions: readonly Version[], note: (text: string) => void) {
@@ -110,10 +115,12 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     open,
     forget: (computer: Computer) => void screens.delete(computer),
     /** Whether the computer has the letter sent by itself. */
-    keepsSchedule: (name: string, { text }: Version) =>
-      [...screens].some(
-        ([computer, { schedule }]) =>
-          computer.name === name && schedule.some(({ shared, subject }) => !shared && subject === text),
-      ),
+    /** The computer with this name has the letter in a schedule of its own. */
+    async keepsSchedule(name: string, { text }: Version): Promise<boolean> {
+      const computer = [...screens.keys()].find((one) => one.name === name);
+      return owners(await computer?.profile.load()).some(({ scheduledMail }) =>
+        scheduledMail?.some(({ subject }) => subject === text),
+      );
+    },
   };
 }
