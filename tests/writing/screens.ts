@@ -62,15 +62,15 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
       screen.sharedIds = shared.ids;
       screen.isSignedIn = Boolean(profile.sync?.token);
     }).catch((error: unknown) => note(`  ${error}`));
-    noteParted(screen.drafts);
+    noteParted([...screen.drafts.map(({ text }) => text), ...screen.schedule.map(({ subject }) => subject)]);
     const drafts = screen.drafts.map(({ text, shared }) => `"${text}"${shared ? ' (shared)' : ''}`);
     const rows = screen.schedule.map(({ subject, status, note = '' }) => `"${subject}" ${status} ${note}`);
     note(`  ${computer.name} shows ${[...drafts, ...rows].join(', ') || 'nothing'}`);
   }
 
   /** Who sees two texts of a letter side by side has two letters, and may send both. */
-  function noteParted(drafts: readonly PublicDraft[]): void {
-    const shown = versions.filter(({ text }) => drafts.some((draft) => draft.text === text));
+  function noteParted(texts: readonly string[]): void {
+    const shown = versions.filter(({ text }) => texts.includes(text));
     for (const version of shown) {
       version.isParted ||= shown.some((other) => other !== version && isSameLetter(version, other));
     }
