@@ -238,7 +238,8 @@ export function createPerson(time: QuickTime) {
       note('  done');
       version.isScheduled = false;
       version.wishes.delete(computer.name);
-      if (!row.shared) return;
+      // The other row is the letter as another computer has scheduled it.
+      if (!row.shared || waiting.length > 1) return;
       // What another computer has kept for itself, or scheduled meanwhile, isn't in this list.
       for (const name of known) {
         if (!(await screens.keepsSchedule(name, version))) version.wishes.delete(name);

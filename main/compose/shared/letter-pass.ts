@@ -6,7 +6,7 @@ import type { LettersHere } from '../drafts/composer.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
-import { isLeftOver } from './letter-place.ts';
+import { isLeftOver, standing } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import { travelOf } from './travelling-letter.ts';
 
@@ -29,6 +29,10 @@ export function createLetterPass(dependencies: Dependencies) {
     if (!turns.isFree(id) || composer.isSending(id)) return undefined;
     if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there.id);
     if (travelOf(profile, id, session, Date.now())) return () => letters.move(session, id);
+    const record = session.drafts.find((one) => one.id === there?.id && one.state === 'draft');
+    // It leaves from another mailbox. What others write on it there is a letter of its own.
+    const isOther = there && record && sendingSince === undefined && standing(there, record) === 'other';
+    if (isOther) return async () => (await letters.part(draft, { record, isOther })) !== undefined;
     return there && !whole.has(id) ? () => bringFilesHome(draft) : undefined;
   }
 
