@@ -1,7 +1,7 @@
 import '../../tests/quick-pass-phrases.ts';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { needsLook } from '../../shared/compose/scheduled-mail.ts';
-import { lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
+import { altered, lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
 import { sharedDrafts } from '../../tests/sync-service/draft-records.ts';
 import type { Computer } from '../../tests/writing/computer.ts';
 import type { ArrivedLetter } from '../../tests/writing/mail-servers.ts';
@@ -135,6 +135,13 @@ test('what is written on after another computer has ended the session is kept he
   expect(await a.drafts()).toEqual([]);
 });
 
+test('a letter that has left is told as sent, however little the service says of it', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  world.service.next('POST /v1/shared-drafts/{id}/send', altered({ result: { sentCopySaved: true } }));
+  expect(await a.sendMessage({ ...letter, draftId: id, revision: 1 })).toMatchObject({ rejected: [] });
+});
+
 test('a letter whose mailbox has to be connected anew is refused for that, and stays a draft', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
@@ -221,6 +228,7 @@ test('a schedule is moved and taken back as the other computer has left it', asy
   const unfinished = await a.saveDraft({ ...newLetter, to: 'boris@example' });
   const early = a.scheduleDraft({ id: unfinished.id, sendAt: inHours(1), revision: 1 });
   await expect(early).rejects.toThrow('Укажите корректный email');
+  expect(await a.drafts()).toMatchObject([{ id: unfinished.id, shared: true }]);
   await a.deleteDraft({ id: unfinished.id, revision: 1 });
 
   const { id } = await a.saveDraft(newLetter);

@@ -9,7 +9,7 @@ import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
 import type { LettersHere } from './drafts/composer.ts';
 import { draftOf, hasMoved, MOVED, unschedule } from './drafts/profile-drafts.ts';
-import { publicDraft, typedRecipients } from './drafts/stored-draft.ts';
+import { publicDraft, type StoredDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
 import { createKeepLetters, takeHome } from './shared/bring-home.ts';
 import { createDraftRecovery } from './shared/draft-recovery.ts';
@@ -107,7 +107,12 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       await shared.withTrueCause(accountId, letters.move(session, id, isAwaited));
     } catch (error) {
       if (isOutOfReach(error)) return;
-      await mutate((profile) => unschedule(profile, id));
+      await mutate((profile) => {
+        unschedule(profile, id);
+        // The service still has the letter as it was.
+        const isCopy = (own: StoredDraft) => own.id === id && own.there?.unchangedSince === own.updatedAt;
+        profile.drafts = profile.drafts?.filter((own) => !isCopy(own)) ?? [];
+      });
       throw error;
     } finally {
       accountsChanged();

@@ -17,6 +17,7 @@ import {
   type SharedDraftManifest,
   type SharedDraftRecord,
   type SharedDraftSchedule,
+  UNTOLD_DELIVERY,
 } from './shared-draft.ts';
 import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
 
@@ -233,7 +234,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
         const { state, receipt } = await openDraft(reply.draft);
         if (state === 'sending') throw new SharedDraftError('draft_sending', 409);
         if (state === 'sent') {
-          return isRecord(reply.result) ? (reply.result as DeliveryResult) : earlierDelivery(receipt);
+          return isRecord(reply.result) ? { ...UNTOLD_DELIVERY, ...reply.result } : earlierDelivery(receipt);
         }
       } catch (error) {
         if (isRefusal(error)) throw error;

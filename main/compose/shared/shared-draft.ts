@@ -52,12 +52,13 @@ export function receiptNotes({ rejectedCount, sentCopySaved }: DeliveryReceipt =
   ];
 }
 
+/** What the service may leave out of its answer. */
+export const UNTOLD_DELIVERY = { messageId: '', accepted: [], rejected: [], sentCopySaved: false };
+
 /** Of a letter that has left: its receipt names no recipients. */
 export function earlierDelivery(receipt?: DeliveryReceipt): DeliveryResult {
   return {
-    messageId: '',
-    accepted: [],
-    rejected: [],
+    ...UNTOLD_DELIVERY,
     sentCopySaved: receipt?.sentCopySaved === true,
     warning: ['Письмо отправлено.', ...receiptNotes(receipt)].join(' '),
   };
