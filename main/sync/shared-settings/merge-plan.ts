@@ -16,7 +16,7 @@ import { agreedInCopy } from './agreed-in-copy.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
   applyNative,
-  isKeptAlike,
+  isSharedAlike,
   type Merged,
   mergeShared,
   projectNative,
@@ -34,8 +34,7 @@ export type Resolution = { side: Side; fingerprint: string };
 export type MergePlan = Participants & {
   /** The service's data began anew. What this computer remembers of them must not fill the new document. */
   isReset: boolean;
-  /** This computer's settings that the merge was made from, and after it. */
-  native: WorkspaceProjection;
+  /** This computer's settings after the merge. */
   merged: WorkspaceProjection;
   /** What the user is to choose. */
   conflict: SharedSettingsConflict | undefined;
@@ -127,14 +126,13 @@ export function planMerge(
   };
   return {
     ...participants,
-    native,
     merged: here,
     conflict,
     next,
     record: agreed,
     changesProfile,
     changesDocument,
-    isSettled: !changesProfile && !changesDocument && sameJson(record, agreed) && isKeptAlike(profile, after),
+    isSettled: !changesDocument && sameJson(record, agreed) && isSharedAlike(profile, after),
     write: { mark, own: withOpen(own, base) },
   };
 }
@@ -175,22 +173,11 @@ function settleConflict(
 }
 
 /** Stores what a plan has brought about. False when it no longer fits the profile: the next one knows our write again. */
-export function commitMerge(
-  profile: ProfileDocument,
-  plan: MergePlan,
-  before: SharedSettingsRecord | undefined,
-): boolean {
+export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: ProfileDocument): boolean {
   const { sync } = profile;
-  const participants = participantsOf(profile, plan.record.revision ?? 0);
-  const { refs, isReset } = participants;
-  const isSame =
-    sameJson(before, profile.workspaceSync) &&
-    isReset === plan.isReset &&
-    sameJson([...refs], [...plan.refs]) &&
-    sameJson(plan.native, projectNative(profile, participants));
-  if (!isSame) return false;
-  changeUnasked(profile, () => applyNative(profile, plan.merged, participants));
-  if (isReset && sync?.auto?.settingsBase) {
+  if (!sameJson(before.workspaceSync, profile.workspaceSync) || !isSharedAlike(before, profile)) return false;
+  changeUnasked(profile, () => applyNative(profile, plan.merged, plan));
+  if (plan.isReset && sync?.auto?.settingsBase) {
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local: hashesOf(captureSyncSettings(profile)) };
   }
   profile.workspaceSync = plan.record;

@@ -18,6 +18,7 @@ import { type Choose, createChoice, eachVersion, type Versions } from '../settin
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
+const SHARED_KEYS = ['accounts' as const, ...SETTINGS.flatMap(([, { keys }]) => keys)];
 
 /** The shared settings as this computer has them now. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
@@ -131,9 +132,9 @@ export function applyNative(
   }
 }
 
-/** Whether what the signed-in user shares is stored in two profiles alike, with the notes of what no longer counts. */
-export function isKeptAlike(one: ProfileDocument, other: ProfileDocument): boolean {
-  return SETTINGS.every(([, { keep, keys }]) => !keep || keys.every((key) => sameJson(one[key], other[key])));
+/** Whether two profiles have the same to share. */
+export function isSharedAlike(one: ProfileDocument, other: ProfileDocument): boolean {
+  return SHARED_KEYS.every((key) => sameJson(one[key], other[key]));
 }
 
 /** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */

@@ -34,7 +34,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     }
     const isStored = await changeIf(
       mutate,
-      (current) => isCurrent(current) && commitMerge(current, plan, profile.workspaceSync),
+      (current) => isCurrent(current) && commitMerge(current, plan, profile),
     );
     return isStored ? plan : 'outdated';
   }

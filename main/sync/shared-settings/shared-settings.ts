@@ -6,16 +6,14 @@ import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
 import { createOneRun } from '../one-run.ts';
 import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { settingsInDocument } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
 import type { Resolution } from './merge-plan.ts';
+import { isSharedAlike } from './settings-in-document.ts';
 import { canShareSettings, createSettingsRun } from './settings-run.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
-/** A change of any of these is one for the other devices. */
-const SHARED_KEYS = ['accounts' as const, ...Object.values(settingsInDocument).flatMap(({ keys }) => keys)];
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
@@ -91,7 +89,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     localChanged(before: ProfileDocument, after: ProfileDocument): void {
       if (!canShareSettings(after) || !sameJson(before.workspaceSync, after.workspaceSync)) return;
       const isNewSession = !canShareSettings(before) || !sameDataKey(before.sync, after.sync);
-      if (isNewSession || SHARED_KEYS.some((key) => !sameJson(before[key], after[key]))) void refresh(true);
+      if (isNewSession || !isSharedAlike(before, after)) void refresh(true);
     },
 
     operations: {
