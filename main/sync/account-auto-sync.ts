@@ -83,7 +83,7 @@ export function planAccounts(
     // What was removed on one side stays removed there, and stays on the other.
     if (base.remote[address] !== undefined) continue;
     if (ours && (weChanged || !keepsUnchanged)) {
-      remote.set(address, { ...withoutAccountGrant(ours), id: randomUUID() });
+      remote.set(address, { ...ours, id: randomUUID() });
     }
     if (theirs && base.local[address] === undefined) pull.push([address, theirs]);
   }

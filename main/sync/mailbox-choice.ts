@@ -78,7 +78,7 @@ export async function settleMailboxes(
     const lookIn = ({ mailboxes }: Compared, side: MailAccount) =>
       mailboxes ? (mailboxes[ref] ?? {}) : side;
     const here = withLookOf(signIn ?? ours, lookIn(pull, ours));
-    const there = withoutAccountGrant(withLookOf(signIn ?? theirs, lookIn(push, theirs)));
+    const there = withLookOf(signIn ?? theirs, lookIn(push, theirs));
     const address = ours.email.toLowerCase();
     if (!isSetUpAlike(here, ours)) settled.pull.push([address, withoutAccountGrant(here)]);
     settled.remoteAfter[settled.remoteAfter.indexOf(theirs)] = { ...there, id: theirs.id };

@@ -122,7 +122,7 @@ export function agreedBy(
   profile: ProfileDocument,
   nextSettings: SyncSettings | undefined,
   { awaited }: { awaited: boolean },
-): Required<Pick<WrittenCopy, 'base' | 'settingsBase'>> {
+) {
   const { open, pull, remoteAfter } = accounts;
   const changed = awaited ? [...open, ...pull.map(([address]) => address)] : open;
   const travelling = travellingSettings(profile, accountsOfBoth(accounts));

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { readLineage, withNext } from './lineage.ts';
 import { normalizeSyncSettings } from './settings/settings-in-copy.ts';
@@ -25,17 +26,19 @@ export function checkRemote(reply: unknown): ServerCopy {
   return { revision: Number(revision), payload };
 }
 
+/** No token travels, whatever the accounts hold here. */
 export function encryptedRemoteVault(
-  accounts: MailAccount[],
+  accounts: readonly MailAccount[],
   settings: SyncSettings | undefined,
   vaultKey: string,
   lineage: readonly string[] = [],
 ): Promise<SyncPayloadEnvelope> {
-  const hasSettings = settings && Object.keys(settings).length > 0;
-  return encryptSyncPayload(
-    { accounts, ...(hasSettings && { settings }), ...(lineage.length > 0 && { lineage }) },
-    vaultKey,
-  );
+  const document = {
+    accounts: accounts.map(withoutAccountGrant),
+    ...(settings && Object.keys(settings).length > 0 && { settings }),
+    ...(lineage.length > 0 && { lineage }),
+  };
+  return encryptSyncPayload(document, vaultKey);
 }
 
 export async function decryptRemoteVault(payload: unknown, vaultKey: string): Promise<OpenedCopy> {

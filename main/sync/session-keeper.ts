@@ -6,7 +6,7 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import { keepBaselines } from './baselines.ts';
 import { syncFailure } from './sync-failures.ts';
 import { noteDerivedCredential } from './sync-profiles.ts';
-import type { SyncSession } from './sync-session.ts';
+import { isOfPresentForm, type SyncSession } from './sync-session.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
@@ -80,8 +80,7 @@ export type UsableSession = SyncSession & { token: string };
 export function isUsableSession(session: SyncSession | undefined, origin: string): session is UsableSession {
   return (
     session?.serverUrl === origin &&
-    session.credentialVersion === 2 &&
-    !session.legacyCopy &&
+    isOfPresentForm(session) &&
     isSecretText(session.token) &&
     !isExpired(session)
   );

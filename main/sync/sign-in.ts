@@ -2,7 +2,6 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import type { DataKeys, UnsettledSession } from './data-key.ts';
 import { deviceName } from './device-name.ts';
@@ -108,7 +107,7 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
     if (email !== session.email || !legacyPassphrase) return undefined;
     try {
       const { accounts, settings } = await decryptRemoteVault(remote.payload, legacyPassphrase);
-      return await encryptedRemoteVault(accounts.map(withoutAccountGrant), settings, session.vaultKey ?? '');
+      return await encryptedRemoteVault(accounts, settings, session.vaultKey ?? '');
     } catch (error) {
       if (errorCode(error) === 'DECRYPT_FAILED') return undefined;
       throw error;
@@ -175,20 +174,12 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       if (profile.accounts.length === 0) {
         throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
       }
-      const accounts = profile.accounts.map(withoutAccountGrant);
-      const payload = await encryptedRemoteVault(
-        accounts,
-        captureSyncSettings(profile),
-        legacy.vaultKey ?? '',
-      );
+      const settings = captureSyncSettings(profile);
+      const payload = await encryptedRemoteVault(profile.accounts, settings, legacy.vaultKey ?? '');
       checkSession(await current(), legacy);
       if (counters.authGeneration !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
-      const { session, remote } = await upgradeCredentials(
-        legacy,
-        legacy.upgradeCredential,
-        legacy.revision ?? 0,
-        payload,
-      );
+      const { upgradeCredential, revision = 0 } = legacy;
+      const { session, remote } = await upgradeCredentials(legacy, upgradeCredential, revision, payload);
       await saveAuthenticatedSession(session, remote, generation, legacy.token);
     },
   } satisfies Partial<OperationTable>;

@@ -15,7 +15,6 @@ import {
   planRun,
   type RunStart,
   settingsAfterPush,
-  type WrittenCopy,
 } from './planned-run.ts';
 import {
   checkRemote,
@@ -148,19 +147,12 @@ export function createSyncAttempt(context: AccountSyncContext) {
     const { read, remote, accounts } = run;
     const { session } = run.started;
     const lineage = lineageOf(remote, read);
-    const payload = await encryptedRemoteVault(
-      accounts.remoteAfter,
-      settings,
-      session.vaultKey ?? '',
-      lineage,
-    );
-    const written: WrittenCopy = {
-      seal: payload.tag,
-      ...agreedBy(run, run.profile, settings, { awaited: true }),
-    };
+    const { vaultKey = '' } = session;
+    const payload = await encryptedRemoteVault(accounts.remoteAfter, settings, vaultKey, lineage);
+    const agreed = agreedBy(run, run.profile, settings, { awaited: true });
     // Our own copy would otherwise look like somebody else's changes.
     await mutateUnchanged(run, (profile) => {
-      profile.syncCopiesWritten = withWrite(profile.syncCopiesWritten, written);
+      profile.syncCopiesWritten = withWrite(profile.syncCopiesWritten, { seal: payload.tag, ...agreed });
     });
     const body = { baseRevision: read.revision, payload };
     const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));

@@ -32,6 +32,10 @@ export type SyncSession = {
   auto?: AutoSyncState;
 };
 
+/** Signed in without telling the password, to data of the present form. */
+export const isOfPresentForm = ({ credentialVersion, legacyCopy }: SyncSession) =>
+  credentialVersion === 2 && !legacyCopy;
+
 /** What of a stored session may be used again after a restart. */
 export function restoreSyncState(stored: unknown, configuredOrigin: string = SYNC_ORIGIN): SyncSession {
   const origin = validateSyncOrigin(configuredOrigin);
@@ -41,12 +45,16 @@ export function restoreSyncState(stored: unknown, configuredOrigin: string = SYN
   const { email = '' } = session;
   if (session.serverUrl !== origin) return isProduction ? { email } : {};
 
-  const isCurrentForm = session.credentialVersion === 2 && !session.legacyCopy;
-  if (isCurrentForm && isText(session.token) && (session.dataKeyLocked || session.dataKeyUnavailable)) {
+  if (
+    isOfPresentForm(session) &&
+    isText(session.token) &&
+    (session.dataKeyLocked || session.dataKeyUnavailable)
+  ) {
     const { vaultKey, auto, ...locked } = session;
     return locked;
   }
-  if (isText(session.token) && isText(session.vaultKey) && (isProduction || isCurrentForm)) return session;
+  if (isText(session.token) && isText(session.vaultKey) && (isProduction || isOfPresentForm(session)))
+    return session;
   if (!isProduction) return { serverUrl: origin, email };
   const legacyPassphrase = session.legacyPassphrase ?? session.auto?.passphrase;
   return isText(legacyPassphrase) ? { serverUrl: origin, email, legacyPassphrase } : { email };

@@ -2,7 +2,7 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { askService, type Refusal } from './ask-service.ts';
 import { MAX_RESPONSE_BYTES } from './read-limited.ts';
 import { syncFailure } from './sync-failures.ts';
-import type { SyncSession } from './sync-session.ts';
+import { isOfPresentForm, type SyncSession } from './sync-session.ts';
 import { connectionFailure, transportProblem } from './transport-problem.ts';
 
 const REQUEST_TIMEOUT_MS = 20_000;
@@ -86,8 +86,7 @@ export function createSyncTransport(dependencies: Dependencies) {
 
   /** A session of another service, or of an old kind that only the production service knows, is never shown to one. */
   function belongsHere(session: SyncSession): boolean {
-    const isPresent = session.credentialVersion === 2 && !session.legacyCopy;
-    return session.serverUrl === origin && (isProduction || isPresent);
+    return session.serverUrl === origin && (isProduction || isOfPresentForm(session));
   }
 
   async function refusal(

@@ -70,7 +70,7 @@ export function createTransfer(context: AccountSyncContext) {
         throw new UserError('Сначала получите аккаунты с сервера и проверьте изменения.');
       }
       const profile = await load();
-      const accounts = profile.accounts.map(withoutAccountGrant);
+      const { accounts } = profile;
       const settings = captureSyncSettings(profile);
       const payload = await encryptedRemoteVault(accounts, settings, session.vaultKey ?? '');
       checkSession(await current(), session);

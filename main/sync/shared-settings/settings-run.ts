@@ -2,7 +2,7 @@ import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import type { SyncSession } from '../sync-session.ts';
+import { isOfPresentForm, type SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
 import { commitMerge, type MergePlan, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
 
@@ -55,6 +55,5 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
 /** Whether the profile's session may read and write the document. What the service had before comes first. */
 export function canShareSettings({ sync, workspaceSync }: ProfileDocument): boolean {
   if (!sync?.token || !sync.userId || !sync.vaultKey || sync.dataKeyLocked) return false;
-  const isPresentForm = sync.credentialVersion === 2 && !sync.legacyCopy;
-  return isPresentForm && (!sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId);
+  return isOfPresentForm(sync) && (!sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId);
 }
