@@ -76,7 +76,7 @@ test('what belongs to an account that only this computer has survives whatever a
   );
 });
 
-test('a group that still holds an account of this computer alone stays, with the groups around it and its signature', () => {
+test('a group that still holds an account of this computer alone stays, with the groups around it, and its signature when it held no other', () => {
   const id = (number: number) => `00000000-0000-4000-8000-00000000000${number}`;
   const group = (number: number, parent: number | null, accountIds: string[]) => ({
     id: id(number),
@@ -91,8 +91,17 @@ test('a group that still holds an account of this computer alone stays, with the
   };
   const profile: ProfileDocument = {
     accounts: accountsOf('b'),
-    accountGroups: [group(1, null, ['b0']), group(2, 1, ['b2']), group(3, null, ['b1'])],
-    mailSignatures: { templates: [template], accounts: {}, groups: { [id(2)]: id(9), [id(3)]: id(9) } },
+    accountGroups: [
+      group(1, null, ['b0']),
+      group(2, 1, ['b2']),
+      group(3, null, ['b1']),
+      group(4, null, ['b1', 'b2']),
+    ],
+    mailSignatures: {
+      templates: [template],
+      accounts: {},
+      groups: { [id(2)]: id(9), [id(3)]: id(9), [id(4)]: id(9) },
+    },
   };
   const empty = { templates: [], accounts: {}, groups: {} };
   applySyncSettings(
@@ -100,7 +109,7 @@ test('a group that still holds an account of this computer alone stays, with the
     { accountGroups: [], mailSignatures: empty },
     accountsOf('a', ADDRESSES.slice(0, 2)),
   );
-  expect(profile.accountGroups).toEqual([group(2, 1, ['b2']), group(1, null, [])]);
+  expect(profile.accountGroups).toEqual([group(2, 1, ['b2']), group(1, null, []), group(4, null, ['b2'])]);
   expect(profile.mailSignatures).toEqual({ templates: [template], accounts: {}, groups: { [id(2)]: id(9) } });
 });
 
