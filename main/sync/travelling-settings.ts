@@ -31,8 +31,8 @@ export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences']
 export function travellingSettings(profile: ProfileDocument, accounts: readonly MailAccount[]) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
-  /** Whether this computer has shared the settings of a connected mailbox in the document yet. */
-  const connected = new Map(
+  /** By connected mailbox: whether its settings have come into the document from here. Until then the copy tells more. */
+  const isInDocument = new Map(
     profile.accounts.flatMap((account) => {
       const id = refs?.get(account.id);
       return id ? [[refFor(account), id in (profile.workspaceSync?.accounts ?? {})] as const] : [];
@@ -55,9 +55,10 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
     if (!refs || ONLY_COPIED.includes(section)) return true;
     const { criteria } = (value ?? {}) as { criteria?: { accountId?: string } };
     const mailbox = way.find((step) => REFERENCE.test(step)) ?? criteria?.accountId;
+    // What concerns no mailbox is in the document, as are the connected ones.
     if (mailbox === undefined) return false;
-    if (!connected.has(mailbox)) return true;
-    return connected.get(mailbox) ? false : 'last';
+    if (!isInDocument.has(mailbox)) return true;
+    return isInDocument.get(mailbox) ? false : 'last';
   }
 
   return {

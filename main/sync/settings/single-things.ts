@@ -8,7 +8,10 @@ import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from 
 /** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
 export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
 export type Section = keyof SyncSettings;
-/** Whether the server copy is the place of a thing. `last`: no longer, but what others had changed there still comes over. */
+/**
+ * Whether a thing travels in the server copy. `last`: it is about to move into the shared document. What others have changed in
+ * the copy before that still comes over, and no change of ours goes there any more.
+ */
 type Travels = (name: string, value: unknown) => boolean | 'last';
 
 const SECTIONS = Object.entries({
@@ -126,7 +129,7 @@ export function agreedThings(
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
     else if (isKnown || travels(name, values.get(name))) note(name, formerHere[name], formerThere[name]);
-    // What the copy has from before the thing had another place is older than what is here.
+    // The copy has it from before it moved into the document. An empty hash makes what is here a change of ours, should it come back.
     else if (here[name] !== undefined) note(name, '', there[name]);
   }
   return next;
