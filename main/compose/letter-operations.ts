@@ -86,7 +86,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       const profile = await load();
       const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
-      if (draft) requireSeen(draft, seen);
+      requireSeen(draft, seen);
       // Whoever is still shown a draft that has moved is told like after a conflict.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       return here((isRepeated && draft && (await letters.part(draft))) || id);

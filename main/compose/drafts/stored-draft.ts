@@ -26,7 +26,10 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   keepLocal?: true;
   /** What the sync service has, or may have, of the letter. */
   there?: Place;
-  /** Set while the draft is being sent. Found after a start, it tells that nobody knows how the sending ended. */
+  /**
+   * Set while the draft is being sent: the time, or the `updatedAt` of the text that the service sends. Found after a start,
+   * it tells that nobody knows how the sending ended.
+   */
   sendingSince?: string;
 };
 

@@ -57,9 +57,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
   /** The first letter that is due, or stuck on its way to the sync service. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
     const isNext = (item: ScheduledMailItem) =>
-      isDue(item)
-        ? isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS)
-        : isStranded(profile, item, Date.now());
+      isDue(item) ? isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS) : isStranded(profile, item);
     const next = profile.scheduledMail?.filter(isNext) ?? [];
     return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
   }

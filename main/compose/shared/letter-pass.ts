@@ -4,7 +4,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy } from '../drafts/profile-drafts.ts';
-import { noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
+import { noteLostFiles, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver, standing } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
@@ -27,8 +27,9 @@ export function createLetterPass(dependencies: Dependencies) {
   function taskFor(profile: ProfileDocument, session: DraftSession, draft: StoredDraft) {
     const { id, there, updatedAt, sendingSince } = draft;
     if (!turns.isFree(id) || composer.isSending(id)) return undefined;
-    if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there.id);
-    if (travelOf(profile, id, session, Date.now())) return () => letters.move(session, id);
+    // Written on since, it is another letter than the one that the service can tell of.
+    if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there);
+    if (travelOf(profile, id, session)) return () => letters.move(session, id);
     const record = session.drafts.find((one) => one.id === there?.id && one.state === 'draft');
     // It leaves from another mailbox. What others write on it there is a letter of its own.
     const isOther = there && record && sendingSince === undefined && standing(there, record) === 'other';
@@ -37,9 +38,9 @@ export function createLetterPass(dependencies: Dependencies) {
   }
 
   /** The service was to send it, and its answer is missing. */
-  async function settleSending(session: DraftSession, draft: StoredDraft, idThere: string): Promise<boolean> {
-    const record = await letters.find(session, idThere);
-    const isKnown = record?.revision === draft.there?.revision;
+  async function settleSending(session: DraftSession, draft: StoredDraft, there: Place): Promise<boolean> {
+    const record = await letters.find(session, there.id);
+    const isKnown = record?.revision === there.revision;
     if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sendingSince;

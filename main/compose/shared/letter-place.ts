@@ -1,6 +1,4 @@
 import { sameJson } from '../../kit/json-document.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { LeftCopy } from '../drafts/profile-drafts.ts';
 import { type Place, placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
@@ -34,52 +32,13 @@ export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
 }
 
 /** Newer text of another device may have been brought here since the user has opened the letter. */
-export function requireSeen({ there }: StoredDraft, seen: number | undefined): void {
-  if (there && seen !== undefined && seen < there.revision) throw new SharedDraftError('draft_conflict', 409);
+export function requireSeen(draft: StoredDraft | undefined, seen: number | undefined): void {
+  if (draft?.there && seen !== undefined && seen < draft.there.revision)
+    throw new SharedDraftError('draft_conflict', 409);
 }
 
 /** Where the service has a draft of this computer, or will have it once it has moved there. */
 export function destinationOf({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
   if (there?.connectionId === connectionId) return there;
   return placeOf({ id: migratedId(userId, connectionId, id), connectionId, revision: 0 });
-}
-
-/** How earlier versions of the program told where the service has a letter. */
-type FormerPlace = {
-  continues?: { id: string; revision: number };
-  connectionId?: string;
-  copies?: string[];
-  copiedAt?: string;
-  sent?: unknown;
-};
-type FormerDraft = FormerPlace & Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there'>;
-
-/** Makes the profile of an earlier version, and every parked one in it, fit for this one. It was just read. */
-export function readFormerPlaces(
-  profile: ProfileDocument,
-  ownerId: string = profile.sync?.userId ?? profile.syncProfileOwner ?? '',
-): ProfileDocument {
-  const { drafts = [], draftRecovery = [], savedSyncProfiles = {} } = profile;
-  const leftCopies = (profile.leftCopies ?? []) as (LeftCopy & { id: string })[];
-  for (const draft of [...drafts, ...draftRecovery, ...leftCopies]) givePlace(profile, ownerId, draft);
-  for (const copy of draftRecovery) delete copy.there;
-  for (const [key, parked] of Object.entries(savedSyncProfiles)) {
-    readFormerPlaces(parked, key.replace(/^user:/, ''));
-  }
-  return profile;
-}
-
-function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: FormerDraft): void {
-  const { id, accountId, keepLocal, continues, copies } = draft;
-  const connection = accounts.find((account) => account.id === accountId)?.cloudConnection;
-  const connectionId = draft.connectionId ?? connection?.id ?? '';
-  if (!keepLocal && (continues || copies)) {
-    draft.there = {
-      id: continues?.id ?? migratedId(connection?.ownerId ?? ownerId, connectionId, id),
-      connectionId,
-      revision: continues?.revision ?? 0,
-      writings: copies ?? [],
-    };
-  }
-  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent'] as const) delete draft[key];
 }

@@ -73,18 +73,18 @@ export function createLetterSaving(dependencies: Dependencies) {
     const { shared } = input;
     for (;;) {
       const { id, revision } = input.revision === undefined ? turns.whereIs(input.id) : input;
-      const row = draftOf(await load(), id);
-      if (!row && (shared || revision !== undefined)) {
-        const draft = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
+      const draft = draftOf(await load(), id);
+      if (!draft && (shared || revision !== undefined)) {
+        const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
         const arrived = await moveSoon(id);
         if (!arrived) onKept();
-        return arrived ?? draft;
+        return arrived ?? begun;
       }
-      if (row) requireSeen(row, input.revision);
+      requireSeen(draft, input.revision);
       try {
         return await composer.saveDraft({ ...input, id });
       } catch (error) {
-        // The service has it since the row was looked for.
+        // The service has it since it was looked for here.
         const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
         if (!isGone) throw error;
       }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { attachmentReference } from '../drafts/draft-attachments.ts';
@@ -170,6 +171,13 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     return settle(session, draft, scheduled.draft, scheduled.schedule);
   }
 
+  /** Only the service has the letter from now on. */
+  function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision }: Place | SharedDraftRecord) {
+    profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
+    // Before the next save, which waits for this write.
+    turns.moved(own.id, { id, revision });
+  }
+
   /** The service has all of the letter: it leaves this computer, unless it was written on meanwhile. */
   async function settle(
     session: DraftSession,
@@ -177,7 +185,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     record: SharedDraftRecord,
     job?: SharedDraftSchedule,
   ): Promise<boolean> {
-    const { id, revision, connectionId } = record;
+    const { id, connectionId } = record;
     const isDone = await mutate((profile) => {
       const own = draftOf(profile, draft.id);
       if (!own) return false;
@@ -189,27 +197,22 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
         own.there = placeOf(record);
         return false;
       }
-      profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
+      handOver(profile, own, record);
       unschedule(profile, draft.id);
       if (id !== draft.id) {
         const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];
         const { there: _, ...copy } = own;
         profile.draftRecovery = [...others, copy];
       }
-      // Before the next save, which waits for this write.
-      turns.moved(draft.id, { id, revision });
       return true;
     });
     noteChange(session, record, job);
     return isDone;
   }
 
-  /** Only the service has the letter from now on, as far as this text of it goes. */
-  const forget = (draft: StoredDraft, { id, revision }: Place) =>
-    changeDraft(mutate, draft, (own, profile) => {
-      profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
-      turns.moved(draft.id, { id, revision });
-    });
+  /** The text here is not needed: whoever wrote it still has it, or nobody has changed it here. */
+  const forget = (draft: StoredDraft, there: Place) =>
+    changeDraft(mutate, draft, (own, profile) => handOver(profile, own, there));
 
   async function giveBack(draftId: string): Promise<void> {
     await mutate((profile) => {
@@ -231,7 +234,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
     async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
       const profile = await load();
-      const travel = travelOf(profile, draftId, session, Date.now());
+      const travel = travelOf(profile, draftId, session);
       if (!travel) return false;
       const { draft, connectionId, item } = travel;
       const { there } = draft;

@@ -17,7 +17,6 @@ export function travelOf(
   profile: ProfileDocument,
   draftId: string,
   session: DraftSession,
-  now: number,
 ): Travel | undefined {
   const draft = draftOf(profile, draftId);
   // Whoever sends a draft again whose sending is in doubt must be asked first, which only its own computer does.
@@ -28,9 +27,7 @@ export function travelOf(
     return undefined;
   }
   const item = scheduleOf(profile, draftId);
-  return !item || canMoveSchedule(profile, draft, item, session, now)
-    ? { draft, connectionId, item }
-    : undefined;
+  return !item || canMoveSchedule(profile, draft, item, session) ? { draft, connectionId, item } : undefined;
 }
 
 function canMoveSchedule(
@@ -38,14 +35,13 @@ function canMoveSchedule(
   { accountId, there }: StoredDraft,
   item: ScheduledMailItem,
   session: DraftSession,
-  now: number,
 ): boolean {
   const account = profile.accounts.find(({ id }) => id === accountId);
   if (!account || !isScheduledThere(account, session) || item.status !== 'pending') return false;
-  if (item.cloudTransfer) return !isStranded(profile, item, now);
+  if (item.cloudTransfer) return !isStranded(profile, item);
   // Without a key of its own the service only schedules what it has already.
   const mayMove = Boolean(session.sync.managedDataKey) || hasBeenThere(there);
-  return mayMove && Date.parse(item.sendAt) > now;
+  return mayMove && Date.parse(item.sendAt) > Date.now();
 }
 
 /** Whether the service sends letters of the mailbox at their time. */
@@ -58,13 +54,13 @@ export const isScheduledThere = (
  * Neither side would ever send this letter: the mailbox it was to move to is no longer there, or its time has passed
  * without a confirmation. Only the user can find out whether the service has sent it.
  */
-export function isStranded({ accounts }: ProfileDocument, item: ScheduledMailItem, now: number): boolean {
+export function isStranded({ accounts }: ProfileDocument, item: ScheduledMailItem): boolean {
   const { cloudTransfer, accountId, sendAt } = item;
   if (!cloudTransfer) return false;
   const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
   const isSameMailbox =
     connection?.id === cloudTransfer.connectionId && connection.ownerId === cloudTransfer.ownerId;
-  return !isSameMailbox || Date.parse(sendAt) + TRANSFER_GRACE_MS < now;
+  return !isSameMailbox || Date.parse(sendAt) + TRANSFER_GRACE_MS < Date.now();
 }
 
 /** Gives a letter back that can't be moved to the service for certain. */

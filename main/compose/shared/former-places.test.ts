@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testDraft } from '../../../tests/test-draft.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { readFormerPlaces } from './letter-place.ts';
+import { readFormerPlaces } from './former-places.ts';
 import { migratedId } from './shared-mailboxes.ts';
 
 const cloudConnection = { id: 'c1', ownerId: 'user', status: 'connected', revision: 1 };

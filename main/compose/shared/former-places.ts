@@ -1,0 +1,44 @@
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { LeftCopy } from '../drafts/profile-drafts.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { migratedId } from './shared-mailboxes.ts';
+
+/** How earlier versions of the program told where the service has a letter. */
+type FormerPlace = {
+  continues?: { id: string; revision: number };
+  connectionId?: string;
+  copies?: string[];
+  copiedAt?: string;
+  sent?: unknown;
+};
+type FormerDraft = FormerPlace & Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there'>;
+
+/** Makes the profile of an earlier version, and every parked one in it, fit for this one. It was just read. */
+export function readFormerPlaces(
+  profile: ProfileDocument,
+  ownerId: string = profile.sync?.userId ?? profile.syncProfileOwner ?? '',
+): ProfileDocument {
+  const { drafts = [], draftRecovery = [], savedSyncProfiles = {} } = profile;
+  const leftCopies = (profile.leftCopies ?? []) as (LeftCopy & { id: string })[];
+  for (const draft of [...drafts, ...draftRecovery, ...leftCopies]) givePlace(profile, ownerId, draft);
+  for (const copy of draftRecovery) delete copy.there;
+  for (const [key, parked] of Object.entries(savedSyncProfiles)) {
+    readFormerPlaces(parked, key.replace(/^user:/, ''));
+  }
+  return profile;
+}
+
+function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: FormerDraft): void {
+  const { id, accountId, keepLocal, continues, copies } = draft;
+  const connection = accounts.find((account) => account.id === accountId)?.cloudConnection;
+  const connectionId = draft.connectionId ?? connection?.id ?? '';
+  if (!keepLocal && (continues || copies)) {
+    draft.there = {
+      id: continues?.id ?? migratedId(connection?.ownerId ?? ownerId, connectionId, id),
+      connectionId,
+      revision: continues?.revision ?? 0,
+      writings: copies ?? [],
+    };
+  }
+  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent'] as const) delete draft[key];
+}
