@@ -298,6 +298,20 @@ test('a letter that was refused at its time needs no look any more once it is se
   expect(await needLook()).toBe(0);
 });
 
+test('a letter that was scheduled without a line leaves late, and the user can then clear it from the list', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  a.line.later = 'unreached';
+  await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
+  await watch(a, 120);
+  a.line.later = 'fine';
+  await watch(a, 5);
+  expect(arrived).toHaveLength(1);
+  expect(await a.listScheduledMail()).toMatchObject([{ draftId: id, status: 'sent' }]);
+  await a.cancelScheduledMail(id);
+  expect(await a.listScheduledMail()).toEqual([]);
+});
+
 test('a scheduled letter that has moved without an answer can not be taken back here, and leaves once', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(letter);

@@ -8,7 +8,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
 import type { LettersHere } from './drafts/composer.ts';
-import { draftOf, hasMoved, MOVED, unschedule } from './drafts/profile-drafts.ts';
+import { draftOf, hasMoved, MOVED, scheduleOf, unschedule } from './drafts/profile-drafts.ts';
 import { publicDraft, type StoredDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
 import { createKeepLetters, takeHome } from './shared/bring-home.ts';
@@ -215,7 +215,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         if (typeof input !== 'string') return shared.changeSchedule(input);
         const profile = await load();
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
-        if (hasMoved(profile, turns, input)) throw changedSchedule();
+        if (!scheduleOf(profile, input) && hasMoved(profile, turns, input)) throw changedSchedule();
         await schedule.cancelScheduledMail(input);
       },
     } satisfies Partial<OperationTable>,
