@@ -123,12 +123,12 @@ export function publicDrafts(profile: ProfileDocument): PublicDraft[] {
 export const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
 
 /**
- * Nobody knows how the last sending of the draft has ended. The Sent folder proves nothing: where this program files the
+ * Nobody knows how the last sending of the draft has ended, or this one, which `cause` tells of. The Sent folder proves nothing: where this program files the
  * copy itself, one that was killed after the letter had left never came to it.
  */
-export function unconfirmedSending(): UserError {
+export function unconfirmedSending(cause?: Error): UserError {
   const message =
     'Прошлая отправка не подтверждена. Письмо могло уйти, даже если его нет в папке «Отправленные». ' +
     'Уточните у получателя, прежде чем отправлять его снова.';
-  return new UserError(message, { code: UNCONFIRMED_CODE });
+  return new UserError(cause?.message ?? message, { code: UNCONFIRMED_CODE, cause });
 }

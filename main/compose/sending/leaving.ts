@@ -65,9 +65,7 @@ export function createLeaving(dependencies: Dependencies) {
       return await settle(account, delivery, id);
     } catch (error) {
       leaving.delete(id);
-      if (error instanceof UnconfirmedDelivery) {
-        throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
-      }
+      if (error instanceof UnconfirmedDelivery) throw unconfirmedSending(error);
       if (errorCode(error) !== UNCONFIRMED_CODE) await forgetSending(id);
       throw error;
     }

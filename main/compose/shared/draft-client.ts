@@ -232,7 +232,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       try {
         const reply = await ask('POST', pathOf(draft.id, 'send'), { body });
         const { state, receipt } = await openDraft(reply.draft);
-        if (state === 'sending') throw new SharedDraftError('draft_sending', 409);
+        if (state === 'sending') throw new SharedDraftError('draft_sending');
         if (state === 'sent') {
           return isRecord(reply.result) ? { ...UNTOLD_DELIVERY, ...reply.result } : earlierDelivery(receipt);
         }
@@ -241,7 +241,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
         const now = await get(draft.id).catch(() => undefined);
         if (now?.state === 'sent' && now.operationId === operationId) return earlierDelivery(now.receipt);
       }
-      throw new SharedDraftError('draft_delivery_unknown', 409);
+      throw new SharedDraftError('draft_delivery_unknown');
     },
   };
 }

@@ -79,7 +79,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
         await requireSame(session);
         const profile = await load();
         const account = accountOfDrafts(profile, connectionId, session);
-        if (!account) throw new SharedDraftError('draft_conflict', 409);
+        if (!account) throw new SharedDraftError('draft_conflict');
         const displayName = accountSenderDisplayName(profile, account.id);
         return { displayName, methodEpoch: account.cloudConnection?.methodEpoch };
       },

@@ -34,7 +34,7 @@ export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
 /** Newer text of another device may have been brought here since the user has opened the letter. */
 export function requireSeen(draft: StoredDraft | undefined, seen: number | undefined): void {
   if (draft?.there && seen !== undefined && seen < draft.there.revision)
-    throw new SharedDraftError('draft_conflict', 409);
+    throw new SharedDraftError('draft_conflict');
 }
 
 /** Where the service has a draft of this computer, or will have it once it has moved there. */

@@ -31,7 +31,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     const profile = await load();
     const session = sessions.latest(profile);
     const source = session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
-    if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
+    if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
     if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);

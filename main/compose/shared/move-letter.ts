@@ -272,4 +272,4 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
 }
 
 const refusal = (record: SharedDraftRecord | undefined) =>
-  new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict', 409);
+  new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict');

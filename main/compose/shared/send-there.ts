@@ -1,16 +1,10 @@
 import type { DeliveryResult } from '../../../shared/compose/draft.ts';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
-import {
-  hasBeenThere,
-  placeOf,
-  type StoredDraft,
-  UNCONFIRMED_CODE,
-  unconfirmedSending,
-} from '../drafts/stored-draft.ts';
+import { hasBeenThere, placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import { type DraftSession, type DraftSessions, expectChanges, tellSent } from './draft-session.ts';
 import type { LetterMoves } from './move-letter.ts';
@@ -51,7 +45,7 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
       const ownId = await letters.part(draft, found, connectionId);
       // The user sees both letters from now on, and decides which one leaves.
       const isWrittenOn = record?.state === 'draft' && hasBeenThere(draft.there);
-      if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict', 409);
+      if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict');
       const own = ownId && draftOf(await load(), ownId);
       if (scheduled || !own || own.sendingSince !== undefined) throw unconfirmedSending();
       return send(session, own, connectionId, scheduled);
@@ -69,9 +63,7 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
     } catch (error) {
       const code = errorCode(error);
       const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code ?? '');
-      throw isOpen
-        ? new UserError((error as Error).message, { code: UNCONFIRMED_CODE, cause: error })
-        : error;
+      throw isOpen ? unconfirmedSending(error as Error) : error;
     } finally {
       expectChanges(session);
     }

@@ -19,7 +19,8 @@ const TEXTS = new Map(
 export class SharedDraftError extends UserError {
   readonly status: number;
 
-  constructor(code: string | undefined, status: number) {
+  /** Refused with 409, the draft is no longer what it was when the user last saw it. */
+  constructor(code: string | undefined, status = 409) {
     const unnamed = status === 401 ? 'Войдите в Velmora Sync.' : 'Операция с общим черновиком не выполнена.';
     super(TEXTS.get(code ?? '') ?? unnamed, { code });
     this.name = 'SharedDraftError';

@@ -16,7 +16,7 @@ export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
 
 export type SharedDraftOperations = ReturnType<typeof createSharedDraftOperations>;
 
-const conflict = () => new SharedDraftError('draft_conflict', 409);
+const conflict = () => new SharedDraftError('draft_conflict');
 
 /** What can be done with drafts that the service keeps for all devices. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
@@ -37,8 +37,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
   async function send({ draftId = '', revision, accountId }: SendMessageInput): Promise<DeliveryResult> {
     const { session, profile } = await open();
     const draft = await session.client.get(draftId);
-    if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
-    if (draft.state === 'sending') throw new SharedDraftError('draft_sending', 409);
+    if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
+    if (draft.state === 'sending') throw new SharedDraftError('draft_sending');
     // Another device has sent what the user sees here.
     if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
     const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
