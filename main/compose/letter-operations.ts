@@ -100,7 +100,9 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     scheduleHere: (id: string) => Promise<Pick<ScheduledMailItem, 'accountId'>>,
   ): Promise<void> {
     const { session, draft } = await shared.schedulable(id, revision);
-    await mutate((profile) => takeHome(profile, session, draft));
+    // What was parted from the letter under this id is no longer meant.
+    turns.moved(id, { id, revision });
+    await mutate((profile) => takeHome(profile, turns, session, draft));
     try {
       const { accountId } = await scheduleHere(id);
       const isAwaited = () => true;

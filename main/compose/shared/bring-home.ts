@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
+import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
@@ -23,6 +24,7 @@ type Dependencies = LettersHere & { sessions: DraftSessions };
  */
 export function takeHome(
   profile: ProfileDocument,
+  turns: LetterTurns,
   session: DraftSession,
   record: SharedDraftRecord,
 ): string | undefined {
@@ -35,7 +37,8 @@ export function takeHome(
   const time = new Date(updatedAt).toISOString();
   const draft: StoredDraft = {
     ...letter,
-    id: known ? randomUUID() : id,
+    // An open composer may mean what was parted from the letter by its id.
+    id: known || turns.whereIs(id).id !== id ? randomUUID() : id,
     accountId: account.id,
     updatedAt: time,
     there: { ...placeOf(record), unchangedSince: time },
@@ -84,7 +87,7 @@ export function createKeepLetters({ load, mutate, sessions, composer, turns }: D
       for (const record of records) {
         const job = jobs.get(record.id);
         const isScheduled = record.state === 'scheduled' || job?.state === 'pending';
-        const draftId = takeHome(profile, session, record);
+        const draftId = takeHome(profile, turns, session, record);
         if (draftId && isScheduled) noteUnsent(profile, draftId, job?.sendAt);
       }
     });
