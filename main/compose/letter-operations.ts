@@ -8,8 +8,8 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
 import type { LettersHere } from './drafts/composer.ts';
-import { draftOf, hasMoved, MOVED, scheduleOf, unschedule } from './drafts/profile-drafts.ts';
-import { publicDraft, type StoredDraft, typedRecipients } from './drafts/stored-draft.ts';
+import { draftOf, hasMoved, MOVED, scheduleOf, takeOut, unschedule } from './drafts/profile-drafts.ts';
+import { isUntouched, publicDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
 import { createKeepLetters, takeHome } from './shared/bring-home.ts';
 import { createDraftRecovery } from './shared/draft-recovery.ts';
@@ -111,9 +111,9 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       if (isOutOfReach(error)) return;
       await mutate((profile) => {
         unschedule(profile, id);
+        const own = draftOf(profile, id);
         // The service still has the letter as it was.
-        const isCopy = (own: StoredDraft) => own.id === id && own.there?.unchangedSince === own.updatedAt;
-        profile.drafts = profile.drafts?.filter((own) => !isCopy(own)) ?? [];
+        if (own && isUntouched(own)) takeOut(profile, own);
       });
       throw error;
     } finally {

@@ -26,6 +26,10 @@ export const draftOf = ({ drafts }: ProfileDocument, draftId: string): StoredDra
 export const scheduleOf = ({ scheduledMail }: ProfileDocument, id: string): ScheduledMailItem | undefined =>
   scheduledMail?.find(({ draftId }) => draftId === id);
 
+export function takeOut(profile: ProfileDocument, draft: StoredDraft): void {
+  profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
+}
+
 export function unschedule(profile: ProfileDocument, id: string): void {
   profile.scheduledMail = profile.scheduledMail?.filter(({ draftId }) => draftId !== id) ?? [];
 }
@@ -62,8 +66,10 @@ export function hasMoved(profile: ProfileDocument, turns: LetterTurns, draftId: 
 /** Takes out a draft that is sent or deleted. One that is scheduled can't be deleted, and so has left. */
 export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = draftOf(profile, draftId);
-  if (draft) leavePlace(profile, draft);
-  profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
+  if (draft) {
+    leavePlace(profile, draft);
+    takeOut(profile, draft);
+  }
   const item = scheduleOf(profile, draftId);
   if (item) Object.assign(item, { status: 'sent', note: '' });
 }
@@ -73,11 +79,4 @@ export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
   const { accountId, there } = draft;
   if (hasBeenThere(there)) profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
   delete draft.there;
-}
-
-/** Under its former id the letter may have left, or somebody else goes on with it. */
-export function makeOwnLetter(profile: ProfileDocument, draft: StoredDraft, id: string): void {
-  leavePlace(profile, draft);
-  delete draft.sendingSince;
-  draft.id = id;
 }

@@ -55,6 +55,10 @@ export function placeOf({ id, connectionId, revision }: Omit<Place, 'writings'>)
 export const hasBeenThere = (there: Place | undefined): there is Place =>
   there !== undefined && (there.revision > 0 || there.writings.length > 0);
 
+/** Nothing was typed here since the text came from the service. */
+export const isUntouched = ({ there, updatedAt }: StoredDraft): boolean =>
+  there?.unchangedSince === updatedAt;
+
 /** These files are nowhere any more: only the user can attach them again. */
 export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {
   draft.attachments = storedAttachments(draft).map((file) =>

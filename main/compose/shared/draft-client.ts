@@ -19,7 +19,7 @@ import {
   type SharedDraftSchedule,
   UNTOLD_DELIVERY,
 } from './shared-draft.ts';
-import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 
 /** What was sealed under this label opens under no other: every client has it, and it never changes. */
 const PURPOSE = 'velmora-mail:shared-drafts:v1';
@@ -173,6 +173,12 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
 
   return {
     get,
+    /** Undefined when the service has no such draft. */
+    find: (id: string) =>
+      get(id).catch((error: unknown) => {
+        if (isMissing(error)) return undefined;
+        throw error;
+      }),
     readAttachment,
     namedFile: (id: string) => namedFiles.get(id),
 

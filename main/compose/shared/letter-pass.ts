@@ -39,7 +39,7 @@ export function createLetterPass(dependencies: Dependencies) {
 
   /** The service was to send it, and its answer is missing. */
   async function settleSending(session: DraftSession, draft: StoredDraft, there: Place): Promise<boolean> {
-    const record = await letters.find(session, there.id);
+    const record = await session.client.find(there.id);
     const isKnown = record?.revision === there.revision;
     if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
     return changeDraft(mutate, draft, (own, profile) => {
@@ -59,7 +59,7 @@ export function createLetterPass(dependencies: Dependencies) {
   /** It was sent or deleted here. On the service it would come back as a draft, to be sent again. */
   async function removeLeft(session: DraftSession, copy: LeftCopy): Promise<void> {
     const { there } = copy;
-    const record = await letters.find(session, there.id);
+    const record = await session.client.find(there.id);
     if (record && isLeftOver(there, record)) {
       await letters.remove(session, record);
       accountsChanged();

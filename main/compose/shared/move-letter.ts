@@ -10,13 +10,14 @@ import {
   changeDraft,
   draftOf,
   leavePlace,
-  makeOwnLetter,
   scheduleOf,
+  takeOut,
   unschedule,
 } from '../drafts/profile-drafts.ts';
 import {
   draftContent,
   hasBeenThere,
+  isUntouched,
   noteLostFiles,
   type Place,
   placeOf,
@@ -26,7 +27,7 @@ import {
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { destinationOf, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 import { stopTransfer, travelOf } from './travelling-letter.ts';
 
@@ -39,13 +40,6 @@ export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
 /** Moves letters of this computer to the service. Whoever calls has the turn of the letter. */
 export function createLetterMoves({ load, mutate, composer, turns }: LettersHere) {
-  async function find({ client }: DraftSession, id: string): Promise<SharedDraftRecord | undefined> {
-    return client.get(id).catch((error: unknown) => {
-      if (isMissing(error)) return undefined;
-      throw error;
-    });
-  }
-
   /**
    * Stores the text of a draft there, unless somebody else goes on with the letter. The draft stays here, and knows of it
    * before anything can have arrived.
@@ -59,7 +53,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     const place = destinationOf(draft, session.userId, connectionId);
     const { id } = place;
     const isMigration = id !== draft.id;
-    const record = await find(session, id);
+    const record = await session.client.find(id);
     const { revision = 0, content: known } = record ?? {};
     const migrationId = known?.migrationId ?? (isMigration ? id : undefined);
     const profile = await load();
@@ -105,11 +99,12 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
   async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Found> {
     const { there } = draft;
     if (!hasBeenThere(there)) return { isOther: false, record: undefined };
-    const record = await find(session, there.id);
+    const record = await session.client.find(there.id);
     const isOther = standing(there, record) === 'other';
     if (isOther || !record) return { isOther, record };
     await composer.bringFiles(draft);
-    if (!(await remove(session, record))) return { isOther: true, record: await find(session, there.id) };
+    if (!(await remove(session, record)))
+      return { isOther: true, record: await session.client.find(there.id) };
     await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
     return { isOther: false, record: undefined };
   }
@@ -129,12 +124,14 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     const isDone = await changeDraft(mutate, draft, (own, profile) => {
       // What somebody else makes of it there is no longer this letter's to remove.
       if (isOther) delete own.there;
-      makeOwnLetter(profile, own, id);
+      else leavePlace(profile, own);
+      own.id = id;
       if (connectionId !== undefined) own.there = placeOf({ id, connectionId, revision: 0 });
       // Whoever sends this one as well is asked first. What is gone there may have left from another mailbox.
       const isGone = !record || record.state === 'deleted';
       const mayHaveLeft = isGone ? hasBeenThere(there) : record.state !== 'draft';
       if (isOther && mayHaveLeft) own.sendingSince = own.updatedAt;
+      else delete own.sendingSince;
       noteLostFiles(own, lost);
       const item = scheduleOf(profile, formerId);
       if (item) item.draftId = id;
@@ -173,7 +170,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
 
   /** Only the service has the letter from now on. */
   function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision }: Place | SharedDraftRecord) {
-    profile.drafts = profile.drafts?.filter((other) => other !== own) ?? [];
+    takeOut(profile, own);
     // Before the next save, which waits for this write.
     turns.moved(own.id, { id, revision });
   }
@@ -225,7 +222,6 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
   }
 
   return {
-    find,
     remove,
     storeText,
     withdraw,
@@ -246,7 +242,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
           const { operationId } = item.cloudTransfer;
           const { schedules } = await session.client.listSchedules();
           const job = schedules.find((entry) => entry.operationId === operationId);
-          const record = job && (await find(session, job.draftId));
+          const record = job && (await session.client.find(job.draftId));
           if (record) return await settle(session, draft, record, job);
         }
         const found = isElsewhere
@@ -257,7 +253,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
         if (isOther && known && isAwaited()) throw refusal(record);
         // Here is only an older text of the letter, and nobody waits for that one to leave.
-        const isOlder = known?.unchangedSince === draft.updatedAt && !item;
+        const isOlder = isUntouched(draft) && !item;
         if (isOther && record && known && isOlder) return await forget(draft, known);
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
