@@ -28,7 +28,7 @@ import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
 import { type DraftAttachmentStore, removeUnusedAttachments } from './compose/drafts/draft-attachments.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
-import { readFormerPlaces } from './compose/shared/former-places.ts';
+import { readFormerPlaces } from './compose/shared-drafts/former-places.ts';
 import { carryMailbox } from './connected/carried-mailbox.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';

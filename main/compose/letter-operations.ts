@@ -11,20 +11,20 @@ import type { LettersHere } from './drafts/composer.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf, takeOut, unschedule } from './drafts/profile-drafts.ts';
 import { isUntouched, publicDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
-import { createKeepLetters, takeHome } from './shared/bring-home.ts';
-import { createDraftRecovery } from './shared/draft-recovery.ts';
-import { createDraftSessions, type DraftSession } from './shared/draft-session.ts';
-import { createLetterPass } from './shared/letter-pass.ts';
-import { requireSeen } from './shared/letter-place.ts';
-import { createLetterSaving } from './shared/letter-saving.ts';
-import { createLetterMoves } from './shared/move-letter.ts';
-import { createSendThere } from './shared/send-there.ts';
-import { isOutOfReach } from './shared/shared-draft-error.ts';
+import { createKeepLetters, takeHome } from './shared-drafts/bring-home.ts';
+import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
+import { createDraftSessions, type DraftSession } from './shared-drafts/draft-session.ts';
+import { createLetterPass } from './shared-drafts/letter-pass.ts';
+import { requireSeen } from './shared-drafts/letter-place.ts';
+import { createLetterSaving } from './shared-drafts/letter-saving.ts';
+import { createLetterMoves } from './shared-drafts/move-letter.ts';
+import { createSendThere } from './shared-drafts/send-there.ts';
+import { isOutOfReach } from './shared-drafts/shared-draft-error.ts';
 import {
   createSharedDraftOperations,
   type SharedDraftDependencies,
-} from './shared/shared-draft-operations.ts';
-import { sharedDraftState, sharedSchedules } from './shared/shared-draft-view.ts';
+} from './shared-drafts/shared-draft-operations.ts';
+import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;

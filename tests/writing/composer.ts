@@ -1,4 +1,4 @@
-import { isOutOfReach } from '../../main/compose/shared/shared-draft-error.ts';
+import { isOutOfReach } from '../../main/compose/shared-drafts/shared-draft-error.ts';
 import { createComposeActions } from '../../page/compose/compose-actions.ts';
 import { createComposeDraft } from '../../page/compose/compose-draft.ts';
 import { ComposeSession } from '../../page/compose/compose-session.ts';

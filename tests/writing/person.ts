@@ -1,4 +1,4 @@
-import { isOutOfReach } from '../../main/compose/shared/shared-draft-error.ts';
+import { isOutOfReach } from '../../main/compose/shared-drafts/shared-draft-error.ts';
 import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import { toLocalDateTimeInput } from '../../page/kit/local-date-time.ts';
 import type { Composer } from './composer.ts';

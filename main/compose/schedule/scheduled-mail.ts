@@ -16,7 +16,7 @@ import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { draftOf, dropDraft, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
 import { letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
-import { isStranded, stopTransfer } from '../shared/travelling-letter.ts';
+import { isStranded, stopTransfer } from '../shared-drafts/travelling-letter.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
