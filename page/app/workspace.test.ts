@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';
 import type { AccountsChange, DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
@@ -312,6 +313,22 @@ test('a draft that is opened right after it was closed opens with what was typed
   void workspace.refreshStateSnapshot();
   await workspace.openDraft('d');
   expect(workspace.get().dialogs).toMatchObject([{ key: 'compose', request: { draft: { text } } }]);
+});
+
+test('drafts of other devices appear in an open list once the service begins to keep drafts', async () => {
+  const cloudConnection = { id: 'c', status: 'connected' } as const;
+  let drafts: PublicDraft[] = [];
+  const workspace = await open({
+    getState: async () => ({
+      ...initialStateSnapshot,
+      accounts: [{ ...testAccount, cloudConnection }],
+      drafts,
+    }),
+  });
+  workspace.openFolder('drafts');
+  drafts = [{ ...draft, shared: true }];
+  window.dispatchEvent(new Event('focus'));
+  await until(() => workspace.view().draftsInScope.length === 1);
 });
 
 test('a snapshot that was asked for earlier never undoes a newer one or a save of the page', async () => {

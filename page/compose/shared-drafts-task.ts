@@ -3,8 +3,9 @@ import { every, type Task } from '../workspace/task.ts';
 const DRAFTS_POLL_MS = 20_000;
 
 export const sharedDrafts: Task = {
+  // Nobody else would tell that a service which kept no drafts has begun to.
   reason: ({ get, view }) =>
-    view().draftsView && get().snapshot.accounts.some((account) => account.sharedDrafts) ? [] : undefined,
+    view().draftsView && get().snapshot.accounts.some((account) => account.cloudConnection) ? [] : undefined,
   run({ refreshStateSnapshot, reporting }, signal) {
     const refresh = () => {
       if (!document.hidden) void reporting(refreshStateSnapshot());
