@@ -145,6 +145,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     leaves: '2',
   },
   {
+    letter: 'sent as the program ends, and once more from a list that does not know yet',
+    steps: 'A writes in O; A sends in S (killed after: 11); B looks; A sends in O',
+    leaves: '1',
+    stays: '1 | ',
+  },
+  {
     letter: 'sent while the service is silent, and once more',
     steps: 'A writes; A waits; A sends (line: silent, silent, silent, silent, silent); A sends; A waits',
     leaves: '1',

@@ -44,7 +44,10 @@ export function createLetterPass(dependencies: Dependencies) {
     if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sendingSince;
-      if (record.state === 'sent') dropDraft(profile, own.id);
+      if (record.state !== 'sent') return;
+      dropDraft(profile, own.id);
+      // A composer that is still open on it would make a new letter of it, which leaves without a question.
+      turns.moved(own.id, { id: record.id, revision: record.revision });
     });
   }
 
