@@ -31,9 +31,9 @@ export function createLetterPass(dependencies: Dependencies) {
     if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there);
     if (travelOf(profile, id, session)) return () => letters.move(session, id);
     const record = session.drafts.find((one) => one.id === there?.id && one.state === 'draft');
-    // It leaves from another mailbox. What others write on it there is a letter of its own.
+    // It leaves from another mailbox, and whoever sends it is asked first: what others write on it there may leave, too.
     const isOther = there && record && sendingSince === undefined && standing(there, record) === 'other';
-    if (isOther) return async () => (await letters.part(draft, { record, isOther })) !== undefined;
+    if (isOther) return async () => (await letters.part(draft, { record: undefined, isOther })) !== undefined;
     return there && !whole.has(id) ? () => bringFilesHome(draft) : undefined;
   }
 

@@ -255,7 +255,11 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
         // Here is only an older text of the letter, and nobody waits for that one to leave.
         const isOlder = isUntouched(draft) && !item;
         if (isOther && record && known && isOlder) return await forget(draft, known);
-        if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
+        if (isOther || !record)
+          return (
+            (await part(draft, { isOther, record: isElsewhere ? undefined : record }, connectionId)) !==
+            undefined
+          );
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
