@@ -162,6 +162,40 @@ test.each([
   expect([state.enabled, state.drafts.length, state.error]).toEqual([enabled, count, error]);
 });
 
+test('a letter is shown once, however little the service says of it, and however often', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  const told = sharedDrafts(world.user).drafts.get(id);
+  const drafts = [told, { ...told, updatedAt: undefined }];
+  const job = { draftId: id, connectionId: 'S', operationId: 'x', sendAt: inHours(1), state: 'pending' };
+  world.service.next('GET /v1/shared-drafts', altered({ drafts }));
+  world.service.next('GET /v1/shared-drafts/schedule', altered({ schedules: [{ ...job, receipt: null }] }));
+  expect(await a.state()).toMatchObject({ drafts: [{ id }], schedules: [{ draftId: id }] });
+});
+
+test('another letter does not leave in place of the one that was asked for', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  const other = await a.saveDraft({ ...newLetter, text: 'Не для Бориса' });
+  const draft = sharedDrafts(world.user).drafts.get(other.id);
+  world.service.next('GET /v1/shared-drafts/{id}', altered({ draft }));
+  await expect(a.sendMessage({ ...letter, draftId: id, revision: 1 })).rejects.toThrow();
+  expect(arrived).toEqual([]);
+});
+
+test('a sending comes to an end when the service has something under every id', async () => {
+  const a = buy('A');
+  await a.state();
+  a.line.later = 'unreached';
+  const { id } = await a.saveDraft(newLetter);
+  a.line.later = 'fine';
+  world.service.always('GET /v1/shared-drafts/{id}', (_, path) =>
+    Response.json({ draft: { id: path.split('/').at(-1), connectionId: 'x', revision: 7, state: 'draft' } }),
+  );
+  await expect(a.sendMessage({ ...letter, draftId: id })).rejects.toMatchObject(conflict);
+  expect(await textsOf(a)).toEqual(['Тайна']);
+});
+
 test('the page does not wait for a slow list, and is told when it has come', async () => {
   const a = buy('A');
   a.line.later = 'slow';

@@ -9,7 +9,7 @@ import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, expectChanges, NOT_LISTED } from './draft-session.ts';
 import { standing } from './letter-place.ts';
-import type { SharedDraftRecord } from './shared-draft.ts';
+import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 /** Nobody who signs out or disconnects a mailbox waits longer for the files of the drafts. */
@@ -28,13 +28,13 @@ export function takeHome(
   session: DraftSession,
   record: SharedDraftRecord,
 ): string | undefined {
-  const { id, connectionId, updatedAt, content, state } = record;
+  const { id, connectionId, content, state } = record;
   const account = accountOfDrafts(profile, connectionId, session);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
   const isOther = known?.there && standing(known.there, record) === 'other';
   if (!content || !account || (known && !isOther)) return known?.id;
   const { migrationId: _, displayName: __, ...letter } = content;
-  const time = new Date(updatedAt).toISOString();
+  const time = writtenAt(record);
   const draft: StoredDraft = {
     ...letter,
     // An open composer may mean what was parted from the letter by its id.

@@ -77,6 +77,12 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return { ...draft, content, writing: writingOf(text) };
   }
 
+  /** The draft that was asked for: another one in its place would be sent or written over. */
+  async function openReply(id: string, { draft }: JsonRecord): Promise<SharedDraftRecord> {
+    if (isRecord(draft) && draft.id !== id) throw new SharedDraftError(undefined, 502);
+    return openDraft(draft);
+  }
+
   /** One draft that was sealed with another key hides no other. When none can be opened, the key here is wrong. */
   async function openAll(records: readonly unknown[]): Promise<SharedDraftRecord[]> {
     const failures: unknown[] = [];
@@ -94,7 +100,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return drafts;
   }
 
-  const get = async (id: string) => openDraft((await ask('GET', pathOf(id))).draft);
+  const get = async (id: string) => openReply(id, await ask('GET', pathOf(id)));
 
   /** All pages of a list. A service that comes back to one has no more. */
   async function listPages(path: string): Promise<JsonRecord[]> {
@@ -166,9 +172,10 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     id: string,
     body: object,
   ): Promise<ScheduledDraft> {
-    const { draft, schedule } = await ask(method, pathOf(id, 'schedule'), { body });
+    const reply = await ask(method, pathOf(id, 'schedule'), { body });
+    const { schedule } = reply;
     if (!isSchedule(schedule)) throw new SharedDraftError(undefined, 502);
-    return { draft: await openDraft(draft), schedule };
+    return { draft: await openReply(id, reply), schedule };
   }
 
   return {
@@ -184,8 +191,10 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
 
     async list() {
       const pages = await listPages('');
+      const drafts = await openAll(pages.flatMap(({ drafts }) => listOf(drafts)));
       return {
-        drafts: await openAll(pages.flatMap(({ drafts }) => listOf(drafts))),
+        // What moves to the next page while the list is read is told twice.
+        drafts: [...new Map(drafts.map((draft) => [draft.id, draft])).values()],
         providers: pages.at(-1)?.providers,
         migrationPaused: pages.some(({ migrationPaused }) => migrationPaused === true),
       };
@@ -212,7 +221,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       await onSealed(writingOf(ciphertext));
       const attachmentIds = content.attachments.map((attachment) => attachment.id);
       const body = { connectionId, baseRevision, ciphertext, attachmentIds };
-      return openDraft((await ask('PUT', pathOf(id), { body, headers })).draft);
+      return openReply(id, await ask('PUT', pathOf(id), { body, headers }));
     },
 
     /** Whoever gets no answer finds the letter in the list of schedules, under its operation. */
@@ -228,7 +237,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     cancelSchedule: (id: string, change: ScheduleChange) => askSchedule('DELETE', id, change),
 
     async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
-      return openDraft((await ask('DELETE', pathOf(id), { body: { baseRevision, operationId } })).draft);
+      return openReply(id, await ask('DELETE', pathOf(id), { body: { baseRevision, operationId } }));
     },
 
     /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
@@ -237,7 +246,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       const body = await deliveryOf(draft, { operationId }, scheduled);
       try {
         const reply = await ask('POST', pathOf(draft.id, 'send'), { body });
-        const { state, receipt } = await openDraft(reply.draft);
+        const { state, receipt } = await openReply(draft.id, reply);
         if (state === 'sending') throw new SharedDraftError('draft_sending');
         if (state === 'sent') {
           return isRecord(reply.result) ? { ...UNTOLD_DELIVERY, ...reply.result } : earlierDelivery(receipt);

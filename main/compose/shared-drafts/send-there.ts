@@ -4,7 +4,7 @@ import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
-import { hasBeenThere, placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import { type DraftSession, type DraftSessions, expectChanges, tellSent } from './draft-session.ts';
 import type { LetterMoves } from './move-letter.ts';
@@ -44,7 +44,7 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
     if (found.isOther) {
       const ownId = await letters.part(draft, found, connectionId);
       // The user sees both letters from now on, and decides which one leaves.
-      const isWrittenOn = record?.state === 'draft' && hasBeenThere(draft.there);
+      const isWrittenOn = record?.state === 'draft' && draft.there;
       if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict');
       const own = ownId && draftOf(await load(), ownId);
       if (scheduled || !own || own.sendingSince !== undefined) throw unconfirmedSending();

@@ -10,6 +10,7 @@ import {
   type SharedDraftManifest,
   type SharedDraftRecord,
   type SharedDraftSchedule,
+  writtenAt,
 } from './shared-draft.ts';
 import { accountOfDrafts, draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 
@@ -29,7 +30,7 @@ export function publicSharedDraft(
   profile: ProfileDocument,
   session: DraftSession,
 ): PublicDraft | undefined {
-  const { id, revision, state, updatedAt, operationId } = draft;
+  const { id, revision, state, operationId } = draft;
   const account = accountOfDrafts(profile, draft.connectionId, session);
   const written = draft.isUnreadable ? UNREADABLE : draft.content;
   if (!account || !written || state === 'deleted' || state === 'sent') return undefined;
@@ -38,7 +39,7 @@ export function publicSharedDraft(
     ...content,
     id,
     accountId: account.id,
-    updatedAt: new Date(updatedAt).toISOString(),
+    updatedAt: writtenAt(draft),
     shared: true,
     revision,
     ...(state === 'scheduled' && { sharedScheduled: true }),

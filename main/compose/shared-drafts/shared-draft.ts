@@ -26,7 +26,7 @@ export type SharedDraftRecord = {
   writing?: string;
   /** Of the send that ended in this state. */
   operationId?: string;
-  receipt?: DeliveryReceipt;
+  receipt?: DeliveryReceipt | null;
   content?: SharedDraftManifest;
   /** It was sealed with another key. */
   isUnreadable?: true;
@@ -41,11 +41,18 @@ export type SharedDraftSchedule = {
   scheduleRevision?: number;
   sendAt: string;
   state: 'pending' | 'sending' | 'sent' | 'uncertain' | 'rejected' | 'cancelled';
-  receipt?: DeliveryReceipt;
+  receipt?: DeliveryReceipt | null;
 };
 
+/** A draft is shown also when the service doesn't say how old it is. */
+export function writtenAt({ updatedAt }: SharedDraftRecord): string {
+  const time = new Date(updatedAt);
+  return (Number.isNaN(time.getTime()) ? new Date(0) : time).toISOString();
+}
+
 /** What a receipt has to say besides that the letter has left. */
-export function receiptNotes({ rejectedCount, sentCopySaved }: DeliveryReceipt = {}): string[] {
+export function receiptNotes(receipt: SharedDraftRecord['receipt']): string[] {
+  const { rejectedCount, sentCopySaved } = receipt ?? {};
   return [
     ...(rejectedCount ? [`Отклонено получателей: ${rejectedCount}.`] : []),
     ...(sentCopySaved === false ? ['Сохранение копии в «Отправленных» не подтверждено.'] : []),
@@ -56,7 +63,7 @@ export function receiptNotes({ rejectedCount, sentCopySaved }: DeliveryReceipt =
 export const UNTOLD_DELIVERY = { messageId: '', accepted: [], rejected: [], sentCopySaved: false };
 
 /** Of a letter that has left: its receipt names no recipients. */
-export function earlierDelivery(receipt?: DeliveryReceipt): DeliveryResult {
+export function earlierDelivery(receipt: SharedDraftRecord['receipt']): DeliveryResult {
   return {
     ...UNTOLD_DELIVERY,
     sentCopySaved: receipt?.sentCopySaved === true,
