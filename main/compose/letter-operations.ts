@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { DeliveryResult, SendMessageInput } from '../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { within } from '../kit/within.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
@@ -61,11 +61,8 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
     if (!listing) return;
-    const isDone = await Promise.race([
-      listing.then(() => true),
-      wait(SNAPSHOT_WAIT_MS, false, { ref: false }),
-    ]);
-    if (isDone || announced === listing) return;
+    const isListed = listing.then(() => true);
+    if ((await within(SNAPSHOT_WAIT_MS, isListed)) || announced === listing) return;
     announced = listing;
     void listing.then(() => {
       if (sessions.isCurrent(session)) accountsChanged();

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
@@ -14,6 +13,7 @@ import type {
   MailMutationJob,
 } from '../changes/mail-mutation.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import { within } from '../kit/within.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 
@@ -117,10 +117,11 @@ export function createFolderOperations(dependencies: Dependencies) {
 
   /** Without a connection the service refuses later what its rules need. */
   const knownDestinations = (accountId: string): Promise<string[]> =>
-    Promise.race([
+    within(
+      RULES_PATIENCE_MS,
       sharedRuleDestinations(accountId).catch(() => []),
-      wait(RULES_PATIENCE_MS, [], { ref: false }),
-    ]);
+      [],
+    );
 
   const operations = {
     listFolders,

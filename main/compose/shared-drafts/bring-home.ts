@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as wait } from 'node:timers/promises';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
+import { within } from '../../kit/within.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
@@ -68,10 +68,9 @@ export function createKeepLetters({ load, mutate, sessions, composer, turns }: D
 
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
     // What is on its way there at this moment would be missing in the list.
-    await Promise.race([turns.allEnded(), wait(WAIT_MS, undefined, { ref: false })]);
+    await within(WAIT_MS, turns.allEnded());
     const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
-    const listing = sessions.refreshNow(session);
-    const isAnswered = await Promise.race([listing, wait(WAIT_MS, false, { ref: false })]);
+    const isAnswered = await within(WAIT_MS, sessions.refreshNow(session), false);
     // Only the service knows what the letters are like, and it may never tell again.
     if (connectionIds && !isAnswered) throw new UnreachedServer(NOT_LISTED);
     for (const job of session.schedules) {
@@ -82,7 +81,7 @@ export function createKeepLetters({ load, mutate, sessions, composer, turns }: D
       connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
     );
     if (!records.some(({ content }) => content)) return;
-    await Promise.race([bringFiles(records), wait(FILES_WAIT_MS, undefined, { ref: false })]);
+    await within(FILES_WAIT_MS, bringFiles(records));
     await mutate((profile) => {
       for (const record of records) {
         const job = jobs.get(record.id);

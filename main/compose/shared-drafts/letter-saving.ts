@@ -1,6 +1,6 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import { within } from '../../kit/within.ts';
 import type { LettersHere } from '../drafts/composer.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf } from '../drafts/stored-draft.ts';
@@ -59,7 +59,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       return record && publicSharedDraft(record, await load(), session);
     });
     try {
-      return await Promise.race([arriving, wait(SAVE_WAIT_MS, undefined, { ref: false })]);
+      return await within(SAVE_WAIT_MS, arriving);
     } catch (error) {
       // What is here is saved, whatever the service says of it.
       if (draftOf(await load(), id)) return undefined;
