@@ -1,8 +1,8 @@
 import type { OperationTable } from '../shared/bridge/operations.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
-import { type ComposerDependencies, createComposer } from './compose/drafts/composer.ts';
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { createLetterTurns } from './compose/drafts/letter-turns.ts';
+import { createLocalDrafts, type LocalDraftsDependencies } from './compose/drafts/local-drafts.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { createLetterOperations, type LetterOperationsDependencies } from './compose/letter-operations.ts';
 import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
@@ -15,7 +15,7 @@ import type { FileDialogs } from './shell/desktop-shell.ts';
 
 export type WritingNotices = { showAdvice(notice: { title: string; body: string }): Promise<void> };
 
-type Dependencies = Omit<ComposerDependencies, 'turns' | 'sendThere' | 'now'> &
+type Dependencies = Omit<LocalDraftsDependencies, 'turns' | 'sendThere'> &
   Pick<LetterOperationsDependencies, 'syncOrigin' | 'fetchImpl' | 'connectionTrouble'> & {
     dialogs: FileDialogs;
     accountsChanged: (accountId?: string) => void;
@@ -39,16 +39,16 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
       }),
   };
   const turns = createLetterTurns();
-  const composer = createComposer({
+  const localDrafts = createLocalDrafts({
     ...dependencies,
     attachmentStore,
     turns,
     sendThere: (...letter) => letters.sendThere(...letter),
   });
-  const schedule = createScheduledMail({ load, mutate, composer, turns, changed: accountsChanged });
-  const letters = createLetterOperations({ ...dependencies, composer, schedule, turns });
+  const schedule = createScheduledMail({ load, mutate, localDrafts, turns, changed: accountsChanged });
+  const letters = createLetterOperations({ ...dependencies, localDrafts, schedule, turns });
   const tellOfTroubles = createLetterTroubles({ load, notify });
-  const { attachments } = composer;
+  const { attachments } = localDrafts;
   const listShared = async () => (await letters.sharedDrafts(await load())).drafts;
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
 
@@ -61,7 +61,7 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
       return shared;
     },
     start() {
-      composer.start();
+      localDrafts.start();
       scheduleLoop.start();
     },
     /** The computer was asleep, and letters may be late. */
@@ -72,7 +72,7 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
     /** Settles when no letter is on its way any more. */
     async stop() {
       scheduleLoop.stop();
-      await Promise.allSettled([composer.stop(), schedule.stop()]);
+      await Promise.allSettled([localDrafts.stop(), schedule.stop()]);
     },
     operations: joinTables(
       letters.operations,

@@ -7,7 +7,7 @@ import { within } from '../kit/within.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
-import type { LettersHere } from './drafts/composer.ts';
+import type { LettersHere } from './drafts/local-drafts.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf, takeOut, unschedule } from './drafts/profile-drafts.ts';
 import { isUntouched, publicDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
@@ -46,7 +46,7 @@ type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean 
  * service, all others on this computer.
  */
 export function createLetterOperations(dependencies: LetterOperationsDependencies) {
-  const { load, mutate, composer, turns, schedule, accountsChanged } = dependencies;
+  const { load, mutate, localDrafts, turns, schedule, accountsChanged } = dependencies;
   const sessions = createDraftSessions({
     ...dependencies,
     onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
@@ -158,7 +158,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         const moved = 'Откройте общий черновик перед отправкой.';
         const result = await withLetter(
           { draftId, seen: revision || undefined, isRepeated, moved },
-          (id) => composer.send({ ...input, draftId: id }),
+          (id) => localDrafts.send({ ...input, draftId: id }),
           (id, known) => sendShared({ ...input, draftId: id, revision: known }),
         );
         void pass.startNow();
@@ -167,7 +167,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
 
       async deleteDraft(input) {
         const { id: draftId, revision, operationId } = typeof input === 'string' ? { id: input } : input;
-        await withLetter({ draftId, seen: revision }, composer.deleteDraft, (id, known) =>
+        await withLetter({ draftId, seen: revision }, localDrafts.deleteDraft, (id, known) =>
           shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
         );
         void pass.startNow();

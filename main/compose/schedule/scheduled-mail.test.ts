@@ -6,9 +6,9 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { OutgoingMessage } from '../../mail/mail-provider.ts';
-import { createComposer } from '../drafts/composer.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
+import { createLocalDrafts } from '../drafts/local-drafts.ts';
 import { createScheduledMail, doubtDueLetters } from './scheduled-mail.ts';
 
 const HOUR = 3_600_000;
@@ -42,7 +42,7 @@ function start() {
     return store.mutate(...change);
   };
   const turns = createLetterTurns();
-  const composer = createComposer({
+  const localDrafts = createLocalDrafts({
     ...{ load: store.load, mutate, turns },
     dialogs: { open: async () => [] },
     attachmentStore: createDraftAttachmentStore(tmpdir()),
@@ -58,11 +58,11 @@ function start() {
     },
   });
   const changed = (accountId: string) => void changes.push(accountId);
-  const schedule = createScheduledMail({ load: store.load, mutate, composer, turns, changed });
+  const schedule = createScheduledMail({ load: store.load, mutate, localDrafts, turns, changed });
   return {
     ...schedule,
     ...schedule.operations,
-    stop: () => Promise.all([composer.stop(), schedule.stop()]),
+    stop: () => Promise.all([localDrafts.stop(), schedule.stop()]),
   };
 }
 const at = (hours: number) => new Date(Date.now() + hours * HOUR).toISOString();

@@ -10,10 +10,10 @@ import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import type { Composer } from '../drafts/composer.ts';
 import { unreadableFile } from '../drafts/draft-attachments.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { draftOf, dropDraft, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
 import { letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { isStranded, stopTransfer } from '../shared-drafts/travelling-letter.ts';
@@ -35,7 +35,7 @@ const PAUSE_MS = 60_000;
 const STOP_MS = 2_000;
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  composer: Pick<Composer, 'send' | 'isSending'>;
+  localDrafts: Pick<LocalDrafts, 'send' | 'isSending'>;
   turns: LetterTurns;
   /** The schedule shows something else than before. */
   changed(accountId: string): void;
@@ -46,7 +46,7 @@ export type ScheduledMail = ReturnType<typeof createScheduledMail>;
  * Letters that wait for their time on this computer. Each leaves once at most: whoever sends, moves or takes back a letter has
  * its turn, and after a crash its draft tells whether it may have left.
  */
-export function createScheduledMail({ load, mutate, composer, turns, changed }: Dependencies) {
+export function createScheduledMail({ load, mutate, localDrafts, turns, changed }: Dependencies) {
   let running: Promise<void> | undefined;
   const stopping = new AbortController();
   /** Accounts whose server could not be reached, and when it is tried again. */
@@ -73,7 +73,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
     const { id: draftId, attachments, mailSignature, updatedAt, ...content } = letterOf(draft);
     const { accountId, senderDisplayName } = item;
     try {
-      const { warning, rejected = [] } = await composer.send(
+      const { warning, rejected = [] } = await localDrafts.send(
         { ...content, ...readDraftSignature(profile, mailSignature), draftId },
         { senderDisplayName, signal: stopping.signal },
       );
@@ -145,7 +145,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
           const draft = draftOf(profile, id);
           if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
           if (scheduleOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
-          if (composer.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
+          if (localDrafts.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
           // A letter of the sync service only passes through.
           if (!draft.there && items.filter(({ status }) => status !== 'sent').length >= maxPending) {
@@ -196,7 +196,7 @@ export function createScheduledMail({ load, mutate, composer, turns, changed }: 
     async cancelScheduledMail(id: string): Promise<void> {
       const item = scheduleOf(await load(), id);
       if (item?.cloudTransfer || !turns.isFree(id)) {
-        const message = composer.isSending(id)
+        const message = localDrafts.isSending(id)
           ? 'Письмо отправляется. Дождитесь результата.'
           : 'Письмо переносится в Velmora Sync. Дождитесь подтверждения.';
         throw new UserError(message);

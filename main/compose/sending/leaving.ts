@@ -35,7 +35,6 @@ type Dependencies = ProfileStore & {
   sentCopies: SentCopies;
   turns: LetterTurns;
   sendThere: SendThere;
-  now: () => Date;
 };
 
 /**
@@ -43,7 +42,7 @@ type Dependencies = ProfileStore & {
  * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
  */
 export function createLeaving(dependencies: Dependencies) {
-  const { load, mutate, mail, attachments, sentCopies, turns, sendThere, now } = dependencies;
+  const { load, mutate, mail, attachments, sentCopies, turns, sendThere } = dependencies;
   /** On their way, or accepted for delivery but still among the drafts. */
   const leaving = new Set<string>();
   /** Sent and gone from the drafts. Whoever still saves one of them would send it anew. */
@@ -108,7 +107,7 @@ export function createLeaving(dependencies: Dependencies) {
   async function noteSending(draftId: string, isScheduled: boolean): Promise<void> {
     const isNoted = await changeDraft(mutate, { id: draftId }, (draft, profile) => {
       if (!isScheduled) assertNotScheduled(profile, draftId);
-      draft.sendingSince = now().toISOString();
+      draft.sendingSince = new Date().toISOString();
     });
     if (!isNoted) throw new UserError(GONE);
   }

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { within } from '../../kit/within.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { LettersHere } from '../drafts/composer.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
+import type { LettersHere } from '../drafts/local-drafts.ts';
 import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
@@ -58,11 +58,11 @@ type Ending = {
 export type KeepLetters = ReturnType<typeof createKeepLetters>;
 
 /** Brings letters here before this computer can no longer list them. */
-export function createKeepLetters({ load, mutate, sessions, composer, turns }: Dependencies) {
+export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }: Dependencies) {
   async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
     for (const { content } of records) {
       // Without a network their names are kept. The content comes when the same person signs in again.
-      if (content?.attachments.length) await composer.bringFiles(content).catch(() => {});
+      if (content?.attachments.length) await localDrafts.bringFiles(content).catch(() => {});
     }
   }
 

@@ -1,7 +1,7 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { LettersHere } from '../drafts/composer.ts';
 import { storedAttachments } from '../drafts/draft-attachments.ts';
+import type { LettersHere } from '../drafts/local-drafts.ts';
 import { letterOf } from '../drafts/stored-draft.ts';
 
 /** The drafts of this computer as they were when they moved to the service. */

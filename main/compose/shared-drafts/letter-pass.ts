@@ -2,7 +2,7 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import type { LettersHere } from '../drafts/composer.ts';
+import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
@@ -20,13 +20,13 @@ type Dependencies = LettersHere & {
 
 /** Settles in the background what the service and this computer both know of: letters that move, end or are in doubt. */
 export function createLetterPass(dependencies: Dependencies) {
-  const { load, mutate, composer, turns, sessions, letters, accountsChanged } = dependencies;
+  const { load, mutate, localDrafts, turns, sessions, letters, accountsChanged } = dependencies;
   /** Drafts that stay here, with all their files. */
   const whole = new Set<string>();
 
   function taskFor(profile: ProfileDocument, session: DraftSession, draft: StoredDraft) {
     const { id, there, updatedAt, sendingSince } = draft;
-    if (!turns.isFree(id) || composer.isSending(id)) return undefined;
+    if (!turns.isFree(id) || localDrafts.isSending(id)) return undefined;
     // Written on since, it is another letter than the one that the service can tell of.
     if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there);
     if (travelOf(profile, id, session)) return () => letters.move(session, id);
@@ -54,7 +54,7 @@ export function createLetterPass(dependencies: Dependencies) {
   /** It stays here, and another device may end the letter there. */
   async function bringFilesHome(draft: StoredDraft): Promise<boolean> {
     if (whole.has(draft.id)) return false;
-    const lost = await composer.bringFiles(draft);
+    const lost = await localDrafts.bringFiles(draft);
     whole.add(draft.id);
     return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }

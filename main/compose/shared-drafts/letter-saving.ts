@@ -1,7 +1,7 @@
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/within.ts';
-import type { LettersHere } from '../drafts/composer.ts';
+import type { LettersHere } from '../drafts/local-drafts.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf } from '../drafts/stored-draft.ts';
 import type { DraftSessions } from './draft-session.ts';
@@ -23,7 +23,7 @@ type Dependencies = LettersHere & {
 
 /** Saves letters. What is typed is stored here first, and then travels to the service if that keeps the letter. */
 export function createLetterSaving(dependencies: Dependencies) {
-  const { load, sessions, letters, composer, turns, onKept } = dependencies;
+  const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 
   /** Keeps a letter here that only the service has, or a new one that it will keep. */
   async function beginHere(input: Draft): Promise<PublicDraft> {
@@ -42,8 +42,8 @@ export function createLetterSaving(dependencies: Dependencies) {
       there: placeOf({ id, connectionId, revision }),
     };
     // A copy takes its files along before its original can go.
-    if (copyFrom) noteLostFiles(begun, await composer.bringFiles(begun).catch(() => []));
-    const draft = await composer.saveDraft(input, begun);
+    if (copyFrom) noteLostFiles(begun, await localDrafts.bringFiles(begun).catch(() => []));
+    const draft = await localDrafts.saveDraft(input, begun);
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
     return draft;
@@ -82,7 +82,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       }
       requireSeen(draft, input.revision);
       try {
-        return await composer.saveDraft({ ...input, id });
+        return await localDrafts.saveDraft({ ...input, id });
       } catch (error) {
         // The service has it since it was looked for here.
         const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;

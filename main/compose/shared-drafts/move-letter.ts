@@ -4,8 +4,8 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import { errorCode } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import type { LettersHere } from '../drafts/composer.ts';
 import { attachmentReference } from '../drafts/draft-attachments.ts';
+import type { LettersHere } from '../drafts/local-drafts.ts';
 import {
   changeDraft,
   draftOf,
@@ -39,7 +39,7 @@ type Found = { isOther: boolean; record: SharedDraftRecord | undefined };
 export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
 /** Moves letters of this computer to the service. Whoever calls has the turn of the letter. */
-export function createLetterMoves({ load, mutate, composer, turns }: LettersHere) {
+export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
   /**
    * Stores the text of a draft there, unless somebody else goes on with the letter. The draft stays here, and knows of it
    * before anything can have arrived.
@@ -66,7 +66,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     const found = standing(place, record, content);
     if (found === 'same' || found === 'other') return { isOther: found === 'other', record };
     const isThere = ({ id }: DraftAttachmentRef) => known?.attachments.some((file) => file.id === id);
-    const added = composer.attachments.ofDraft(draft).filter((file) => !isThere(file));
+    const added = localDrafts.attachments.ofDraft(draft).filter((file) => !isThere(file));
     const form = { id, connectionId, baseRevision: revision, content, isMigration };
     const onSealed = async (writing: string) => {
       const there = { ...place, revision, writings: [...place.writings, writing] };
@@ -102,7 +102,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     const record = await session.client.find(there.id);
     const isOther = standing(there, record) === 'other';
     if (isOther || !record) return { isOther, record };
-    await composer.bringFiles(draft);
+    await localDrafts.bringFiles(draft);
     if (!(await remove(session, record)))
       return { isOther: true, record: await session.client.find(there.id) };
     await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
@@ -119,7 +119,7 @@ export function createLetterMoves({ load, mutate, composer, turns }: LettersHere
     connectionId?: string,
   ): Promise<string | undefined> {
     const { id: formerId, there } = draft;
-    const lost = await composer.bringFiles(draft);
+    const lost = await localDrafts.bringFiles(draft);
     const id = randomUUID();
     const isDone = await changeDraft(mutate, draft, (own, profile) => {
       // What somebody else makes of it there is no longer this letter's to remove.

@@ -2,7 +2,7 @@ import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { LettersHere } from '../drafts/composer.ts';
+import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';

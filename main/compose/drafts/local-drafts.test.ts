@@ -11,8 +11,8 @@ import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
-import { createComposer } from './composer.ts';
 import { createDraftAttachmentStore, unreadableFile } from './draft-attachments.ts';
+import { createLocalDrafts } from './local-drafts.ts';
 
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
 const letter = { accountId: account.id, to: 'boris@velmora.test', subject: 'Смета', text: 'Во вложении' };
@@ -49,7 +49,7 @@ beforeEach(async () => {
 /** The program as it is after a start: nothing is left of the one before but its files. */
 function startProgram() {
   const attachmentStore = createDraftAttachmentStore(join(folder, 'store'));
-  const composer = createComposer({
+  const localDrafts = createLocalDrafts({
     load: profile.load,
     mutate: async (change, onFailure) => {
       if (isDiskFull) throw new Error('disk full');
@@ -85,10 +85,10 @@ function startProgram() {
     },
   });
   return {
-    ...composer,
-    selectAttachments: composer.attachments.select,
+    ...localDrafts,
+    selectAttachments: localDrafts.attachments.select,
     async sendMessage({ draftId, ...input }: SendMessageInput) {
-      return composer.send({ ...input, draftId: draftId ?? (await composer.saveDraft(input)).id });
+      return localDrafts.send({ ...input, draftId: draftId ?? (await localDrafts.saveDraft(input)).id });
     },
   };
 }

@@ -15,36 +15,32 @@ import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
 import { assertNotScheduled, draftOf, dropDraft, hasMoved, MOVED } from './profile-drafts.ts';
 import { draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 
-export type Composer = ReturnType<typeof createComposer>;
+export type LocalDrafts = ReturnType<typeof createLocalDrafts>;
 /** The letters of this computer, for whoever exchanges them with the sync service. */
-export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & { composer: Composer; turns: LetterTurns };
+export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & {
+  localDrafts: LocalDrafts;
+  turns: LetterTurns;
+};
 
 /** A draft of the sync service that is written on here. */
 export type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;
 
-export type ComposerDependencies = ProfileStore & {
+export type LocalDraftsDependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore: DraftAttachmentStore;
   accountsChanged: (accountId: string) => void;
   turns?: LetterTurns;
   sendThere?: SendThere;
-  now?: () => Date;
 };
 
 /** Owns the drafts of this computer: their text, their attachments and their way out. */
-export function createComposer(dependencies: ComposerDependencies) {
+export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
   const { load, mutate, mail, dialogs, attachmentStore, accountsChanged } = dependencies;
-  const {
-    now = () => new Date(),
-    turns = createLetterTurns(),
-    sendThere = async () => undefined,
-  } = dependencies;
+  const { turns = createLetterTurns(), sendThere = async () => undefined } = dependencies;
   const attachments = createLetterAttachments({ load, mutate, mail, dialogs, attachmentStore });
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
-  const leaving = createLeaving({
-    ...{ load, mutate, mail, attachments, sentCopies, turns, sendThere, now },
-  });
+  const leaving = createLeaving({ load, mutate, mail, attachments, sentCopies, turns, sendThere });
 
   /** `begun` is what a draft of the sync service was like that is written on here. */
   async function saveDraft(input: DraftInput, begun?: BegunDraft): Promise<PublicDraft> {
@@ -67,7 +63,7 @@ export function createComposer(dependencies: ComposerDependencies) {
         ...(previous?.keepLocal && { keepLocal: true }),
         ...(before?.there && { there: before.there }),
         ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
-        updatedAt: timeAfter(previous?.updatedAt, now()),
+        updatedAt: timeAfter(previous?.updatedAt),
         attachments: await store(chosen),
       };
       profile.drafts = [saved, ...others];
@@ -127,7 +123,8 @@ export function createComposer(dependencies: ComposerDependencies) {
 }
 
 /** The time of a save tells it from those before, also within one millisecond. */
-function timeAfter(last: string | undefined, now: Date): string {
-  const ahead = Date.parse(last ?? '') - now.getTime();
-  return new Date(now.getTime() + (ahead >= 0 && ahead < 1_000 ? ahead + 1 : 0)).toISOString();
+function timeAfter(last: string | undefined): string {
+  const now = Date.now();
+  const ahead = Date.parse(last ?? '') - now;
+  return new Date(now + (ahead >= 0 && ahead < 1_000 ? ahead + 1 : 0)).toISOString();
 }
