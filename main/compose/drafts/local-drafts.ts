@@ -23,7 +23,7 @@ export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & {
 };
 
 /** A draft of the sync service that is written on here. */
-export type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;
+type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;
 
 export type LocalDraftsDependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;

@@ -24,8 +24,8 @@ declare module '../../profile/profile-document.ts' {
   }
 }
 
-const maxPending = 30;
-const maxHistory = 20;
+const MAX_PENDING = 30;
+const MAX_HISTORY = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
@@ -63,7 +63,7 @@ export function createScheduledMail({ load, mutate, localDrafts, turns, changed 
   }
 
   /** Sends the letter as the user would have sent it, and answers how that has ended. */
-  async function leave(profile: ProfileDocument, item: ScheduledMailItem) {
+  async function send(profile: ProfileDocument, item: ScheduledMailItem) {
     const draft = draftOf(profile, item.draftId);
     // The program ended meanwhile, or another person signed in. It may have left, and only the user can find out.
     if (item.status === 'sending' || draft?.sendingSince !== undefined) {
@@ -96,10 +96,10 @@ export function createScheduledMail({ load, mutate, localDrafts, turns, changed 
     if (next?.draftId !== id) return;
     const item = { ...next };
     if (item.cloudTransfer) stopTransfer(item);
-    else Object.assign(item, await leave(profile, next));
+    else Object.assign(item, await send(profile, next));
     await mutate((now) => {
       const items = (now.scheduledMail ?? []).map((entry) => (entry.draftId === id ? item : entry));
-      const sent = items.filter(({ status }) => status === 'sent').slice(0, maxHistory);
+      const sent = items.filter(({ status }) => status === 'sent').slice(0, MAX_HISTORY);
       now.scheduledMail = [...items.filter(({ status }) => status !== 'sent'), ...sent];
     });
     if (item.note !== next.note) changed(item.accountId);
@@ -148,7 +148,7 @@ export function createScheduledMail({ load, mutate, localDrafts, turns, changed 
           if (localDrafts.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
           // A letter of the sync service only passes through.
-          if (!draft.there && items.filter(({ status }) => status !== 'sent').length >= maxPending) {
+          if (!draft.there && items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
             throw new UserError('Достигнут лимит запланированных писем.');
           }
           // What can't be sent is refused now, while the user can still mend it.
