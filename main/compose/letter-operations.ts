@@ -38,7 +38,7 @@ export type LetterOperationsDependencies = LettersHere & {
   connectionTrouble: SharedDraftDependencies['connectionTrouble'];
 };
 
-/** Which letter the page means. */
+/** Which letter the page means. `seen` is the revision of the service that its composer shows, when it knows one. */
 type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean | undefined; moved?: string };
 
 /**
@@ -70,15 +70,15 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   }
 
   /**
-   * Does one thing with a letter where it is. `seen` is the revision of the service that its composer shows, when it knows one;
-   * `there` gets what is known of it. Who knows that a letter may have left and wants another one gets a letter of its own.
+   * Does one thing with a letter where it is. `there` gets the revision that is known of it. Who knows that a letter may have
+   * left and wants another one gets a letter of its own.
    */
   function withLetter<Result>(
     { draftId, seen, isRepeated, moved = MOVED }: Wanted,
     here: (id: string) => Promise<Result>,
     there: (id: string, revision: number) => Promise<Result>,
   ): Promise<Result> {
-    const find = () => (seen === undefined ? turns.whereIs(draftId) : { id: draftId, revision: seen });
+    const find = () => turns.whereIs(draftId, seen);
     return turns.take(find, async ({ id, revision }) => {
       const profile = await load();
       const draft = draftOf(profile, id);

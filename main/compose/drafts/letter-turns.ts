@@ -18,7 +18,8 @@ export function createLetterTurns() {
   }
 
   return {
-    whereIs: (id: string) => follow(id, false),
+    /** A composer that has `seen` no revision began with a draft of this computer, which may have moved since. */
+    whereIs: (id: string, seen?: number) => (seen === undefined ? follow(id, false) : { id, revision: seen }),
     /** The letter of the service under this id: what became of its text here may be another letter. */
     whereOnService: (id: string) => follow(id, true),
     /** Whoever has the turn of the letter keeps it. */

@@ -72,7 +72,7 @@ export function createLetterSaving(dependencies: Dependencies) {
   return async function save(input: Draft): Promise<PublicDraft> {
     const { shared } = input;
     for (;;) {
-      const { id, revision } = input.revision === undefined ? turns.whereIs(input.id) : input;
+      const { id, revision } = turns.whereIs(input.id, input.revision);
       const draft = draftOf(await load(), id);
       if (!draft && (shared || revision !== undefined)) {
         const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
