@@ -142,7 +142,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       requireConsent(hasConsent);
       if (!(await mayLeave())) return;
       // A draft of this computer moves to the service by itself, also while it is open here. Saving finds out.
-      await saveWhole({ forced: true });
+      await saveWhole({ forced: !session.get().shared });
       requireConsent(hasConsent);
       await bridge()
         .scheduleDraft({

@@ -346,6 +346,15 @@ test('a draft that moves to the service while it is open is written on there, an
   expect(bridge.scheduleDraft).not.toHaveBeenCalled();
 });
 
+test('a letter of all devices that was not changed is scheduled without being saved once more', async () => {
+  await compose({ draft: { ...stored, shared: true, revision: 1 } }).actions.schedule(
+    '2100-01-01T10:00',
+    true,
+  );
+  expect(bridge.scheduleDraft).toHaveBeenCalledOnce();
+  expect(saves).toEqual([]);
+});
+
 test('a draft on its way to the service is scheduled only with consent', async () => {
   const { session, actions } = compose({ draft: { ...stored, isOnItsWay: true } });
   const keep = bridge.saveDraft;
