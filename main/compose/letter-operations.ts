@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { DeliveryResult, SendMessageInput } from '../../shared/compose/draft.ts';
+import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { within } from '../kit/within.ts';
@@ -22,6 +22,7 @@ import { createSendThere } from './shared-drafts/send-there.ts';
 import { isOutOfReach } from './shared-drafts/shared-draft-error.ts';
 import {
   createSharedDraftOperations,
+  type SeenDraft,
   type SharedDraftDependencies,
 } from './shared-drafts/shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
@@ -119,9 +120,9 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     }
   }
 
-  async function sendShared(letter: SendMessageInput & { revision: number }): Promise<DeliveryResult> {
-    const result = await shared.sendMessage(letter);
-    await remember(letter.accountId, result.accepted);
+  async function sendShared(seen: SeenDraft): Promise<DeliveryResult> {
+    const result = await shared.sendMessage(seen);
+    await remember(seen.accountId, result.accepted);
     return result;
   }
 
@@ -153,13 +154,13 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       saveDraft: (input) => save({ ...input, id: input.id ?? randomUUID() }),
 
       async sendMessage(input) {
-        const { revision, isRepeated } = input;
+        const { accountId, revision, isRepeated } = input;
         const draftId = input.draftId ?? (await save({ ...input, id: randomUUID() })).id;
         const moved = 'Откройте общий черновик перед отправкой.';
         const result = await withLetter(
           { draftId, seen: revision || undefined, isRepeated, moved },
           (id) => localDrafts.send({ ...input, draftId: id }),
-          (id, known) => sendShared({ ...input, draftId: id, revision: known }),
+          (id, known) => sendShared({ accountId, draftId: id, revision: known }),
         );
         void pass.startNow();
         return result;

@@ -1,4 +1,4 @@
-import type { DeliveryResult, PublicDraft, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { type DraftSessions, expectChanges, noteChange, tellSent } from './draft-session.ts';
@@ -14,18 +14,13 @@ export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
+/** A draft as the user sees it. */
+export type SeenDraft = { draftId: string; revision: number; accountId: string };
 export type SharedDraftOperations = ReturnType<typeof createSharedDraftOperations>;
-
-const conflict = () => new SharedDraftError('draft_conflict');
 
 /** What can be done with drafts that the service keeps for all devices. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
   const { load, sessions, accountsChanged, connectionTrouble } = dependencies;
-
-  async function open() {
-    const session = await sessions.require();
-    return { session, profile: await load() };
-  }
 
   /** A letter from a disconnected mailbox is refused as if its recipients or another device were to blame. */
   async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
@@ -34,15 +29,16 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     });
   }
 
-  async function send({ draftId = '', revision, accountId }: SendMessageInput): Promise<DeliveryResult> {
-    const { session, profile } = await open();
+  async function send({ draftId, revision, accountId }: SeenDraft): Promise<DeliveryResult> {
+    const session = await sessions.require();
     const draft = await session.client.get(draftId);
     if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
     if (draft.state === 'sending') throw new SharedDraftError('draft_sending');
     // Another device has sent what the user sees here.
     if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
-    const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
-    if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount) throw conflict();
+    const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
+    if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount)
+      throw new SharedDraftError('draft_conflict');
     try {
       return await session.client.send(draft);
     } finally {
@@ -54,20 +50,20 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     withTrueCause,
 
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
-      const { session, profile } = await open();
+      const session = await sessions.require();
       const draft = await session.client.get(id);
-      const shown = publicSharedDraft(draft, profile, session);
+      const shown = publicSharedDraft(draft, await load(), session);
       // Whoever waits for a letter to leave takes no answer for a yes.
       if (!shown && draft.state !== 'sent') throw new UserError('Черновик больше недоступен.');
       return shown;
     },
 
     async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
-      const { session } = await open();
+      const session = await sessions.require();
       noteChange(session, await session.client.remove(id, revision, operationId));
     },
 
-    sendMessage: (input: SendMessageInput) => withTrueCause(input.accountId, send(input)),
+    sendMessage: (seen: SeenDraft) => withTrueCause(seen.accountId, send(seen)),
 
     /** The letter that is to be scheduled. While the service doesn't answer, as it was in the last list. */
     async schedulable(id: string, revision: number) {
@@ -81,7 +77,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
         throw error;
       });
       const sender = accountOfDrafts(profile, draft.connectionId, session);
-      if (draft.state !== 'draft' || draft.revision !== revision || !sender) throw conflict();
+      if (draft.state !== 'draft' || draft.revision !== revision || !sender)
+        throw new SharedDraftError('draft_conflict');
       if (!isScheduledThere(sender, session)) throw new SharedDraftError('draft_scheduling_disabled', 503);
       return { session, draft };
     },
@@ -95,7 +92,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       sendAt?: string;
     }): Promise<void> {
       const { draftId, revision: baseRevision, operationId, scheduleRevision, sendAt } = change;
-      const { session } = await open();
+      const session = await sessions.require();
       const version = { baseRevision, operationId, scheduleRevision };
       const { draft, schedule } = await (sendAt === undefined
         ? session.client.cancelSchedule(draftId, version)
