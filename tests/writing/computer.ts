@@ -12,7 +12,7 @@ import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
 import { startSyncServices } from '../sync-computer.ts';
 import { mailConnections } from '../sync-service/connections.ts';
 import type { SyncService } from '../sync-service/sync-service.ts';
-import { never, startKillable } from './killable.ts';
+import { type FullFor, never, startKillable } from './killable.ts';
 import type { MailServers } from './mail-servers.ts';
 import type { QuickTime } from './quick-time.ts';
 
@@ -40,6 +40,18 @@ const LINE = {
     const reply = await answer();
     await wait(SLOW_MS);
     return reply;
+  },
+  /** Its lists are empty for once. */
+  async forgetful(answer) {
+    const reply = await answer();
+    const isList = reply.ok && reply.headers.get('content-type')?.includes('json');
+    if (!isList) return reply;
+    const told = (await reply.json()) as object;
+    return Response.json({
+      ...told,
+      ...('drafts' in told && { drafts: [] }),
+      ...('schedules' in told && { schedules: [] }),
+    });
   },
   silent: never,
   'done in silence': (answer) => answer().then(never),
@@ -81,13 +93,14 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
   const line = { next: [] as Line[], later: 'fine' as Line };
   /** The contents of the draft attachments that are on the disk. */
   const files = new Map<string, Buffer>();
+  const disk: { fullFor?: FullFor | undefined } = {};
   /** The paths that the person chooses in the next file dialogs. */
   let chosen: string[] = [];
   let news = 0;
   let program = start();
 
   function start() {
-    const { outside, attachmentStore, load, mutate, life } = startKillable(profile, files);
+    const { outside, attachmentStore, load, mutate, life } = startKillable(profile, files, disk);
     const atWork = <Result>(work: () => Promise<Result>) => outside(() => time.during(work));
     const onLine = async <Result>(work: () => Promise<Result>) => {
       if (line.later === 'unreached') throw Object.assign(new Error('offline'), { code: 'ECONNREFUSED' });
@@ -162,6 +175,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
     name,
     profile,
     line,
+    disk,
     files,
     choose(...paths: string[]) {
       chosen = paths;

@@ -4,10 +4,18 @@ import {
   unreadableFile,
 } from '../../main/compose/drafts/draft-attachments.ts';
 import type { ProfileStore } from '../../main/profile/profile-document.ts';
+import { UserError } from '../../shared/user-error.ts';
 
 export const never = () => new Promise<never>(() => {});
 const killed = () => {
   throw new Error('killed');
+};
+
+/** What the disk of a computer has no room for. */
+export type FullFor = 'profile' | 'files' | 'both';
+
+const full = () => {
+  throw new UserError('Не удалось сохранить файл: на диске закончилось место.', { code: 'ENOSPC' });
 };
 
 /**
@@ -15,7 +23,11 @@ const killed = () => {
  * waits for its profile, its files, the network or a mail server; then nothing that it had begun goes on. `files` are the
  * draft attachments that are on the disk.
  */
-export function startKillable(profile: ProfileStore, files: Map<string, Buffer>) {
+export function startKillable(
+  profile: ProfileStore,
+  files: Map<string, Buffer>,
+  disk: { fullFor?: FullFor | undefined },
+) {
   const death = Promise.withResolvers<void>();
   let isDead = false;
   let waitsLeft = Number.POSITIVE_INFINITY;
@@ -37,7 +49,11 @@ export function startKillable(profile: ProfileStore, files: Map<string, Buffer>)
   }
 
   const attachmentStore: DraftAttachmentStore = {
-    write: (_, id, content) => outside(async () => void files.set(id, Buffer.from(content))),
+    write: (_, id, content) =>
+      outside(async () => {
+        if (disk.fullFor && disk.fullFor !== 'profile') full();
+        files.set(id, Buffer.from(content));
+      }),
     read: (_, { id, filename }) =>
       outside(async () => {
         const content = files.get(id);
@@ -58,6 +74,7 @@ export function startKillable(profile: ProfileStore, files: Map<string, Buffer>)
           const before = await profile.load();
           const result = await Promise.race([change(document), death.promise.then(killed)]);
           if (isDead) killed();
+          if (disk.fullFor && disk.fullFor !== 'files') full();
           await tidy(before, document);
           return result;
         }, onFailure),

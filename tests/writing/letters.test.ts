@@ -213,6 +213,17 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1',
   },
   {
+    letter: 'in a mailbox that is to be disconnected while the disk is full',
+    steps: 'A writes; A fills its disk; A disconnects for good; A is restarted',
+    stays: '1',
+  },
+  {
+    letter: 'written on after the service went back to it, and what came after it was deleted elsewhere',
+    steps:
+      'A writes; A writes; A goes offline; A writes; A deletes; B restores the service 5; B waits; B writes; A comes online; A waits',
+    stays: '4',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

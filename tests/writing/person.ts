@@ -50,6 +50,14 @@ export function createPerson(time: QuickTime) {
     version.isKept = end === 'done';
   }
 
+  /** What another computer had made of the letter when this text of it was to leave stays, and is another letter. */
+  function partFromNewer(version: Version, { session }: Composer): void {
+    const isTold = session.get().sharedState === 'conflict';
+    for (const other of versions) {
+      other.isParted ||= other.before === version && (isTold || screens.isOnService(other));
+    }
+  }
+
   return {
     versions,
     faults,
@@ -136,10 +144,7 @@ export function createPerson(time: QuickTime) {
         ({ end, said } = await composer.press(composer.actions.send));
       }
       note(`  ${end} ${said}`);
-      // Whoever is told of a conflict knows that what another computer has made of it is another letter.
-      if (composer.session.get().sharedState === 'conflict') {
-        for (const other of versions) other.isParted ||= other.before === version;
-      }
+      partFromNewer(version, composer);
       version.isUnfiled ||= end === 'killed';
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end !== 'done') return;
@@ -156,6 +161,7 @@ export function createPerson(time: QuickTime) {
       const sendAt = toLocalDateTimeInput(new Date(Date.now() + AHEAD_MS));
       const { end, said } = await composer.press(() => composer.actions.schedule(sendAt, true));
       note(`  ${end} ${said}`);
+      partFromNewer(version, composer);
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end === 'done') {
         version.isScheduled = true;
@@ -203,6 +209,21 @@ export function createPerson(time: QuickTime) {
       for (const version of versions) {
         if (isWaiting(backup.document, version)) version.wishes.add(computer.name);
         else if (isWaiting(now, version)) version.isScheduled = false;
+      }
+    },
+
+    /** The service has gone back to what it was like earlier. What only it had since then is gone, and it may send anew. */
+    async loseService(computers: readonly Computer[]): Promise<void> {
+      const here = new Map<string, string>();
+      for (const { name, profile } of computers) {
+        here.set(name, JSON.stringify(owners(await profile.load()).map(({ drafts }) => drafts)));
+      }
+      for (const version of versions) {
+        version.isKept &&= here.get(version.computer)?.includes(version.text) === true;
+        version.isScheduled = false;
+        version.isGone = false;
+        version.consents += 1;
+        version.wishes.add('service');
       }
     },
 

@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { connectionOf } from '../sync-service/connections.ts';
+import { sharedDrafts } from '../sync-service/draft-records.ts';
 import { type Backup, type Computer, EMAIL, MAILBOXES } from './computer.ts';
 import { judgeLetters } from './judge.ts';
 import { createPerson } from './person.ts';
@@ -31,6 +32,17 @@ export async function playLetters(steps: readonly Step[]) {
   /** The profile folder of each computer as it was after each step. */
   const backups = new Map<Computer, Backup[]>();
 
+  /** What the service had after each step. */
+  const serviceBackups: ReturnType<typeof backUpService>[] = [];
+  function backUpService() {
+    const { drafts, files, jobs } = sharedDrafts(user);
+    return {
+      drafts: structuredClone(drafts),
+      files: new Map([...files].map(([id, ofDraft]) => [id, new Map(ofDraft)])),
+      jobs: structuredClone(jobs),
+    };
+  }
+
   /** A computer lacked the key to the letters, and could not bring them home when their mailbox was disconnected. */
   let isBlind = false;
 
@@ -48,7 +60,7 @@ export async function playLetters(steps: readonly Step[]) {
   }
 
   async function take({ act, number = 1, mailbox }: Step, computer: Computer): Promise<unknown> {
-    const { program, line } = computer;
+    const { program, line, disk } = computer;
     switch (act) {
       case 'writes':
         return person.write(computer, number, mailbox);
@@ -106,6 +118,24 @@ export async function playLetters(steps: readonly Step[]) {
         const backup = backups.get(computer)?.at(-number - 1) ?? backups.get(computer)?.[0];
         return backup && person.restore(computer, backup);
       }
+      case 'restores the service': {
+        const backup = serviceBackups.splice(-number)[0];
+        if (!backup) return undefined;
+        Object.assign(sharedDrafts(user), backup);
+        return person.loseService([...computers.values()]);
+      }
+      case 'fills its disk':
+        disk.fullFor = 'both';
+        return undefined;
+      case 'has no room for files':
+        disk.fullFor = 'files';
+        return undefined;
+      case 'has no room for its profile':
+        disk.fullFor = 'profile';
+        return undefined;
+      case 'tidies its disk':
+        disk.fullFor = undefined;
+        return undefined;
       case 'sets its clock wrong':
         wrongClocks.add(computer);
         return undefined;
@@ -122,8 +152,8 @@ export async function playLetters(steps: readonly Step[]) {
       await underway.get(computer);
       await screens.look(computer);
     }
-    // What arrives on the service at the moment in which it begins to hide the letters of a mailbox is in nobody's list.
-    const isAlone = step.act === 'disconnects for good';
+    // What arrives on the service at the moment in which it forgets or begins to hide letters is in nobody's list.
+    const isAlone = step.act === 'disconnects for good' || step.act === 'restores the service';
     if (isAlone) await Promise.all(underway.values());
     note(sayStep(step));
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);
@@ -141,6 +171,7 @@ export async function playLetters(steps: readonly Step[]) {
       await screens.look(one);
     }
     underway.clear();
+    serviceBackups.push(backUpService());
     for (const one of computers.values()) {
       backups.set(one, [...(backups.get(one) ?? []), await one.backUp()]);
     }
@@ -150,7 +181,10 @@ export async function playLetters(steps: readonly Step[]) {
 
   note('In the end everything is reached again, and what waits must leave');
   servers.mood = 'takes it';
-  for (const { line } of computers.values()) Object.assign(line, { next: [], later: 'fine' });
+  for (const { line, disk } of computers.values()) {
+    Object.assign(line, { next: [], later: 'fine' });
+    disk.fullFor = undefined;
+  }
   await time.pass(2);
   for (const computer of computers.values()) {
     screens.restart(computer);

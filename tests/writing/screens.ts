@@ -113,8 +113,10 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     use,
     look,
     open,
+    /** Somebody has it from there already. */
+    isOnService: ({ text }: Version) =>
+      [...screens.values()].some(({ drafts }) => drafts.some((draft) => draft.text === text && draft.shared)),
     forget: (computer: Computer) => void screens.delete(computer),
-    /** Whether the computer has the letter sent by itself. */
     /** The computer with this name has the letter in a schedule of its own. */
     async keepsSchedule(name: string, { text }: Version): Promise<boolean> {
       const computer = [...screens.keys()].find((one) => one.name === name);

@@ -26,6 +26,11 @@ const ACTS = {
   'signs in': 2,
   'lends the computer': 1,
   'goes back': 2,
+  'restores the service': 1,
+  'fills its disk': 1,
+  'has no room for files': 1,
+  'has no room for its profile': 1,
+  'tidies its disk': 2,
   'sets its clock wrong': 1,
   'sets its clock right': 1,
 } as const;
@@ -128,7 +133,7 @@ export function randomSteps(seed: number): Step[] {
     who,
     act,
     ...(letter > 1 && OF_A_LETTER.includes(act) && { number: letter }),
-    ...(act === 'goes back' && { number: far }),
+    ...((act === 'goes back' || act === 'restores the service') && { number: far }),
     ...(mailbox && IN_A_MAILBOX.includes(act) && { mailbox }),
     ...trouble,
   }));

@@ -40,15 +40,22 @@ export type Place = {
   connectionId: string;
   /** The one that the text here was written on; 0 when none was ever seen there. */
   revision: number;
+  /**
+   * The writing under this revision, as far as it is known. Once the service was restored from a backup, revisions begin anew
+   * and name other texts.
+   */
+  seen?: string;
   /** What was written there from here, perhaps without effect. */
   writings: string[];
   /** The `updatedAt` that the draft has while nothing was typed here since it came from there. */
   unchangedSince?: string;
 };
 
+type SeenDraft = Pick<Place, 'id' | 'connectionId' | 'revision'> & { writing?: string | undefined };
+
 /** Where the service has a letter, or will have a new one. */
-export function placeOf({ id, connectionId, revision }: Omit<Place, 'writings'>): Place {
-  return { id, connectionId, revision, writings: [] };
+export function placeOf({ id, connectionId, revision, writing }: SeenDraft): Place {
+  return { id, connectionId, revision, ...(writing !== undefined && { seen: writing }), writings: [] };
 }
 
 /** Otherwise the place only tells where the files of the letter are, or where it is to go. */

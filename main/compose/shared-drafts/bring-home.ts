@@ -119,8 +119,8 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     for (const id of ids) session.ending.add(id);
     try {
       await bringHome(session, ending).catch((error: unknown) => {
-        // A full disk must keep nobody signed in, and no mailbox connected.
-        if (ending.isEndedThere || error instanceof UnreachedServer) throw error;
+        // A full disk must keep nobody signed in. Of a mailbox that was disconnected nobody would find the letters again.
+        if (ending.connectionIds) throw error;
       });
       return await end();
     } finally {

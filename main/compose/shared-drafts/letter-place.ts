@@ -13,15 +13,16 @@ type Standing = 'none' | 'own' | 'same' | 'other';
 
 /** Before anything is done with a letter there, this decides whether it may be. */
 export function standing(
-  { connectionId, revision, writings }: Place,
+  { connectionId, revision, seen, writings }: Place,
   record: SharedDraftRecord | undefined,
   text?: SharedDraftManifest,
 ): Standing {
   if (!record) return revision === 0 ? 'none' : 'other';
   if (record.connectionId !== connectionId) return 'other';
   if (text && record.content && sameJson(text, record.content)) return 'same';
-  const isKnown =
-    record.revision === revision || (record.writing !== undefined && writings.includes(record.writing));
+  const { writing } = record;
+  const isSeen = seen === undefined ? record.revision === revision : writing === seen;
+  const isKnown = isSeen || (writing !== undefined && writings.includes(writing));
   return record.state === 'draft' && isKnown ? 'own' : 'other';
 }
 

@@ -69,7 +69,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const added = localDrafts.attachments.ofDraft(draft).filter((file) => !isThere(file));
     const form = { id, connectionId, baseRevision: revision, content, isMigration };
     const onSealed = async (writing: string) => {
-      const there = { ...place, revision, writings: [...place.writings, writing] };
+      const now = placeOf({ id, connectionId, revision, writing: record?.writing });
+      const there = { ...place, ...now, writings: [...place.writings, writing] };
       await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
     };
     try {
