@@ -33,7 +33,7 @@ export function createLetterPass(dependencies: Dependencies) {
     const record = session.drafts.find((one) => one.id === there?.id && one.state === 'draft');
     // It leaves from another mailbox, and whoever sends it is asked first: what others write on it there may leave, too.
     const isOther = there && record && sendingSince === undefined && standing(there, record) === 'other';
-    if (isOther) return async () => (await letters.part(draft, { record: undefined, isOther })) !== undefined;
+    if (isOther) return async () => (await letters.part(draft, { record, isOther })) !== undefined;
     return there && !whole.has(id) ? () => bringFilesHome(draft) : undefined;
   }
 

@@ -128,10 +128,11 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       else leavePlace(profile, own);
       own.id = id;
       if (connectionId !== undefined) own.there = placeOf({ id, connectionId, revision: 0 });
-      // Whoever sends this one as well is asked first. What is gone there may have left from another mailbox.
-      const isGone = !record || record.state === 'deleted';
-      const mayHaveLeft = isGone ? hasBeenThere(there) : record.state !== 'draft';
-      if (isOther && mayHaveLeft) own.sendingSince = own.updatedAt;
+      // Whoever sends this one as well is asked first, unless the same mailbox shows both as drafts.
+      const isShownBeside = record?.state === 'draft' && there?.connectionId === connectionId;
+      const isUnderway = record && record.state !== 'draft' && record.state !== 'deleted';
+      const mayLeaveTwice = isUnderway || (hasBeenThere(there) && !isShownBeside);
+      if (isOther && mayLeaveTwice) own.sendingSince = own.updatedAt;
       else delete own.sendingSince;
       noteLostFiles(own, lost);
       const item = scheduleOf(profile, formerId);
@@ -256,11 +257,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         // Here is only an older text of the letter, and nobody waits for that one to leave.
         const isOlder = isUntouched(draft) && !item;
         if (isOther && record && known && isOlder) return await forget(draft, known);
-        if (isOther || !record)
-          return (
-            (await part(draft, { isOther, record: isElsewhere ? undefined : record }, connectionId)) !==
-            undefined
-          );
+        if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
