@@ -183,6 +183,17 @@ test('another letter does not leave in place of the one that was asked for', asy
   expect(arrived).toEqual([]);
 });
 
+test('after the service was restored, only the text leaves that is on show', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await a.saveDraft({ ...newLetter, text: 'Старое' });
+  const drafts = structuredClone(sharedDrafts(world.user).drafts);
+  await a.saveDraft({ ...newLetter, id, revision: 1 });
+  Object.assign(sharedDrafts(world.user), { drafts });
+  await b.saveDraft({ ...newLetter, id, revision: 1, text: 'Не дописано' });
+  await expect(a.sendMessage({ ...letter, draftId: id, revision: 2 })).rejects.toMatchObject(conflict);
+  expect(arrived).toEqual([]);
+});
+
 test('a sending comes to an end when the service has something under every id', async () => {
   const a = buy('A');
   await a.state();
@@ -480,7 +491,7 @@ test.each(['goes on', 'sends it', 'deletes it'])(
     await a.saveDraft({ ...letter, id, text: 'Новое' });
     await watch(a);
     const [{ id: draftId = '', revision = 0 } = {}] = (await a.state()).drafts;
-    if (end === 'sends it') await a.sendMessage({ ...letter, draftId, revision });
+    if (end === 'sends it') await a.sendMessage({ ...letter, text: 'Новое', draftId, revision });
     if (end === 'deletes it') await a.deleteDraft({ id: draftId, revision });
     const kept = end === 'goes on' ? ['Новое'] : [];
 

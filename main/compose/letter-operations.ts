@@ -22,7 +22,7 @@ import { createSendThere } from './shared-drafts/send-there.ts';
 import { isOutOfReach } from './shared-drafts/shared-draft-error.ts';
 import {
   createSharedDraftOperations,
-  type SeenDraft,
+  type SeenLetter,
   type SharedDraftDependencies,
 } from './shared-drafts/shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
@@ -120,7 +120,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     }
   }
 
-  async function sendShared(seen: SeenDraft): Promise<DeliveryResult> {
+  async function sendShared(seen: SeenLetter): Promise<DeliveryResult> {
     const result = await shared.sendMessage(seen);
     await remember(seen.accountId, result.accepted);
     return result;
@@ -154,13 +154,13 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       saveDraft: (input) => save({ ...input, id: input.id ?? randomUUID() }),
 
       async sendMessage(input) {
-        const { accountId, revision, isRepeated } = input;
+        const { revision, isRepeated } = input;
         const draftId = input.draftId ?? (await save({ ...input, id: randomUUID() })).id;
         const moved = 'Откройте общий черновик перед отправкой.';
         const result = await withLetter(
           { draftId, seen: revision || undefined, isRepeated, moved },
           (id) => localDrafts.send({ ...input, draftId: id }),
-          (id, known) => sendShared({ accountId, draftId: id, revision: known }),
+          (id, known) => sendShared({ ...input, draftId: id, revision: known }),
         );
         void pass.startNow();
         return result;

@@ -153,7 +153,8 @@ export async function playLetters(steps: readonly Step[]) {
       await screens.look(computer);
     }
     // What arrives on the service at the moment in which it forgets or begins to hide letters is in nobody's list.
-    const isAlone = step.act === 'disconnects for good' || step.act === 'restores the service';
+    const isHiding = service.draftSettings.hidesDisconnected && step.act.startsWith('disconnects');
+    const isAlone = isHiding || step.act === 'restores the service';
     if (isAlone) await Promise.all(underway.values());
     note(sayStep(step));
     computer.program().killAfter(step.killedAfter ?? Number.POSITIVE_INFINITY);

@@ -1,7 +1,15 @@
-import type { DeliveryResult, PublicDraft } from '../../../shared/compose/draft.ts';
+import type {
+  DeliveryResult,
+  DraftContent,
+  PublicDraft,
+  SendMessageInput,
+} from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
+import { draftContent } from '../drafts/stored-draft.ts';
 import { type DraftSessions, expectChanges, noteChange, tellSent } from './draft-session.ts';
+import type { SharedDraftManifest } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
@@ -14,8 +22,8 @@ export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
-/** A draft as the user sees it. */
-export type SeenDraft = { draftId: string; revision: number; accountId: string };
+/** A letter as the user sees it. */
+export type SeenLetter = SendMessageInput & { draftId: string; revision: number };
 export type SharedDraftOperations = ReturnType<typeof createSharedDraftOperations>;
 
 /** What can be done with drafts that the service keeps for all devices. */
@@ -29,7 +37,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     });
   }
 
-  async function send({ draftId, revision, accountId }: SeenDraft): Promise<DeliveryResult> {
+  async function send(seen: SeenLetter): Promise<DeliveryResult> {
+    const { draftId, revision, accountId } = seen;
     const session = await sessions.require();
     const draft = await session.client.get(draftId);
     if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
@@ -37,8 +46,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     // Another device has sent what the user sees here.
     if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
     const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
-    if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount)
-      throw new SharedDraftError('draft_conflict');
+    const isSeen = draft.revision === revision && isSameText(seen, draft.content);
+    if (draft.state !== 'draft' || !isSeen || !isOfAccount) throw new SharedDraftError('draft_conflict');
     try {
       return await session.client.send(draft);
     } finally {
@@ -63,7 +72,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       noteChange(session, await session.client.remove(id, revision, operationId));
     },
 
-    sendMessage: (seen: SeenDraft) => withTrueCause(seen.accountId, send(seen)),
+    sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
 
     /** The letter that is to be scheduled. While the service doesn't answer, as it was in the last list. */
     async schedulable(id: string, revision: number) {
@@ -102,6 +111,12 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       accountsChanged();
     },
   };
+}
+
+/** Once the service was restored from a backup, revisions begin anew and name other texts. */
+function isSameText(seen: SendMessageInput, stored: SharedDraftManifest | undefined): boolean {
+  const textOf = ({ to, cc, bcc, subject, text }: DraftContent) => [to, cc, bcc, subject, text];
+  return !stored || sameJson(textOf(draftContent(seen)), textOf(draftContent(stored)));
 }
 
 /** The service said no, and not what becomes of the letter or that the user has to sign in. */
