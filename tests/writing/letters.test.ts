@@ -224,6 +224,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '4',
   },
   {
+    letter: 'kept here after a sign-out, and the service went back to an earlier text of it',
+    steps: 'A writes; A writes; A signs out; B restores the service 3; A signs in; A waits',
+    stays: '1, 2',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

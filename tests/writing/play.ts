@@ -118,7 +118,14 @@ export async function playLetters(steps: readonly Step[]) {
         const backup = backups.get(computer)?.at(-number - 1) ?? backups.get(computer)?.[0];
         return backup && person.restore(computer, backup);
       }
+      case 'copies a folder': {
+        const others = [...backups].filter(([other]) => other !== computer);
+        const backup = others[number % others.length]?.[1].at(-1);
+        return backup && person.restore(computer, backup);
+      }
       case 'restores the service': {
+        // What is on its way there would arrive before, and its answer after.
+        await time.pass(1);
         const backup = serviceBackups.splice(-number)[0];
         if (!backup) return undefined;
         Object.assign(sharedDrafts(user), backup);

@@ -26,6 +26,7 @@ const ACTS = {
   'signs in': 2,
   'lends the computer': 1,
   'goes back': 2,
+  'copies a folder': 1,
   'restores the service': 1,
   'fills its disk': 1,
   'has no room for files': 1,
@@ -133,7 +134,9 @@ export function randomSteps(seed: number): Step[] {
     who,
     act,
     ...(letter > 1 && OF_A_LETTER.includes(act) && { number: letter }),
-    ...((act === 'goes back' || act === 'restores the service') && { number: far }),
+    ...((act === 'goes back' || act === 'copies a folder' || act === 'restores the service') && {
+      number: far,
+    }),
     ...(mailbox && IN_A_MAILBOX.includes(act) && { mailbox }),
     ...trouble,
   }));

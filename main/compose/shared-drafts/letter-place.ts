@@ -26,6 +26,11 @@ export function standing(
   return record.state === 'draft' && isKnown ? 'own' : 'other';
 }
 
+/** Whether somebody has gone on with the text that is known here. A service that was restored from a backup may lack it. */
+export function isAhead({ revision, state }: SharedDraftRecord, known: Place): boolean {
+  return revision > known.revision || (revision === known.revision && state !== 'draft');
+}
+
 /** Whether nothing is lost when the service forgets a letter that was sent or deleted here. */
 export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
   const isDoubted = record.state === 'uncertain' && record.revision === there.revision;

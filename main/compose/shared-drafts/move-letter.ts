@@ -25,7 +25,7 @@ import {
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
-import { destinationOf, standing } from './letter-place.ts';
+import { destinationOf, isAhead, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -255,8 +255,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
         if (isOther && known && isAwaited()) throw refusal(record);
         // Here is only an older text of the letter, and nobody waits for that one to leave.
-        const isOlder = isUntouched(draft) && !item;
-        if (isOther && record && known && isOlder) return await forget(draft, known);
+        const isOlder = isUntouched(draft) && !item && known && record && isAhead(record, known);
+        if (isOther && isOlder) return await forget(draft, known);
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
