@@ -229,6 +229,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1, 2',
   },
   {
+    letter: 'scheduled while its window shows a text that the service went back from',
+    steps: 'A writes; A writes; A restores the service 2; A disconnects; A schedules; A waits an hour',
+    stays: '1',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

@@ -37,9 +37,9 @@ export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
   return isDoubted || standing(there, record) === 'own';
 }
 
-/** Newer text of another device may have been brought here since the user has opened the letter. */
+/** Another text may have been brought here since the user has opened the letter. */
 export function requireSeen(draft: StoredDraft | undefined, seen: number | undefined): void {
-  if (draft?.there && seen !== undefined && seen < draft.there.revision)
+  if (draft?.there && seen !== undefined && seen !== draft.there.revision)
     throw new SharedDraftError('draft_conflict');
 }
 
