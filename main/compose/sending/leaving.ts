@@ -95,7 +95,7 @@ export function createLeaving(dependencies: Dependencies) {
           content: bytes,
         })),
       };
-      await noteSending(draft.id, scheduled !== undefined);
+      await noteSending(draft.id);
       return mail.sendMessage(sender, message, scheduled?.signal);
     });
   }
@@ -104,9 +104,8 @@ export function createLeaving(dependencies: Dependencies) {
    * Written before the letter leaves, and kept until it is known how the sending ended: whoever sends the draft after
    * a crash or a lost connection is told first.
    */
-  async function noteSending(draftId: string, isScheduled: boolean): Promise<void> {
-    const isNoted = await changeDraft(mutate, { id: draftId }, (draft, profile) => {
-      if (!isScheduled) assertNotScheduled(profile, draftId);
+  async function noteSending(draftId: string): Promise<void> {
+    const isNoted = await changeDraft(mutate, { id: draftId }, (draft) => {
       draft.sendingSince = new Date().toISOString();
     });
     if (!isNoted) throw new UserError(GONE);
