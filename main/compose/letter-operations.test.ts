@@ -303,10 +303,7 @@ test('a mailbox is disconnected only when its letters are here, and what was sch
   await b.disconnect('S');
   expect(await textsOf(b)).toEqual(['Позже', 'Тайна']);
   const schedule = await b.listScheduledMail();
-  expect(schedule.map(({ draftId, status }) => [draftId, status])).toEqual([
-    [id, 'cancelled'],
-    [id, 'attention'],
-  ]);
+  expect(schedule.map(({ draftId, status }) => [draftId, status])).toEqual([[id, 'attention']]);
   await watch(a, 10);
   expect(await textsOf(a)).toEqual(['Позже', 'Тайна']);
 });
@@ -505,3 +502,48 @@ test.each(['goes on', 'sends it', 'deletes it'])(
     expect(await textsOf(at(b))).toEqual([...kept, 'Старое']);
   },
 );
+
+test('who has scheduled a letter is told that it stays, though the list has shown its cancelling before', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await a.saveDraft(newLetter);
+  await a.scheduleDraft({ id, revision: 1, sendAt: inHours(20) });
+  await a.state();
+  await b.disconnect('S');
+  vi.setSystemTime(Date.now() + 16_000);
+  // The open list of drafts asks every 20 seconds; that the mailbox is gone is learnt later.
+  await a.state();
+  await a.listScheduledMail();
+  await watch(a, 5);
+  expect((await a.listScheduledMail()).map(({ status }) => status)).toEqual(['attention']);
+  // Taken back, it is a draft like others when the mailbox is connected and disconnected once more.
+  for (const one of [a, b]) {
+    for (const { draftId, shared } of await one.listScheduledMail())
+      if (!shared) await one.cancelScheduledMail(draftId);
+  }
+  world.connect('S');
+  await watch(a, 5);
+  await watch(b, 5);
+  await b.disconnect('S');
+  await watch(a, 5);
+  for (const one of [a, b]) {
+    expect((await one.listScheduledMail()).filter(({ status }) => status === 'attention')).toEqual([]);
+  }
+});
+
+test('a letter that has left is no draft while the next list is slow', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  await a.sendMessage({ ...letter, draftId: id, revision: 1 });
+  a.line.later = 'slow';
+  expect(await a.drafts()).toEqual([]);
+});
+
+test('a line that dies while somebody types is no failed move of old drafts', async () => {
+  const a = buy('A');
+  await a.state();
+  a.line.later = 'unreached';
+  await a.saveDraft({ ...newLetter, text: 'В поезде' });
+  await world.time.settle();
+  const { error } = await a.state();
+  expect(error ?? '').not.toContain('не перенесены');
+});

@@ -7,7 +7,7 @@ import type { LettersHere } from '../drafts/local-drafts.ts';
 import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
-import { type DraftSession, type DraftSessions, expectChanges, NOT_LISTED } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, NOT_LISTED, noteChange } from './draft-session.ts';
 import { standing } from './letter-place.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
@@ -69,13 +69,11 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
     // What is on its way there at this moment would be missing in the list.
     await within(WAIT_MS, turns.allEnded());
-    const jobs = new Map(session.schedules.map((job) => [job.draftId, job]));
     const isAnswered = await within(WAIT_MS, sessions.refreshNow(session), false);
     // Only the service knows what the letters are like, and it may never tell again.
     if (connectionIds && !isAnswered) throw new UnreachedServer(NOT_LISTED);
-    for (const job of session.schedules) {
-      if (job.state !== 'cancelled' || !jobs.has(job.draftId)) jobs.set(job.draftId, job);
-    }
+    const open = session.schedules.filter(({ state }) => state !== 'cancelled');
+    const jobs = new Map([...session.withdrawn, ...open].map((job) => [job.draftId, job]));
     const records = [...session.drafts, ...session.missing].filter(({ connectionId, state }) =>
       // What was scheduled leaves all the same when somebody signs out here.
       connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
@@ -85,18 +83,21 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     await mutate((profile) => {
       for (const record of records) {
         const job = jobs.get(record.id);
-        const isScheduled = record.state === 'scheduled' || job?.state === 'pending';
+        const isWaiting = job?.state === 'pending' && job.revision === record.revision;
+        const isScheduled = record.state === 'scheduled' || isWaiting;
         const draftId = takeHome(profile, turns, session, record);
         if (draftId && isScheduled) noteUnsent(profile, draftId, job?.sendAt);
       }
     });
+    // Told once, it is the user's to decide.
+    session.withdrawn = [];
     if (isEndedThere || !connectionIds) return;
     for (const { id, revision, state } of records) {
       const { operationId, scheduleRevision } = jobs.get(id) ?? {};
       if (state !== 'scheduled' || operationId === undefined) continue;
       const change = { baseRevision: revision, operationId, scheduleRevision };
-      await session.client.cancelSchedule(id, change).catch(() => {});
-      expectChanges(session);
+      const cancelling = session.client.cancelSchedule(id, change);
+      await cancelling.then(({ draft, schedule }) => noteChange(session, draft, schedule)).catch(() => {});
     }
   }
 

@@ -34,6 +34,8 @@ export type DraftSession = {
   /** Gone from the list without a word. The service may hide the drafts of a mailbox that was disconnected. */
   missing: SharedDraftRecord[];
   schedules: SharedDraftSchedule[];
+  /** Were to leave when they were last listed, and no longer are. Another device may be disconnecting their mailbox. */
+  withdrawn: SharedDraftSchedule[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
   error: string | undefined;
@@ -92,6 +94,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       providers: DEFAULT_PROVIDERS,
       drafts: [],
       missing: [],
+      withdrawn: [],
       ...NO_SCHEDULING,
       error: undefined,
       migrationPaused: false,
@@ -136,7 +139,14 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       });
       const profile = await load();
       if (session.changes !== changes) return true;
-      if (scheduling) rememberSent(session, scheduling.schedules, profile);
+      if (scheduling) {
+        rememberSent(session, scheduling.schedules, profile);
+        const others = new Set(
+          scheduling.schedules.flatMap((job) => (job.state === 'cancelled' ? [] : job.operationId)),
+        );
+        const pending = session.schedules.filter(({ state }) => state === 'pending');
+        session.withdrawn = [...session.withdrawn, ...pending].filter((job) => !others.has(job.operationId));
+      }
       const listed = new Set(drafts.map(({ id }) => id));
       const missing = [...session.missing, ...session.drafts].filter(({ id }) => !listed.has(id));
       Object.assign(session, { drafts, missing, ...scheduling });
@@ -233,6 +243,21 @@ export function noteChange(
     session.schedules = [schedule, ...others];
   }
   expectChanges(session);
+}
+
+/** Has the service send the letter. What has left is no draft from then on, however long the next list takes. */
+export async function sendNow(
+  session: DraftSession,
+  draft: SharedDraftRecord,
+  sender?: Parameters<DraftClient['send']>[1],
+): Promise<DeliveryResult> {
+  try {
+    const result = await session.client.send(draft, sender);
+    noteChange(session, { ...draft, state: 'sent' });
+    return result;
+  } finally {
+    expectChanges(session);
+  }
 }
 
 /** For whoever wants to send a letter that has left already. */

@@ -92,7 +92,7 @@ export function createLetterPass(dependencies: Dependencies) {
         hasChanged = (await turns.take(() => ({ id: draftId }), task)) || hasChanged;
       } catch (error) {
         if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
-        else hasFailed = true;
+        else if (errorCode(error) !== 'SYNC_NETWORK') hasFailed = true;
       }
     }
     session.migrationError =

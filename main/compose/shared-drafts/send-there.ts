@@ -6,7 +6,7 @@ import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
-import { type DraftSession, type DraftSessions, expectChanges, tellSent } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, sendNow, tellSent } from './draft-session.ts';
 import type { LetterMoves } from './move-letter.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
@@ -57,15 +57,13 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
       own.sendingSince = own.updatedAt;
     });
     const displayName = scheduled?.senderDisplayName;
-    const sending = session.client.send(record, displayName === undefined ? undefined : { displayName });
+    const sending = sendNow(session, record, displayName === undefined ? undefined : { displayName });
     try {
       return await withTrueCause(draft.accountId, sending);
     } catch (error) {
       const code = errorCode(error);
       const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code ?? '');
       throw isOpen ? unconfirmedSending(error as Error) : error;
-    } finally {
-      expectChanges(session);
     }
   }
 

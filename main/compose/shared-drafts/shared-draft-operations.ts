@@ -8,7 +8,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
-import { type DraftSessions, expectChanges, noteChange, tellSent } from './draft-session.ts';
+import { type DraftSessions, noteChange, sendNow, tellSent } from './draft-session.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
@@ -48,11 +48,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
     const isSeen = draft.revision === revision && isSameText(seen, draft.content);
     if (draft.state !== 'draft' || !isSeen || !isOfAccount) throw new SharedDraftError('draft_conflict');
-    try {
-      return await session.client.send(draft);
-    } finally {
-      expectChanges(session);
-    }
+    return sendNow(session, draft);
   }
 
   return {

@@ -2,6 +2,7 @@ import type { PublicDraft } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
+import { draftOf } from '../drafts/profile-drafts.ts';
 import { hasBeenThere } from '../drafts/stored-draft.ts';
 import { type DraftSession, NO_SCHEDULING } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
@@ -61,9 +62,14 @@ function scheduleNote({ state, receipt }: SharedDraftSchedule): string {
 
 /** The letters that the service sends. One that is still on its way there is listed by this computer. */
 export function sharedSchedules(profile: ProfileDocument, session: DraftSession): ScheduledMailView[] {
-  const onTheWay = new Set(profile.scheduledMail?.map(({ cloudTransfer }) => cloudTransfer?.operationId));
+  const { scheduledMail = [] } = profile;
+  const onTheWay = new Set(scheduledMail.map(({ cloudTransfer }) => cloudTransfer?.operationId));
+  /** This computer tells what has become of them since. */
+  const here = new Set(scheduledMail.map(({ draftId }) => draftOf(profile, draftId)?.there?.id));
   return session.schedules
-    .filter(({ operationId }) => !onTheWay.has(operationId))
+    .filter(({ operationId, draftId, state }) => {
+      return !onTheWay.has(operationId) && !(state === 'cancelled' && here.has(draftId));
+    })
     .map((job) => {
       const { draftId, operationId, revision, scheduleRevision, sendAt, connectionId, state } = job;
       const account = profile.accounts.find(
