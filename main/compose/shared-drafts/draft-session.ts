@@ -223,7 +223,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     /** The session for an operation on shared drafts. */
     async require(): Promise<DraftSession> {
       const session = select(await load());
-      if (session) await refresh(session);
+      // Whoever saves or sends a letter asks for it by itself, and need not wait for a list that is only due again.
+      if (session && !session.enabled) await refresh(session);
       if (!session?.enabled) throw new SharedDraftError(undefined, 503);
       await requireSame(session);
       return session;
