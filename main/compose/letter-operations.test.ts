@@ -194,6 +194,17 @@ test('after the service was restored, only the text leaves that is on show', asy
   expect(arrived).toEqual([]);
 });
 
+test('a letter that the service has no room for is sent there with its files ever less often', async () => {
+  const a = buy('A');
+  const attachmentIds = await a.attach(FILES[0]);
+  const route = 'PUT /v1/shared-drafts/{id}';
+  world.service.always(route, refused(413, { error: 'draft_quota_exceeded' }));
+  await a.saveDraft({ ...newLetter, attachmentIds });
+  for (let minute = 0; minute < 60; minute += 1) await world.time.pass(1);
+  expect(world.service.requests.filter((request) => request.route === route).length).toBeLessThan(12);
+  expect(await a.drafts()).toMatchObject([{ text: 'Тайна' }]);
+});
+
 test('a sending comes to an end when the service has something under every id', async () => {
   const a = buy('A');
   await a.state();

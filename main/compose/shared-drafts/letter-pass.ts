@@ -1,9 +1,10 @@
 import { errorCode } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
-import { changeDraft, draftOf, dropDraft, type LeftCopy } from '../drafts/profile-drafts.ts';
+import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver, standing } from './letter-place.ts';
@@ -11,6 +12,8 @@ import type { LetterMoves } from './move-letter.ts';
 import { travelOf } from './travelling-letter.ts';
 
 const PASS_SPACING_MS = 30_000;
+/** Of a letter that fails again and again. */
+const LONGEST_PAUSE_MS = 15 * 60_000;
 
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
@@ -23,6 +26,8 @@ export function createLetterPass(dependencies: Dependencies) {
   const { load, mutate, localDrafts, turns, sessions, letters, accountsChanged } = dependencies;
   /** Drafts that stay here, with all their files. */
   const whole = new Set<string>();
+  /** Drafts that could not be settled. Each try may send and fetch all their files, so there are ever fewer of them. */
+  const resting = new Map<string, { updatedAt: string; pause: number; until: number }>();
 
   function taskFor(profile: ProfileDocument, session: DraftSession, draft: StoredDraft) {
     const { id, there, updatedAt, sendingSince } = draft;
@@ -88,11 +93,24 @@ export function createLetterPass(dependencies: Dependencies) {
       const draft = draftOf(profile, draftId);
       const task = draft && taskFor(profile, session, draft);
       if (!task) continue;
+      const { updatedAt } = draft;
+      const rest = resting.get(draftId);
+      const last = rest?.updatedAt === updatedAt ? rest : undefined;
+      // One that is to leave at its time can't wait.
+      if (last && !isPauseOver(last.until, last.pause) && !scheduleOf(profile, draftId)) {
+        hasFailed = true;
+        continue;
+      }
       try {
         hasChanged = (await turns.take(() => ({ id: draftId }), task)) || hasChanged;
+        resting.delete(draftId);
       } catch (error) {
         if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
-        else if (errorCode(error) !== 'SYNC_NETWORK') hasFailed = true;
+        else if (errorCode(error) !== 'SYNC_NETWORK') {
+          hasFailed = true;
+          const pause = Math.min(last ? last.pause * 2 : PASS_SPACING_MS, LONGEST_PAUSE_MS);
+          resting.set(draftId, { updatedAt, pause, until: Date.now() + pause });
+        }
       }
     }
     session.migrationError =

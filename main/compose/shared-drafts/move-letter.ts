@@ -34,6 +34,9 @@ import { stopTransfer, travelOf } from './travelling-letter.ts';
 /** The service will never take this letter as it is. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
+/** More can't be on their way at once: what has arrived is seen before the next one. */
+const MAX_WRITINGS = 20;
+
 /** `isOther`: what the service has isn't the letter of this computer, so nothing was changed there. */
 type Found = { isOther: boolean; record: SharedDraftRecord | undefined };
 export type LetterMoves = ReturnType<typeof createLetterMoves>;
@@ -70,7 +73,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const form = { id, connectionId, baseRevision: revision, content, isMigration };
     const onSealed = async (writing: string) => {
       const now = placeOf({ id, connectionId, revision, writing: record?.writing });
-      const there = { ...place, ...now, writings: [...place.writings, writing] };
+      const there = { ...place, ...now, writings: [...place.writings, writing].slice(-MAX_WRITINGS) };
       await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
     };
     try {
