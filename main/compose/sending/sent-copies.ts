@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import { tellFailure } from '../../changes/told-failure.ts';
+import { createGrowingPauses } from '../../kit/growing-pauses.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
@@ -22,6 +23,8 @@ declare module '../../profile/profile-document.ts' {
 }
 
 const PAUSE_MS = 60_000;
+/** For a copy that the server refuses, perhaps because the mailbox is full. */
+const LONGEST_PAUSE_MS = 60 * 60_000;
 
 export const NO_SENT_COPY =
   'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
@@ -45,6 +48,8 @@ export type SentCopies = ReturnType<typeof createSentCopies>;
 export function createSentCopies({ load, mutate, mail, attachments, changed }: Dependencies) {
   /** Filed by whoever has just sent them. */
   const atHand = new Set<string>();
+  /** Each try sends the whole letter. */
+  const refusals = createGrowingPauses(PAUSE_MS, LONGEST_PAUSE_MS);
   /** Brings to the servers what is kept for them. */
   const filing = createPeriodicLoop(async () => {
     const { accounts, unfiledCopies = [] } = await load();
@@ -73,7 +78,8 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
   async function fileKept(account: MailAccount): Promise<void> {
     const { unfiledCopies = [] } = await load();
     for (const kept of unfiledCopies) {
-      if (kept.accountId !== account.id || atHand.has(kept.messageId)) continue;
+      const { messageId } = kept;
+      if (kept.accountId !== account.id || atHand.has(messageId) || !refusals.isOver(messageId)) continue;
       const source = await withContents(attachments.ofDraft(kept), (pieces) =>
         Buffer.concat(pieces.map(({ bytes }) => bytes)),
       ).catch(async (error: unknown) => {
@@ -81,10 +87,12 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
       });
       if (!source) continue;
       try {
-        await file(account, { messageId: kept.messageId, source });
+        await file(account, { messageId, source });
+        refusals.forget(messageId);
       } catch (error) {
         // One letter that the server refuses holds up no other.
         if (!isServerRefusal(error) || error.authenticationFailed) return;
+        refusals.begin(messageId);
       }
     }
   }

@@ -1,5 +1,5 @@
 import { errorCode } from '../../../shared/user-error.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { createGrowingPauses } from '../../kit/growing-pauses.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
@@ -27,7 +27,7 @@ export function createLetterPass(dependencies: Dependencies) {
   /** Drafts that stay here, with all their files. */
   const whole = new Set<string>();
   /** Drafts that could not be settled. Each try may send and fetch all their files, so there are ever fewer of them. */
-  const resting = new Map<string, { updatedAt: string; pause: number; until: number }>();
+  const rests = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
 
   function taskFor(profile: ProfileDocument, session: DraftSession, draft: StoredDraft) {
     const { id, there, updatedAt, sendingSince } = draft;
@@ -93,23 +93,20 @@ export function createLetterPass(dependencies: Dependencies) {
       const draft = draftOf(profile, draftId);
       const task = draft && taskFor(profile, session, draft);
       if (!task) continue;
-      const { updatedAt } = draft;
-      const rest = resting.get(draftId);
-      const last = rest?.updatedAt === updatedAt ? rest : undefined;
+      const text = `${draftId} ${draft.updatedAt}`;
       // One that is to leave at its time can't wait.
-      if (last && !isPauseOver(last.until, last.pause) && !scheduleOf(profile, draftId)) {
+      if (!rests.isOver(text) && !scheduleOf(profile, draftId)) {
         hasFailed = true;
         continue;
       }
       try {
         hasChanged = (await turns.take(() => ({ id: draftId }), task)) || hasChanged;
-        resting.delete(draftId);
+        rests.forget(text);
       } catch (error) {
         if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
         else if (errorCode(error) !== 'SYNC_NETWORK') {
           hasFailed = true;
-          const pause = Math.min(last ? last.pause * 2 : PASS_SPACING_MS, LONGEST_PAUSE_MS);
-          resting.set(draftId, { updatedAt, pause, until: Date.now() + pause });
+          rests.begin(text);
         }
       }
     }

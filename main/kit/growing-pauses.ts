@@ -1,0 +1,18 @@
+import { isPauseOver } from './pause-over.ts';
+
+/** For what fails again and again: each pause is twice as long as the one before, up to the longest. */
+export function createGrowingPauses(firstMs: number, longestMs: number) {
+  const pauses = new Map<string, { length: number; end: number }>();
+  return {
+    isOver(key: string): boolean {
+      const { end = 0, length = 0 } = pauses.get(key) ?? {};
+      return isPauseOver(end, length);
+    },
+    begin(key: string): void {
+      const { length: last } = pauses.get(key) ?? {};
+      const length = last === undefined ? firstMs : Math.min(last * 2, longestMs);
+      pauses.set(key, { length, end: Date.now() + length });
+    },
+    forget: (key: string) => void pauses.delete(key),
+  };
+}
