@@ -100,7 +100,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     const { session, draft } = await shared.schedulable(id, revision);
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id, revision });
-    await mutate((profile) => takeHome(profile, turns, session, draft));
+    await mutate((profile) => takeHome(profile, turns, draft));
     try {
       const { accountId } = await scheduleHere(id);
       const isAwaited = () => true;

@@ -10,7 +10,7 @@ import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, NOT_LISTED, noteChange } from './draft-session.ts';
 import { standing } from './letter-place.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
-import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
+import { ownedConnection } from './shared-mailboxes.ts';
 
 /** Nobody who signs out or disconnects a mailbox waits longer for the files of the drafts. */
 const FILES_WAIT_MS = 30_000;
@@ -25,11 +25,11 @@ type Dependencies = LettersHere & { sessions: DraftSessions };
 export function takeHome(
   profile: ProfileDocument,
   turns: LetterTurns,
-  session: DraftSession,
   record: SharedDraftRecord,
 ): string | undefined {
   const { id, connectionId, content, state } = record;
-  const account = accountOfDrafts(profile, connectionId, session);
+  // Also of a mailbox that another device has connected anew, and that counts as disconnected here.
+  const account = profile.accounts.find(({ cloudConnection }) => cloudConnection?.id === connectionId);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
   const isOther = known?.there && standing(known.there, record) === 'other';
   if (!content || !account || (known && !isOther)) return known?.id;
@@ -85,7 +85,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
         const job = jobs.get(record.id);
         const isWaiting = job?.state === 'pending' && job.revision === record.revision;
         const isScheduled = record.state === 'scheduled' || isWaiting;
-        const draftId = takeHome(profile, turns, session, record);
+        const draftId = takeHome(profile, turns, record);
         if (draftId && isScheduled) noteUnsent(profile, draftId, job?.sendAt);
       }
     });
