@@ -1,3 +1,4 @@
+import { isUntouched } from '../../main/compose/drafts/stored-draft.ts';
 import { isOutOfReach } from '../../main/compose/shared-drafts/shared-draft-error.ts';
 import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import { toLocalDateTimeInput } from '../../page/kit/local-date-time.ts';
@@ -216,7 +217,9 @@ export function createPerson(time: QuickTime) {
     async loseService(computers: readonly Computer[]): Promise<void> {
       const here = new Map<string, string>();
       for (const { name, profile } of computers) {
-        here.set(name, JSON.stringify(owners(await profile.load()).map(({ drafts }) => drafts)));
+        const drafts = owners(await profile.load()).flatMap((owner) => owner.drafts ?? []);
+        // What came from there gives way to what is written there next.
+        here.set(name, JSON.stringify(drafts.filter((draft) => !isUntouched(draft))));
       }
       for (const version of versions) {
         version.isKept &&= here.get(version.computer)?.includes(version.text) === true;
