@@ -36,6 +36,7 @@ const LINE = {
   lost,
   unreached: unreachable(),
   failing: refused(502),
+  'not there': refused(404),
   async slow(answer) {
     const reply = await answer();
     await wait(SLOW_MS);

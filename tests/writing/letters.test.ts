@@ -234,6 +234,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1',
   },
   {
+    letter: 'in a mailbox that is disconnected while the service has no list of letters',
+    steps: 'A writes; A disconnects (line: not there)',
+    stays: '1',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

@@ -153,7 +153,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       return true;
     } catch (error) {
       if (isMissing(error)) {
-        Object.assign(session, { enabled: false, error: undefined, drafts: [], ...NO_SCHEDULING });
+        const missing = [...session.missing, ...session.drafts];
+        Object.assign(session, { enabled: false, error: undefined, drafts: [], missing, ...NO_SCHEDULING });
       } else session.error = NOT_LISTED;
       return !isOutOfReach(error);
     }
