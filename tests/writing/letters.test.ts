@@ -277,6 +277,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1',
   },
   {
+    letter: 'begun for all devices, sent from another mailbox, restored and sent again',
+    steps: 'A writes in T (killed after: 2); A sends in O; A goes back 1; A waits; A sends in O',
+    leaves: '1',
+    stays: '1',
+  },
+  {
     letter: 'sent, restored, and it shall leave again',
     steps: 'A writes in O; A sends; A goes back 1; A insists',
     leaves: '1, 1',

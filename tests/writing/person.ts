@@ -213,6 +213,15 @@ export function createPerson(time: QuickTime) {
       }
     },
 
+    /** From now on the computer has the folder of another one, which may know that a mailbox is no longer connected. */
+    async takeOver(computer: Computer, backup: Backup): Promise<void> {
+      await this.restore(computer, backup);
+      const folder = JSON.stringify(backup.document);
+      for (const version of versions) {
+        if (version.computer === computer.name) version.isKept &&= folder.includes(version.text);
+      }
+    },
+
     /** The service has gone back to what it was like earlier. What only it had since then is gone, and it may send anew. */
     async loseService(computers: readonly Computer[]): Promise<void> {
       const here = new Map<string, string>();

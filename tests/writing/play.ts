@@ -121,7 +121,7 @@ export async function playLetters(steps: readonly Step[]) {
       case 'copies a folder': {
         const others = [...backups].filter(([other]) => other !== computer);
         const backup = others[number % others.length]?.[1].at(-1);
-        return backup && person.restore(computer, backup);
+        return backup && person.takeOver(computer, backup);
       }
       case 'restores the service': {
         // What is on its way there would arrive before, and its answer after.

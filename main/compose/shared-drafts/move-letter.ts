@@ -133,8 +133,9 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (connectionId !== undefined) own.there = placeOf({ id, connectionId, revision: 0 });
       // Whoever sends this one as well is asked first, unless the same mailbox shows both as drafts.
       const isShownBeside = record?.state === 'draft' && there?.connectionId === connectionId;
-      const isUnderway = record && record.state !== 'draft' && record.state !== 'deleted';
-      const mayLeaveTwice = isUnderway || (hasBeenThere(there) && !isShownBeside);
+      // One that was deleted there may have left from another mailbox, before this profile was restored from a backup.
+      const isGone = record && record.state !== 'draft';
+      const mayLeaveTwice = isGone || (hasBeenThere(there) && !isShownBeside);
       if (isOther && mayLeaveTwice) own.sendingSince = own.updatedAt;
       else delete own.sendingSince;
       noteLostFiles(own, lost);
