@@ -239,6 +239,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1',
   },
   {
+    letter: 'open here while the service went back, and another computer has written as often as this one',
+    steps: 'A writes; A writes; A restores the service 2; B writes; A waits; A writes',
+    stays: '3, 4',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

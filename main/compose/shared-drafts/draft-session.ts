@@ -43,6 +43,8 @@ export type DraftSession = {
   migrationError: string | undefined;
   nextRefresh: number;
   listing: Promise<boolean> | undefined;
+  /** What a window shows of each letter. After the service was restored, the list may name another text by its revision. */
+  readonly shown: Map<string, { revision: number; writing: string | undefined }>;
   /** Connections that are about to end. */
   readonly ending: Set<string>;
   /** Own changes so far. A list that was asked for before one of them is out of date. */
@@ -101,6 +103,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       migrationError: undefined,
       nextRefresh: 0,
       listing: undefined,
+      shown: new Map(),
       ending: new Set(),
       changes: 0,
     };
@@ -244,7 +247,12 @@ export function noteChange(
     const others = session.schedules.filter(({ operationId }) => operationId !== schedule.operationId);
     session.schedules = [schedule, ...others];
   }
+  noteShown(session, draft);
   expectChanges(session);
+}
+
+export function noteShown({ shown }: DraftSession, { id, revision, writing }: SharedDraftRecord): void {
+  shown.set(id, { revision, writing });
 }
 
 /** Has the service send the letter. What has left is no draft from then on, however long the next list takes. */

@@ -36,11 +36,11 @@ export function createLetterSaving(dependencies: Dependencies) {
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
     if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);
     // The list may be older or newer than what the user sees.
-    const writing = source?.revision === revision ? source.writing : undefined;
+    const shown = [session.shown.get(id), source].find((one) => one?.revision === revision);
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
     const begun = {
       attachments: named ?? source?.content?.attachments ?? [],
-      there: placeOf({ id, connectionId, revision, writing }),
+      there: placeOf({ id, connectionId, revision, writing: shown?.writing }),
     };
     // A copy takes its files along before its original can go.
     if (copyFrom) noteLostFiles(begun, await localDrafts.bringFiles(begun).catch(() => []));

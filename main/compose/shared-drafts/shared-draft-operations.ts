@@ -8,7 +8,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
-import { type DraftSessions, noteChange, sendNow, tellSent } from './draft-session.ts';
+import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
@@ -57,6 +57,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
       const session = await sessions.require();
       const draft = await session.client.get(id);
+      noteShown(session, draft);
       const shown = publicSharedDraft(draft, await load(), session);
       // Whoever waits for a letter to leave takes no answer for a yes.
       if (!shown && draft.state !== 'sent') throw new UserError('Черновик больше недоступен.');
