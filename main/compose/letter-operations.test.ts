@@ -558,3 +558,18 @@ test('a line that dies while somebody types is no failed move of old drafts', as
   const { error } = await a.state();
   expect(error ?? '').not.toContain('не перенесены');
 });
+
+test('a letter that is still here leaves without waiting for a list that is only due again', async () => {
+  const a = buy('A');
+  await a.state();
+  a.line.later = 'unreached';
+  const { id } = await a.saveDraft(newLetter);
+  a.line.later = 'fine';
+  vi.setSystemTime(Date.now() + 16_000);
+  const asked = world.service.requests.length;
+  await a.sendMessage({ ...letter, draftId: id });
+  const routes = world.service.requests
+    .slice(asked)
+    .map(({ route }) => route.replace('/v1/shared-drafts', ''));
+  expect(routes.slice(0, 3)).toEqual(['GET /{id}', 'PUT /{id}', 'POST /{id}/send']);
+});

@@ -84,7 +84,8 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
       throw scheduled ? new UnreachedServer(signedOut.message) : signedOut;
     }
     if (!draft.there && !connectionOf(profile, session, draft)) return undefined;
-    await sessions.refresh(session);
+    // Somebody who waits need not wait for a list that is only due again, and can press once more.
+    if (scheduled || !session.enabled) await sessions.refresh(session);
     // The service may send letters though it keeps no drafts.
     if (session.enabled === false) return undefined;
     const connectionId = connectionOf(await load(), session, draft);
