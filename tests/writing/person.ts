@@ -219,6 +219,8 @@ export function createPerson(time: QuickTime) {
       const folder = JSON.stringify(backup.document);
       for (const version of versions) {
         if (version.computer === computer.name) version.isKept &&= folder.includes(version.text);
+        // Two programs that send it in the same second can't know of each other.
+        if (version.isScheduled && folder.includes(version.text)) version.consents += 1;
       }
     },
 
