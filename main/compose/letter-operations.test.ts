@@ -573,3 +573,20 @@ test('a letter that is still here leaves without waiting for a list that is only
     .map(({ route }) => route.replace('/v1/shared-drafts', ''));
   expect(routes.slice(0, 3)).toEqual(['GET /{id}', 'PUT /{id}', 'POST /{id}/send']);
 });
+
+test('a letter that moves to the service while its list comes is scheduled once', async () => {
+  const a = buy('A');
+  await a.state();
+  a.line.later = 'unreached';
+  const { id } = await a.saveDraft(newLetter);
+  await a.scheduleDraft({ id, sendAt: inHours(20) });
+  a.line.later = 'slow';
+  const looks: Promise<unknown[]>[] = [];
+  for (let second = 0; second < 60; second += 1) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    looks.push(a.program().operations.listScheduledMail());
+  }
+  const lists = await world.time.until(Promise.all(looks));
+  expect(lists.filter(({ length }) => length !== 1)).toEqual([]);
+  expect(lists.at(-1)).toMatchObject([{ shared: true, status: 'pending' }]);
+});

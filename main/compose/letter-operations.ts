@@ -191,15 +191,14 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       },
 
       async listScheduledMail() {
-        const profile = await load();
-        const session = sessions.select(profile);
-        const [local] = await Promise.all([
-          schedule.operations.listScheduledMail(),
-          session && sessions.refresh(session),
-        ]);
-        if (!session) return local;
-        await sessions.requireSame(session);
-        return [...sharedSchedules(profile, session), ...local];
+        const session = sessions.select(await load());
+        if (session) {
+          await sessions.refresh(session);
+          await sessions.requireSame(session);
+        }
+        // Only now: a letter may have moved to the service while the list came.
+        const local = await schedule.operations.listScheduledMail();
+        return session ? [...sharedSchedules(await load(), session), ...local] : local;
       },
 
       async rescheduleScheduledMail(input) {
