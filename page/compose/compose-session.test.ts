@@ -175,6 +175,11 @@ test('a letter sent while it is being saved waits for that save and goes out onc
   const { session, actions } = compose();
   const saved = Promise.withResolvers<PublicDraft>();
   bridge.saveDraft = () => saved.promise;
+  let isShownAsSaving: boolean | undefined;
+  vi.mocked(bridge.sendMessage).mockImplementationOnce(async () => {
+    isShownAsSaving = session.get().isAutosaving;
+    return DELIVERED;
+  });
   session.edit({ text: 'один', to: 'boris@example.org' });
   await time.pass(700);
   session.edit({ text: 'один два' });
@@ -186,6 +191,7 @@ test('a letter sent while it is being saved waits for that save and goes out onc
   expect(vi.mocked(bridge.sendMessage).mock.calls).toMatchObject([
     [{ text: 'один два', draftId: session.id }],
   ]);
+  expect(isShownAsSaving).toBe(false);
   await time.pass(5000);
   expect(outcome).toBe('Письмо отправлено');
 });

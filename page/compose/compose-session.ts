@@ -186,7 +186,7 @@ export class ComposeSession {
       if (name === 'send') this.#sendFailure = errorMessage(failure);
       this.#set(sharedState ? { sharedState } : { error: errorMessage(failure) });
     } finally {
-      this.#set({ running: undefined, isAutosaving: false });
+      this.#set({ running: undefined });
     }
   }
 
@@ -272,7 +272,8 @@ export class ComposeSession {
         this.showError(this.#earlierFailure);
       }
     }
-    if (this.#lastSave === saving) this.#set({ isAutosaving: false });
+    // The save after it is another automatic one, or belongs to the action that runs.
+    if (this.#lastSave === saving || this.get().running) this.#set({ isAutosaving: false });
   }
 
   async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
