@@ -590,3 +590,16 @@ test('a letter that moves to the service while its list comes is scheduled once'
   expect(lists.filter(({ length }) => length !== 1)).toEqual([]);
   expect(lists.at(-1)).toMatchObject([{ shared: true, status: 'pending' }]);
 });
+
+test('what is typed while a slow service stores the letter reaches the other devices right after it', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  await a.state();
+  a.line.later = 'slow';
+  const { id } = await a.saveDraft({ ...newLetter, text: 'До' });
+  await a.saveDraft({ ...newLetter, id, text: 'Добрый день!' });
+  for (let second = 0; second < 22; second += 1) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    await world.time.settle();
+  }
+  expect((await b.state()).drafts.map(({ text }) => text)).toEqual(['Добрый день!']);
+});

@@ -55,7 +55,13 @@ export function createLetterSaving(dependencies: Dependencies) {
     let isAwaited = true;
     const arriving = sessions.require().then(async (session) => {
       const move = () => letters.move(session, id, () => isAwaited);
-      if (!(await turns.take(() => ({ id }), move))) return undefined;
+      /** What was typed while a slow service stored the letter follows at once: other devices would show half of it. */
+      const moveAll = async (known?: string): Promise<boolean> => {
+        if (await turns.take(() => ({ id }), move)) return true;
+        const written = draftOf(await load(), id)?.updatedAt;
+        return written !== undefined && written !== known && moveAll(written);
+      };
+      if (!(await moveAll())) return undefined;
       const record = session.drafts.find((draft) => draft.id === turns.whereIs(id).id);
       return record && publicSharedDraft(record, await load(), session);
     });
