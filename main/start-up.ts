@@ -1,7 +1,6 @@
 import { access, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { UserError } from '../shared/user-error.ts';
 import { createCallAnswerer } from './bridge/answer-calls.ts';
@@ -12,6 +11,7 @@ import { INSTALLED_APP_ID } from './kit/app-id.ts';
 import { mailError } from './kit/mail-error.ts';
 import { PROGRAM_ROOT, RESOURCES } from './kit/program-root.ts';
 import { removeUnfinishedFiles } from './kit/replace-file.ts';
+import { within } from './kit/within.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/staging-origin.ts';
@@ -108,10 +108,8 @@ async function runWindow(program: Program): Promise<void> {
   } finally {
     changes.stop();
     await opening.then((window) => window.destroy()).catch(() => {});
-    await Promise.race([
-      controller?.stop().catch(() => {}),
-      delay(STORE_PATIENCE, undefined, { ref: false }),
-    ]);
+    const stopping = controller?.stop().catch(() => {});
+    if (stopping) await within(STORE_PATIENCE, stopping);
   }
 }
 

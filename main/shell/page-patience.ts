@@ -1,5 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../shared/user-error.ts';
+import { within } from '../kit/within.ts';
 
 const LOAD_TIMEOUT = 30_000;
 /** The news that a window has closed may come after the failures that this causes. */
@@ -13,11 +13,11 @@ export const pageNotLoaded = (reason: string) =>
 /** Settles when the page is loaded, or when its window closed: that fails whatever is under way in it. */
 export async function pageLoaded(loading: Promise<unknown>, closed: Promise<unknown>): Promise<void> {
   try {
-    if ((await Promise.race([loading, closed, late(LOAD_TIMEOUT)])) === 'late') {
+    if ((await within(LOAD_TIMEOUT, Promise.race([loading, closed]), 'late')) === 'late') {
       throw new UserError('Страница программы не загрузилась вовремя.');
     }
   } catch (error) {
-    if ((await Promise.race([closed, late(CLOSE_NOTICE_TIME)])) === 'late') throw error;
+    if ((await within(CLOSE_NOTICE_TIME, closed, 'late')) === 'late') throw error;
   }
 }
 
@@ -28,9 +28,7 @@ export async function windowClosed(window: {
   destroy: () => Promise<unknown>;
 }): Promise<boolean> {
   const refusal = window.refused.then(() => 'refused' as const);
-  const answer = await Promise.race([window.closed, refusal, late(CLOSE_TIMEOUT)]);
+  const answer = await within(CLOSE_TIMEOUT, Promise.race([window.closed, refusal]), 'late');
   if (answer === 'late') await window.destroy();
   return answer !== 'refused';
 }
-
-const late = (milliseconds: number) => delay(milliseconds, 'late' as const, { ref: false });

@@ -1,5 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { within } from '../kit/within.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { keepBaselines, startAuto } from './baselines.ts';
@@ -50,10 +51,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
       const done = ended()
         .then(() => runAuto())
         .catch(() => {});
-      const { promise: waited, resolve } = Promise.withResolvers<void>();
-      const timer = setTimeout(resolve, MAILBOX_SYNC_WAIT_MS).unref();
-      await Promise.race([done, waited]);
-      clearTimeout(timer);
+      await within(MAILBOX_SYNC_WAIT_MS, done);
     },
 
     /** The service answers again, so a failed run need not wait for the end of its pause. */

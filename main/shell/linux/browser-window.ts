@@ -1,5 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
+import { within } from '../../kit/within.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
@@ -91,7 +91,7 @@ export async function openBrowserWindow(
 
   async function destroy() {
     browser.send('Browser.close').catch(() => {});
-    if ((await Promise.race([closed, late(CLOSE_TIMEOUT)])) === 'late') pipe.process.kill('SIGKILL');
+    if ((await within(CLOSE_TIMEOUT, closed, 'late')) === 'late') pipe.process.kill('SIGKILL');
     await closed;
   }
 
@@ -190,8 +190,6 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
     'Администратор запретил браузеру приватные окна. Обычное окно оставило бы на диске тексты ваших писем, а в памяти (/dev/shm) для него нет места, поэтому программа не открылась.',
   );
 }
-
-const late = (milliseconds: number) => delay(milliseconds, 'late' as const, { ref: false });
 
 /** Needs neither the focus nor a permission, unlike the clipboard that pages are offered. */
 function copyFromPage(text: string): boolean {

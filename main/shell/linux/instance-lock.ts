@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
+import { within } from '../../kit/within.ts';
 import { profileUnusable } from '../desktop-failures.ts';
 import { takeFileLock } from '../file-lock.ts';
 
@@ -73,7 +74,7 @@ async function askToReveal(directory: string): Promise<boolean> {
   const socket = connect(socketPath(folder));
   try {
     await once(socket, 'connect');
-    await Promise.race([once(socket, 'data'), delay(ANSWER_TIMEOUT, undefined, { ref: false })]);
+    await within(ANSWER_TIMEOUT, once(socket, 'data'));
     return true;
   } catch {
     return false;

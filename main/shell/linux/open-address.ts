@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { setTimeout as delay } from 'node:timers/promises';
+import { within } from '../../kit/within.ts';
 import { addressNotOpened } from '../desktop-failures.ts';
 
 /** Some desktops keep the helper running as long as the browser it started. */
@@ -10,7 +10,7 @@ export async function openAddress(address: string, env: NodeJS.ProcessEnv): Prom
   try {
     const helper = spawn('xdg-open', [new URL(address).href], { env, stdio: 'ignore', detached: true });
     helper.unref();
-    const [code] = await Promise.race([once(helper, 'exit'), delay(FAILURE_TIME, [0], { ref: false })]);
+    const [code] = await within(FAILURE_TIME, once(helper, 'exit'), [0]);
     if (code !== 0) throw new Error(`xdg-open ended with ${code}`);
   } catch (cause) {
     throw addressNotOpened(cause);
