@@ -102,10 +102,13 @@ export const shell = strict('shell', {
 const RESTRICTED_HEADERS = new Set([
   ...['content-length', 'host', 'trailer', 'te', 'upgrade', 'cookie2', 'keep-alive', 'transfer-encoding'],
 ]);
+/** The shell holds its own copy of each request until the answer is there. What the caller made of it, nobody holds. */
+const copies = new Set<Request>();
 export const net = strict('net', {
   async fetch(input, options) {
     requireReady('net.fetch');
     const request = new Request(input, options);
+    copies.add(request);
     const refused = [...request.headers.keys()].find((name) => RESTRICTED_HEADERS.has(name));
     if (refused) throw new Error(`net::ERR_INVALID_ARGUMENT: ${refused}`);
     if (request.credentials !== 'omit') request.headers.set('Cookie', 'kept=1');

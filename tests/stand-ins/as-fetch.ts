@@ -4,7 +4,8 @@ import { networkFailure } from './plays.ts';
 export function asFetch(answer: (request: Request) => Promise<Response>): typeof fetch {
   return async function fetchFromStandIn(input, options) {
     const request = new Request(input, options);
-    const { signal } = request;
+    // The request's own signal is forgotten with it, while the reply may still be read.
+    const signal = options?.signal ?? request.signal;
     signal.throwIfAborted();
     const aborted = Promise.withResolvers<never>();
     const onAbort = () => aborted.reject(signal.reason);

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { testFetchContract } from '../../../tests/desktop/fetch-contract.ts';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
 import { serveLocally } from '../../../tests/serve-locally.ts';
 import { portable } from '../../../tools/package/installers.ts';
@@ -238,6 +239,8 @@ test('nobody can look into the window of the packed program through the browser'
   desktop = await startDesktop('win32', { packedWith: 'remote-debugging-port' });
   expect([...desktop.application.switches.keys()]).not.toContain('remote-debugging-port');
 });
+
+testFetchContract(async () => (await start('win32')).shell.fetch);
 
 test('services get no cookies, lead nowhere else, and are missed in the words of every connection', async () => {
   const { shell } = await start('win32');

@@ -8,12 +8,17 @@ import { net } from 'electron';
  * are the browser's own ("net::ERR_NAME_NOT_RESOLVED"); callers get the failure that `fetch` gives everywhere.
  */
 export const systemFetch: typeof fetch = async (input, options) => {
-  const request = new Request(input, options);
   try {
-    // Without these it would keep cookies and answers, and send them.
-    return await net.fetch(request, { credentials: 'omit', cache: 'no-store' });
+    // Goes on as it came. A `Request` made here would be forgotten while the answer still arrives, and with it the caller's
+    // signal: no deadline would end an answer that stops half-way.
+    return await net.fetch(input instanceof URL ? input.href : input, {
+      ...options,
+      // Without these it would keep cookies and answers, and send them.
+      credentials: 'omit',
+      cache: 'no-store',
+    });
   } catch (cause) {
-    if (request.signal.aborted) throw request.signal.reason;
+    options?.signal?.throwIfAborted();
     throw new TypeError('fetch failed', { cause });
   }
 };

@@ -1,9 +1,11 @@
 import dbus, { type Message as BusMessage } from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
+import { testFetchContract } from '../../../tests/desktop/fetch-contract.ts';
 import { openFileDialog } from '../../../tests/desktop/file-dialog.ts';
 import { createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { createFileDialogs } from './file-dialogs.ts';
+import { createLinuxShell } from './linux-shell.ts';
 import { createNotices } from './notices.ts';
 
 const { Message } = dbus;
@@ -121,3 +123,5 @@ test('whoever stops listening leaves nothing behind on the bus', async () => {
   stop();
   expect(await rules()).toBe(before);
 });
+
+testFetchContract(async () => createLinuxShell({ env: session.env }).fetch);
