@@ -159,8 +159,19 @@ class PowerMonitor extends ShellEvents {
 }
 /** The computer is shut down, or its user logs off. Unless the program asks for time, it is gone at once. */
 export function shutDown(): void {
-  requirePlatform('powerMonitor "shutdown"', 'darwin', 'linux');
-  if (!power.ask('shutdown')) application.exit();
+  if (process.platform === 'win32') {
+    const isHeld = openWindows().map((window) => window.ask('query-session-end', { reasons: ['shutdown'] }));
+    if (isHeld.includes(true)) setTimeout(endWindowsSession, WINDOWS_PATIENCE).unref();
+    else endWindowsSession();
+  } else if (!power.ask('shutdown')) application.exit();
+}
+const WINDOWS_PATIENCE = 5_000;
+const openWindows = () => desktop.windows.filter((window) => !window.isDestroyed());
+
+/** Nothing waits for what these last handlers have only begun. */
+function endWindowsSession(): void {
+  for (const window of openWindows()) window.emit('session-end', { reasons: ['shutdown'] });
+  application.exit();
 }
 const power = new PowerMonitor('resume', 'shutdown');
 export const powerMonitor = strict('powerMonitor', power);

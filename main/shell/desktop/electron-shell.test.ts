@@ -148,8 +148,7 @@ describe('the window', () => {
       const main = await openMainWindow(desktop);
       await desktop.pressKey();
       await holdPage();
-      if (platform === 'darwin') shutDown();
-      else expect(newest().ask('query-session-end', { reasons: ['shutdown'] })).toBe(true);
+      shutDown();
       await new Promise((resolve) => setTimeout(resolve, 100));
       expect(newest().isDestroyed()).toBe(false);
       await releasePage();

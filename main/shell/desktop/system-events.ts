@@ -19,7 +19,10 @@ export function createSystemEvents(): SystemEvents {
     for (const listener of listeners[event]) listener();
   };
 
-  /** Otherwise the system ends the program at once, and with it a letter that is just being saved. */
+  /**
+   * Otherwise the system ends the program at once, and with it a letter that is just being saved. Windows may still do so
+   * after seconds: a letter is therefore also saved while it is written.
+   */
   const waitForEnd = (event?: Pick<Event, 'preventDefault'>) => {
     event?.preventDefault();
     tell('sessionEnd')();
@@ -44,6 +47,7 @@ export function createSystemEvents(): SystemEvents {
     },
     followSession(window) {
       window.on('query-session-end', waitForEnd);
+      // Windows ends the program as soon as this returns. What is only begun here is lost.
       window.on('session-end', tell('sessionEnd'));
     },
   };
