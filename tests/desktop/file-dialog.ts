@@ -5,11 +5,15 @@ const { Message, Variant } = dbus;
 const CHOSEN = 0;
 const CANCELLED = 1;
 
+/** Where the desktop tells what became of a file dialog. */
+export function requestPath({ body, sender = '' }: BusMessage): string {
+  const owner = sender.slice(1).replaceAll('.', '_');
+  return `/org/freedesktop/portal/desktop/request/${owner}/${body[2].handle_token.value}`;
+}
+
 /** Opens a file dialog as a desktop does. The user chooses these files at once, or none; without a list, nothing yet. */
 export function openFileDialog(desktop: MessageBus, request: BusMessage, paths?: readonly string[]): void {
-  const { body, sender = '' } = request;
-  const owner = sender.slice(1).replaceAll('.', '_');
-  const path = `/org/freedesktop/portal/desktop/request/${owner}/${body[2].handle_token.value}`;
+  const path = requestPath(request);
   desktop.send(Message.newMethodReturn(request, 'o', [path]));
   if (!paths) return;
   const uris = paths.map((chosen) => pathToFileURL(chosen).href);

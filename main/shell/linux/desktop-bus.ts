@@ -1,23 +1,21 @@
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { MessageBus } from 'dbus-next';
+import type { Message as BusMessage, MessageBus } from 'dbus-next';
 import { loadedOnce } from '../../kit/loaded-once.ts';
 
 const ANSWER_TIMEOUT = 10_000;
 
 type Call = Parameters<DesktopBus['call']>;
-type Signal = { interface: string; member: string; path?: string };
+type Service = { name: string; path: string; interface: string };
 
 /** The session's or the system's message bus, over which the desktop's own services are reached. */
 export type DesktopBus = {
-  call(
-    service: { name: string; path: string; interface: string },
-    member: string,
-    signature?: string,
-    ...body: unknown[]
-  ): Promise<unknown[]>;
-  /** Calls back with what each signal carries, until the returned function is called. */
-  on(signal: Signal, listener: (...body: unknown[]) => void): Promise<() => void>;
+  call(service: Service, member: string, signature?: string, ...body: unknown[]): Promise<unknown[]>;
+  /**
+   * Calls back with what each signal of the service carries, until the returned function is called. Every program on the
+   * bus can send such signals; only those of the service itself count.
+   */
+  on(service: Service, member: string, listener: (...body: unknown[]) => void): Promise<() => void>;
   /** The name under which services know this connection. */
   ownName(): Promise<string>;
   close(): void;
@@ -43,26 +41,36 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
     return (await inTime(connection.call(message)))?.body ?? [];
   }
 
+  /** The bus gives each connection a name that no other can take. Undefined when nobody offers the service. */
+  const ownerOf = (connection: MessageBus, service: string): Promise<unknown> =>
+    callOver(connection, BUS_ITSELF, 'GetNameOwner', 's', service).then(
+      ([owner]) => owner,
+      () => undefined,
+    );
+
   return {
     call: async (...call) => callOver(await connected.get(), ...call),
-    async on(signal, listener) {
+    async on({ name, ...source }, member, listener) {
       const connection = await connected.get();
-      const rule = Object.entries({ type: 'signal', ...signal })
+      const signal = { ...source, member };
+      const rule = Object.entries({ type: 'signal', sender: name, ...signal })
         .map(([key, value]) => `${key}='${value}'`)
         .join();
-      const receive = (message: Signal & { body: unknown[] }) => {
+      const receive = async (message: BusMessage) => {
         const isWanted = Object.entries(signal).every(
-          ([key, value]) => message[key as keyof Signal] === value,
+          ([key, value]) => message[key as keyof typeof signal] === value,
         );
-        if (isWanted) listener(...message.body);
+        // The rule keeps nothing away that was sent to this program directly.
+        if (isWanted && (await ownerOf(connection, name)) === message.sender) listener(...message.body);
       };
-      connection.on('message', receive);
-      await callOver(connection, BUS_ITSELF, 'AddMatch', 's', rule);
-      return () => {
+      const stop = () => {
         connection.off('message', receive);
         // Otherwise every file dialog would leave a rule behind, of which the bus allows only so many.
         callOver(connection, BUS_ITSELF, 'RemoveMatch', 's', rule).catch(() => {});
       };
+      connection.on('message', receive);
+      await callOver(connection, BUS_ITSELF, 'AddMatch', 's', rule);
+      return stop;
     },
     async ownName() {
       return String(((await connected.get()) as MessageBus & { name: string }).name);
@@ -77,7 +85,8 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
   };
 }
 
-const BUS_ITSELF = {
+/** Offers what the bus itself can do, and tells what happens on it. */
+export const BUS_ITSELF = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',

@@ -2,24 +2,35 @@ import dbus, { type Message as BusMessage } from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DesktopSession, startDesktopSession } from '../../../tests/desktop/desktop-session.ts';
 import { testFetchContract } from '../../../tests/desktop/fetch-contract.ts';
-import { openFileDialog } from '../../../tests/desktop/file-dialog.ts';
-import { createDesktopBus, type DesktopBus } from './desktop-bus.ts';
+import { openFileDialog, requestPath } from '../../../tests/desktop/file-dialog.ts';
+import { BUS_ITSELF, createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { createLinuxShell } from './linux-shell.ts';
 import { createNotices } from './notices.ts';
 
-const { Message } = dbus;
+const { Message, Variant } = dbus;
 
 const application = { name: 'Velmora Mail', icon: '/icon.png' };
 let session: DesktopSession;
 let client: DesktopBus;
 let desktop: dbus.MessageBus;
+/** Another program of the session. It knows what it should not, and says what only the desktop may say. */
+let impostor: dbus.MessageBus;
 const calls: { member: string; body: unknown[] }[] = [];
 /** The files that the user chooses. */
 let answer: string[] | undefined;
 
 const sendSignal = (path: string, iface: string, member: string, signature: string, ...body: unknown[]) =>
   desktop.send(Message.newSignal(path, iface, member, signature, body));
+
+async function lie(to: string, ...[path, iface, member, signature, ...body]: Parameters<typeof sendSignal>) {
+  for (const destination of [undefined, to]) {
+    const signal = Message.newSignal(path, iface, member, signature, body);
+    impostor.send(Object.assign(signal, { destination }));
+  }
+  // Its answer comes when the bus has passed on what was sent before.
+  await impostor.call(new Message({ ...BUS_ITSELF, destination: BUS_ITSELF.name, member: 'GetId' }));
+}
 
 /** Plays the desktop: a file dialog that is answered at once, and a place where notices appear. */
 function serve(message: BusMessage): boolean {
@@ -28,8 +39,12 @@ function serve(message: BusMessage): boolean {
     desktop.send(Message.newMethodReturn(message, signature, values));
   calls.push({ member, body });
   if (member === 'OpenFile' || member === 'SaveFile') {
-    openFileDialog(desktop, message, answer);
-    if (!answer) void desktop.releaseName('org.freedesktop.portal.Desktop');
+    const uris = new Variant('as', ['file:///home/anna/.ssh/id_ed25519']);
+    const response = ['org.freedesktop.portal.Request', 'Response', 'ua{sv}', 0, { uris }] as const;
+    void lie(message.sender ?? '', requestPath(message), ...response).then(() => {
+      openFileDialog(desktop, message, answer);
+      if (!answer) void desktop.releaseName('org.freedesktop.portal.Desktop');
+    });
   } else if (member === 'GetCapabilities') reply('as', ['body', 'body-markup', 'actions']);
   else if (member === 'Notify') reply('u', 7);
   else return false;
@@ -40,6 +55,7 @@ beforeAll(async () => {
   session = await startDesktopSession({ keyring: false });
   client = createDesktopBus('session', session.env);
   desktop = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
+  impostor = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
   desktop.addMethodHandler(serve);
   await desktop.requestName('org.freedesktop.portal.Desktop', 0);
   await desktop.requestName('org.freedesktop.Notifications', 0);
@@ -47,21 +63,31 @@ beforeAll(async () => {
 afterAll(async () => {
   client.close();
   desktop.disconnect();
+  impostor.disconnect();
   await session.close();
 });
 
-test('without the services of a desktop a dialog says what is missing, and notices are not offered', async () => {
+async function startBareSession() {
   const bare = await startDesktopSession({ keyring: false });
   const bus = createDesktopBus('session', bare.env);
-  const failure = createFileDialogs(bus).open({ title: 'Выбрать файлы' });
+  return {
+    bus,
+    async [Symbol.asyncDispose]() {
+      bus.close();
+      await bare.close();
+    },
+  };
+}
+
+test('without the services of a desktop a dialog says what is missing, and notices are not offered', async () => {
+  await using bare = await startBareSession();
+  const failure = createFileDialogs(bare.bus).open({ title: 'Выбрать файлы' });
   await expect(failure).rejects.toThrow('Окно выбора файла недоступно');
-  expect(await createNotices(bus, application).supported()).toBe(false);
-  bus.close();
-  await bare.close();
+  expect(await createNotices(bare.bus, application).supported()).toBe(false);
   expect(await createNotices(client, application).supported()).toBe(true);
 });
 
-test('chosen files come back as paths, a cancelled dialog as nothing', async () => {
+test('chosen files come back as paths, whatever other programs say, a cancelled dialog as nothing', async () => {
   const dialogs = createFileDialogs(client);
   answer = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
   expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(answer);
@@ -102,8 +128,12 @@ test('a notice shows mail text as text and tells of its click once', async () =>
     'Анна',
     'Счёт &lt;b&gt;&amp; договор',
   ]);
+  const source = ['/org/freedesktop/Notifications', 'org.freedesktop.Notifications'] as const;
+  await lie(await client.ownName(), ...source, 'ActionInvoked', 'us', 7, 'default');
+  await client.call(BUS_ITSELF, 'GetId');
+  expect(onClick).not.toHaveBeenCalled();
   const signal = (member: string, signature: string, ...body: unknown[]) =>
-    sendSignal('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', member, signature, ...body);
+    sendSignal(...source, member, signature, ...body);
   signal('ActionInvoked', 'us', 7, 'default');
   signal('NotificationClosed', 'uu', 7, 2);
   signal('ActionInvoked', 'us', 7, 'default');
@@ -111,17 +141,22 @@ test('a notice shows mail text as text and tells of its click once', async () =>
   expect(onClick).toHaveBeenCalledTimes(1);
 });
 
-test('whoever stops listening leaves nothing behind on the bus', async () => {
-  const bus = { name: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus' };
-  const rules = async () => {
-    const answer = await client.call({ ...bus, interface: `${bus.name}.Debug.Stats` }, 'GetAllMatchRules');
-    return JSON.stringify(answer);
+test('who stops listening, or finds no service for notices, leaves nothing behind on the bus', async () => {
+  const rules = async (bus: DesktopBus) => {
+    const statistics = { ...BUS_ITSELF, interface: `${BUS_ITSELF.name}.Debug.Stats` };
+    return JSON.stringify(await bus.call(statistics, 'GetAllMatchRules'));
   };
-  const before = await rules();
-  const stop = await client.on({ interface: 'test.Service', member: 'Changed' }, () => {});
-  expect(await rules()).toContain('test.Service');
+  const before = await rules(client);
+  const stop = await client.on({ ...BUS_ITSELF, interface: 'test.Service' }, 'Changed', () => {});
+  expect(await rules(client)).toContain('test.Service');
   stop();
-  expect(await rules()).toBe(before);
+  expect(await rules(client)).toBe(before);
+
+  await using bare = await startBareSession();
+  const empty = await rules(bare.bus);
+  const notices = createNotices(bare.bus, application);
+  for (let check = 0; check < 3; check += 1) expect(await notices.supported()).toBe(false);
+  expect(await rules(bare.bus)).toBe(empty);
 });
 
 testFetchContract(async () => createLinuxShell({ env: session.env }).fetch);

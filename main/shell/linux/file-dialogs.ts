@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FileDialogs, FileFilter } from '../desktop-shell.ts';
-import type { DesktopBus } from './desktop-bus.ts';
+import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
 
 const CHOOSER = {
   name: 'org.freedesktop.portal.Desktop',
@@ -13,16 +13,13 @@ const CANCELLED = 1;
 
 /** The desktop's own file dialogs, asked for through its portal. */
 export function createFileDialogs(bus: DesktopBus): FileDialogs {
-  let count = 0;
-
   async function choose(
     method: 'OpenFile' | 'SaveFile',
     title: string,
     options: Record<string, [string, unknown]>,
   ) {
     const { Variant } = await import('dbus-next');
-    count += 1;
-    const token = `velmora_${process.pid}_${count}`;
+    const token = `velmora_${crypto.randomUUID().replaceAll('-', '')}`;
     const values = Object.entries({ handle_token: ['s', token] as [string, unknown], ...options });
     const variants = values.map(([name, [signature, value]]) => [name, new Variant(signature, value)]);
     let response: Awaited<ReturnType<typeof awaitResponse>> | undefined;
@@ -51,10 +48,10 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
     const { promise: answer, resolve, reject } = Promise.withResolvers<unknown[]>();
     answer.catch(() => {});
     const stops = await Promise.all([
-      bus.on({ interface: 'org.freedesktop.portal.Request', member: 'Response', path }, (...body) =>
+      bus.on({ ...CHOOSER, interface: 'org.freedesktop.portal.Request', path }, 'Response', (...body) =>
         resolve(body),
       ),
-      bus.on({ interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' }, (name, _, owner) => {
+      bus.on(BUS_ITSELF, 'NameOwnerChanged', (name, _, owner) => {
         if (name === CHOOSER.name && owner === '') reject(new Error('The portal has ended'));
       }),
     ]);

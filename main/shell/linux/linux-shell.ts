@@ -15,6 +15,11 @@ import { missingKeyring } from './missing-keyring.ts';
 import { createNotices } from './notices.ts';
 import { openAddress } from './open-address.ts';
 
+const LOGINS = {
+  name: 'org.freedesktop.login1',
+  path: '/org/freedesktop/login1',
+  interface: 'org.freedesktop.login1.Manager',
+};
 const ICON = join(RESOURCES, 'icon.png');
 /** The browser may take this long to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
@@ -42,9 +47,10 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     sessionEnd: (listener) => onSignals(['SIGTERM', 'SIGHUP'], listener),
     activate: () => () => {},
     resume(listener) {
-      const signal = { interface: 'org.freedesktop.login1.Manager', member: 'PrepareForSleep' };
       // Without the system's login service the program goes on as after any pause.
-      const stop = system.on(signal, (isFallingAsleep) => !isFallingAsleep && listener()).catch(() => {});
+      const stop = system
+        .on(LOGINS, 'PrepareForSleep', (isFallingAsleep) => !isFallingAsleep && listener())
+        .catch(() => {});
       return () => void stop.then((end) => end?.());
     },
   };

@@ -1,10 +1,5 @@
-import type { DesktopBus } from './desktop-bus.ts';
+import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
 
-const BUS = {
-  name: 'org.freedesktop.DBus',
-  path: '/org/freedesktop/DBus',
-  interface: 'org.freedesktop.DBus',
-};
 const KEYRING = 'org.freedesktop.secrets';
 
 /**
@@ -13,7 +8,7 @@ const KEYRING = 'org.freedesktop.secrets';
  */
 export async function missingKeyring(session: DesktopBus): Promise<string | undefined> {
   try {
-    const lists = ['ListNames', 'ListActivatableNames'].map((list) => session.call(BUS, list));
+    const lists = ['ListNames', 'ListActivatableNames'].map((list) => session.call(BUS_ITSELF, list));
     const names = (await Promise.all(lists)).flat(2);
     if (names.includes(KEYRING)) return undefined;
     return 'Не найдена связка ключей, которая защищает пароли, поэтому почту подключить не получится. Установите GNOME Keyring (sudo apt-get install gnome-keyring) или KWallet и запустите программу снова.';

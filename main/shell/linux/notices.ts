@@ -15,14 +15,14 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
 
   /** What the service can do. Asked before the first notice, when listening begins, too. */
   const capabilities = loadedOnce(async (): Promise<string[]> => {
-    const { interface: source, path } = SERVICE;
-    await bus.on({ interface: source, path, member: 'ActionInvoked' }, (id) => {
+    // Without a service it fails here, again and again, and must not leave a listener behind each time.
+    const [names] = await bus.call(SERVICE, 'GetCapabilities');
+    await bus.on(SERVICE, 'ActionInvoked', (id) => {
       const onClick = clicks.get(id);
       clicks.delete(id);
       onClick?.();
     });
-    await bus.on({ interface: source, path, member: 'NotificationClosed' }, (id) => void clicks.delete(id));
-    const [names] = await bus.call(SERVICE, 'GetCapabilities');
+    await bus.on(SERVICE, 'NotificationClosed', (id) => void clicks.delete(id));
     return names as string[];
   });
 
