@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { application, becomeReady, menuBar, quit } from './app.ts';
-import { desktop, requirePlatform, requireReady } from './desktop.ts';
+import { desktop, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 /**
