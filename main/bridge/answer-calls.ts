@@ -2,6 +2,7 @@ import type { BridgeResult } from '../../shared/bridge/operation.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
+import { followTimeZone } from '../kit/system-time-zone.ts';
 import type { PageCall, PageFrame } from '../shell/desktop-shell.ts';
 import { reachesPage } from './error-codes.ts';
 
@@ -23,6 +24,7 @@ export function createCallAnswerer({ operations, ownPage }: Dependencies) {
     }
     const operation = served.get(name) as ((input: unknown) => Promise<unknown>) | undefined;
     if (!operation) throw new Error(`The operation "${name}" is not served`);
+    followTimeZone();
     try {
       checkSize(input);
       return { ok: true, value: await operation(input) };

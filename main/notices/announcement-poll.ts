@@ -1,11 +1,12 @@
 import { hash } from 'node:crypto';
-import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isExpired, sameSession } from '../sync/session-keeper.ts';
 import type { SyncRequest } from '../sync/sync-transport.ts';
+import { isQuietNow } from './quiet-now.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -48,7 +49,7 @@ export function createAnnouncementPoll(dependencies: Dependencies) {
       sync !== undefined &&
       sameSession(sync, session) &&
       !isExpired(sync) &&
-      !isQuietTime(notificationPreferences(stored, accounts), new Date());
+      !isQuietNow(notificationPreferences(stored, accounts));
     if (!session?.email || !isCurrent(started) || !(await canNotify())) return;
 
     const key = hash('sha256', session.email.trim().toLowerCase());

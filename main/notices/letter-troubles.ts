@@ -1,7 +1,8 @@
 import { needsLook, type ScheduledMailView, scheduleRowKey } from '../../shared/compose/scheduled-mail.ts';
-import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { notificationText } from './notification-text.ts';
+import { isQuietNow } from './quiet-now.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   notify(notice: { title: string; body: string }): Promise<void>;
@@ -16,7 +17,7 @@ export function createLetterTroubles({ load, notify }: Dependencies) {
   async function announce({ subject }: ScheduledMailView): Promise<void> {
     const { notificationPreferences: stored, accounts } = await load();
     const preferences = notificationPreferences(stored, accounts);
-    if (isQuietTime(preferences, new Date())) return;
+    if (isQuietNow(preferences)) return;
     const body = preferences.showPreview ? notificationText(subject) : '';
     await notify({
       title: 'Проверьте запланированное письмо',

@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import {
-  isQuietTime,
   type NotificationPreferences,
   notificationPreferences,
 } from '../../shared/notices/notification-preferences.ts';
@@ -17,6 +16,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { applyInboxRules, createRuleTally, type RuleTally } from '../rules/inbox-rules.ts';
 import { mailRuleVersion } from '../rules/stored-mail-rules.ts';
 import { notificationText } from './notification-text.ts';
+import { isQuietNow } from './quiet-now.ts';
 import { createReturnedMail } from './returned-mail.ts';
 
 const INTERVAL_MS = 60_000;
@@ -164,7 +164,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
   }
 
   async function announce(messages: MessageSummary[], { hasNotices, preferences }: Watched): Promise<void> {
-    if (!hasNotices || isQuietTime(preferences, new Date(now()))) return;
+    if (!hasNotices || isQuietNow(preferences, new Date(now()))) return;
     for (const message of messages) {
       // Mail and rules don't depend on what the desktop can show.
       await notify(noticeOf(message, preferences)).catch(() => {});

@@ -1,4 +1,4 @@
-import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { isRecord } from '../../shared/records.ts';
 import { compareVersions } from '../../shared/version.ts';
 import { buildSettings } from '../kit/build-settings.ts';
@@ -6,6 +6,7 @@ import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { askService } from '../sync/ask-service.ts';
 import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
+import { isQuietNow } from './quiet-now.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -51,7 +52,7 @@ export function createReleasePoll(dependencies: Dependencies) {
 
   return async (isCurrent: () => boolean): Promise<void> => {
     const isAllowed = ({ notificationPreferences: stored, accounts }: ProfileDocument) =>
-      isCurrent() && !isQuietTime(notificationPreferences(stored, accounts), new Date());
+      isCurrent() && !isQuietNow(notificationPreferences(stored, accounts));
     if (!isAllowed(await load()) || !(await canNotify())) return;
     const release = await latestRelease();
     if (!release || compareVersions(release.version, version) <= 0) return;

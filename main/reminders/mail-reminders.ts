@@ -1,8 +1,9 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type RemindedMessage } from '../../shared/reminders/mail-reminder.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import { isQuietNow } from '../notices/quiet-now.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
@@ -40,8 +41,7 @@ export function createMailReminders({ load, local, cloud, queue, notify, isEndin
   return {
     /** Fails for nothing: what was missed is seen the next time. */
     async poll(isCurrent: () => boolean): Promise<void> {
-      const canNotify = (profile: ProfileDocument) =>
-        !isEnding() && !isQuietTime(preferencesOf(profile), new Date());
+      const canNotify = (profile: ProfileDocument) => !isEnding() && !isQuietNow(preferencesOf(profile));
       const options = { notify: publish, isCurrent, canNotify };
       await Promise.allSettled([local.poll(options), cloud.poll(options)]);
     },

@@ -11,7 +11,10 @@ let applicationMenu: Electron.Menu | null | undefined;
 
 class App extends ShellEvents {
   constructor() {
-    super('before-quit', 'window-all-closed', 'activate', 'second-instance', 'quit', 'ready');
+    super(
+      ...['before-quit', 'window-all-closed', 'activate', 'browser-window-focus'],
+      ...['second-instance', 'quit', 'ready'],
+    );
   }
   isPackaged = false;
   name = 'Velmora Mail';

@@ -1,4 +1,5 @@
 import { app, type BrowserWindow, powerMonitor } from 'electron';
+import { followWindowsTimeZone } from '../../kit/system-time-zone.ts';
 import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 
 type SystemEvents = {
@@ -35,6 +36,13 @@ export function createSystemEvents(): SystemEvents {
   });
   app.on('window-all-closed', () => {});
   app.on('activate', tell('activate'));
+  if (process.platform === 'win32') {
+    // Without an answer the zone stays as it was.
+    const followZone = () => void followWindowsTimeZone().catch(() => {});
+    followZone();
+    app.on('browser-window-focus', followZone);
+    listeners.resume.add(followZone);
+  }
   void app.whenReady().then(() => {
     powerMonitor.on('resume', tell('resume'));
     powerMonitor.on('shutdown', waitForEnd);

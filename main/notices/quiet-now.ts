@@ -1,0 +1,8 @@
+import { isQuietTime, type NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { followTimeZone } from '../kit/system-time-zone.ts';
+
+/** Quiet hours are those of the place where the computer is now. */
+export function isQuietNow(preferences: NotificationPreferences, now = new Date()): boolean {
+  followTimeZone();
+  return isQuietTime(preferences, now);
+}
