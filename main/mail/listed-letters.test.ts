@@ -93,3 +93,20 @@ test('the letters of another server take the place of those that had the same nu
     for (let time = 0; time < 2; time += 1) expect((await list()).messages[0]?.subject).toBe(subject);
   }
 });
+
+test('a letter that one reply lacks is there in the next list', async () => {
+  const row = (uid: number) =>
+    `* ${uid} FETCH (UID ${uid} FLAGS () RFC822.SIZE 9 BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")\n`;
+  const replies = [row(2), row(1) + row(2)];
+  await using server = await startScriptedImap({
+    SELECT: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 3] ok\n* OK [HIGHESTMODSEQ 5] ok\n$ OK',
+    'FETCH 1:2': () => `${replies.length > 1 ? replies.shift() : replies[0]}$ OK`,
+    'UID FETCH 1': `${row(1)}$ OK`,
+  });
+  const mail = createMailService();
+  const list = async () => {
+    const options = { folder: 'INBOX', headersOnly: true };
+    return (await mail.listMessages(testAccount(user, server), options)).messages.map(({ uid }) => uid);
+  };
+  expect([await list(), await list()]).toEqual([[2], [2, 1]]);
+});

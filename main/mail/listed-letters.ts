@@ -37,7 +37,8 @@ export class ListedLetters {
     folder.letters = new Map(rows.filter(isWhole).map((row) => [row.uid, row]));
     // Somebody else may have found a later version meanwhile.
     const isCurrent = version !== undefined && folder.version === version;
-    if (isCurrent && rows.length > 0 && rows.every(isWhole)) folder.newest = { range, rows };
+    // A reply that lacks a letter must not stand for the folder until something changes there.
+    if (isCurrent && rows.length === countOf(range) && rows.every(isWhole)) folder.newest = { range, rows };
     return rows;
   }
 
@@ -99,6 +100,12 @@ export class ListedLetters {
     if (this.#folders.size > MAX_FOLDERS && oldest !== undefined) this.#folders.delete(oldest);
     return folder;
   }
+}
+
+/** How many letters a range such as "5:9" has. */
+function countOf(range: string): number {
+  const [first = 0, last = first] = range.split(':').map(Number);
+  return last - first + 1;
 }
 
 /** Small pieces lie in memory that they share with others, and keep all of it. */

@@ -19,7 +19,7 @@ import {
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { countAcrossFolders, countedMessages } from './conversation-sizes.ts';
-import { searchFolder } from './local-search.ts';
+import { type FindInTexts, searchFolder } from './local-search.ts';
 import { createMissingPreviews } from './missing-previews.ts';
 import type { TextSearch } from './text-search.ts';
 
@@ -42,6 +42,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
     account: MailAccount,
     { catalog, path, state }: LocalFolder,
     { search = {}, inboxStatus }: ListedMessages,
+    findInTexts: FindInTexts,
     limit: number | undefined,
     position: ListPosition | undefined,
   ): Promise<MessagePage> {
@@ -52,7 +53,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       (place) => archive.listPage(account.id, path, uidValidity, place),
       { beforeUid: start?.beforeUid, beforeDate: start?.beforeDate, limit },
       search,
-      searchTexts(search.query),
+      findInTexts,
     );
     const listed = await withPreviews(stored.messages);
     const messages = listed.map((summary) => asListed(summary, catalog, state));
@@ -84,7 +85,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const { position, limit, search } = options;
       if (isFallback && position && position.uidValidity !== state.uidValidity) return null;
       if (search && !allowsPartial && !isCompleteFolder(state)) return null;
-      const listed = await page(account, folder, options, limit, position);
+      const listed = await page(account, folder, options, searchTexts(search?.query), limit, position);
       if (state.backfillTo > 0 && listed.messages.length === 0 && !allowsPartial) return null;
       const listing = { account, options, archived: { catalog }, onChange };
       return { ...listed, messages: await countedMessages(local, listed.messages, listing) };
@@ -99,6 +100,8 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
     ): Promise<FolderPages | null> {
       const catalog = await localCatalog(local, account, isFallback);
       if (!catalog) return null;
+      // Once for all folders: asked for again, an outdated search would end the one that has followed it.
+      const findInTexts = searchTexts(options.search?.query);
       const selected = catalog.filter(({ path }) => !paths || paths.has(path));
       const states = await Promise.all(selected.map(({ path }) => localState(local, account, path)));
       if (!allowsPartial && !states.every((state) => state && isCompleteFolder(state))) return null;
@@ -115,7 +118,14 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
         pages.push({
           path,
           position,
-          page: await page(account, { catalog, path, state }, options, FOLDER_PAGE, position),
+          page: await page(
+            account,
+            { catalog, path, state },
+            options,
+            findInTexts,
+            FOLDER_PAGE,
+            position,
+          ),
         });
       }
       if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;

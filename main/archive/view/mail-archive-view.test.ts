@@ -152,6 +152,36 @@ test('right after a folder was changed, what is stored still stands in for a ser
   expect(await view.listFolders(account)).toEqual(folders);
 });
 
+test('a search of all folders is not ended by the one before, which still goes from folder to folder', async () => {
+  const { archive } = stored;
+  const search = async (query: string) => {
+    const options = { source: 'stored', search: { query }, positions: new Map() } as const;
+    const { pages = [] } = (await view.listAcrossFolders(account, options)) ?? {};
+    return pages.map(({ page }) => uids(page));
+  };
+  const next = Promise.withResolvers<void>();
+  const last = Promise.withResolvers<void>();
+  const { searchTexts, listPage } = archive;
+  vi.spyOn(archive, 'searchTexts').mockImplementationOnce(async (...asked) => {
+    await next.promise;
+    return searchTexts(...asked);
+  });
+  const before = search('северного');
+  await vi.waitFor(() => expect(archive.searchTexts).toHaveBeenCalled());
+  vi.spyOn(archive, 'listPage')
+    .mockImplementationOnce(async (...asked) => {
+      next.resolve();
+      await last.promise;
+      return listPage(...asked);
+    })
+    .mockImplementationOnce((...asked) => {
+      last.resolve();
+      return listPage(...asked);
+    });
+  expect(await search('северного входа')).toEqual([[2], []]);
+  await before;
+});
+
 test('a refused password is told beside what is stored', async () => {
   const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
   server.listMessages = () => Promise.reject(refusal);
