@@ -196,6 +196,12 @@ describe('a change that the server', () => {
     const cut = changeOn({ ...copying, 'UID EXPUNGE': 'drop' }, 'move');
     await expect(cut).rejects.toMatchObject({ code: 'NoConnection' });
   });
+  test('makes to a folder for a purpose never goes to one that takes no letters', async () => {
+    const LIST = '* LIST (\\NoSelect) "/" Archives\n* LIST () "/" Archives/2025\n* LIST () "/" Archive\n$ OK';
+    expect(await changeOn({ LIST }, 'archive')).toMatchObject({ destination: 'Archive' });
+    const refused = changeOn({ LIST: LIST.replace('/" Archive\n', '/" Old\n') }, 'archive');
+    await expect(refused).rejects.toMatchObject({ code: 'FOLDER_MISSING' });
+  });
   test('made without telling the new place has no way back', async () => {
     expect(await changeOn({}, 'move')).toMatchObject({ moved: true, undo: [] });
   });

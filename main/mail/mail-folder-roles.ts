@@ -1,4 +1,4 @@
-import { isInbox } from '../../shared/mail/folder.ts';
+import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import { findStandardFolder, type StandardFolderName, standardName } from '../../shared/mail/folder-roles.ts';
 import { fail, folderName } from '../kit/mail-input.ts';
 import type { ImapClient, ImapFolder } from './imap/imap-client.ts';
@@ -7,7 +7,7 @@ import type { AccountMessageRef } from './mail-provider.ts';
 
 /** A folder of the server, or one of a stored catalogue, which keeps only the path and the special use. */
 export type RoleFolder = { path: string; specialUse?: string | null } & Partial<
-  Pick<ImapFolder, 'specialUseSource' | 'flags'>
+  Pick<ImapFolder, 'specialUseSource' | 'flags'> & Pick<MailFolder, 'selectable'>
 >;
 
 /** Where an action puts a message. */
@@ -66,5 +66,5 @@ export function folderPathFor(folders: readonly RoleFolder[], name: string, exac
 
 function findNamed(folders: readonly RoleFolder[], name: StandardFolderName): RoleFolder | undefined {
   if (name === 'Junk') return findSpamFolder(folders);
-  return findStandardFolder(folders, name) ?? folders.find(({ path }) => standardName(path) === name);
+  return findStandardFolder(folders.filter(isSelectableFolder), name);
 }

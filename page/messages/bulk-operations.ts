@@ -1,11 +1,11 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
+import { samePath } from '../../shared/mail/folder.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { applyDemoBatch } from '../model/demo-mailbox.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { areMessagesBusy } from '../model/selection.ts';
-import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf, dropRetained } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
@@ -142,7 +142,7 @@ function actionFor(message: MessageSummary, id: BulkActionId, destinations: Dest
   const base = { ...messageRef(message), summary: toMutationSummary(message) };
   if (id !== 'move') return [{ ...base, ...sent }];
   const destination = destinations[message.accountId];
-  if (!destination || sameFolderPath(destination, message.folder)) return [];
+  if (!destination || samePath(destination, message.folder)) return [];
   return [{ ...base, action: 'move', destination }];
 }
 

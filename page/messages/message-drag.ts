@@ -1,4 +1,5 @@
 import type { DragEvent } from 'react';
+import { samePath } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MessageDropBindings } from '../folders/folder-tree.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
@@ -10,7 +11,6 @@ import {
   DEFAULT_FOLDERS,
   type RealStandardFolderId,
   resolveDefaultFolders,
-  sameFolderPath,
   standardFolderAt,
   takesNoLetters,
 } from '../model/standard-folders.ts';
@@ -56,7 +56,7 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
     if (dragged.messages.some((message) => takesNoLetters(accountOf(message.accountId), folder))) return [];
     // A standard folder has another path at many servers.
     const isThere = (message: MessageSummary) =>
-      sameFolderPath(message.folder, folder) ||
+      samePath(message.folder, folder) ||
       (!accountId && standardFolderAt(message.folder, message.folderRole)?.id === folder);
     return dragged.messages.filter((message) => !isThere(message));
   }

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { MailFolder } from '../../shared/mail/folder.ts';
+import { type MailFolder, samePath } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
@@ -8,7 +8,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { DEFAULT_FOLDERS, sameFolderPath, takesNoLetters } from '../model/standard-folders.ts';
+import { DEFAULT_FOLDERS, takesNoLetters } from '../model/standard-folders.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import type { Destinations } from './bulk-operations.ts';
 
@@ -47,7 +47,7 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
   }
   const leaving = messages.filter(({ accountId, folder }) => {
     const destination = destinations[accountId];
-    return destination !== undefined && !sameFolderPath(destination, folder);
+    return destination !== undefined && !samePath(destination, folder);
   }).length;
 
   function submit(event: FormEvent) {
@@ -125,7 +125,7 @@ async function loadChoice(
   const useful = ({ path, selectable }: Pick<MailFolder, 'path' | 'selectable'>) =>
     selectable !== false &&
     !takesNoLetters(account, path) &&
-    own.some(({ folder }) => !sameFolderPath(folder, path));
+    own.some(({ folder }) => !samePath(folder, path));
   if (demo) {
     const standard = DEFAULT_FOLDERS.filter(({ id }) => id !== 'starred' && id !== 'drafts');
     return {

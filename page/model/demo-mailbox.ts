@@ -1,8 +1,8 @@
 import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
+import { samePath } from '../../shared/mail/folder.ts';
 import type { MailAction, MailActionResult, SearchFilters } from '../../shared/mail/listing.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey, messageRef } from './message-keys.ts';
-import { sameFolderPath } from './standard-folders.ts';
 
 /** The demo's own search: plain text in what a user sees of a message. */
 export function matchesDemoFilter(message: OpenMessage, query: string, filters: SearchFilters): boolean {
@@ -38,7 +38,7 @@ export function applyDemoBatch(
     }
     const folder =
       action.action in TARGETS ? TARGETS[action.action as keyof typeof TARGETS] : action.destination;
-    if (!folder || sameFolderPath(folder, message.folder)) return { moved: false };
+    if (!folder || samePath(folder, message.folder)) return { moved: false };
     const moved = { ...message, folder };
     byKey.set(key, moved);
     return { moved: true, undo: { ...messageRef(moved), action: 'move', destination: message.folder } };

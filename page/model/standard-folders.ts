@@ -1,6 +1,6 @@
 import { isManagedGmail, type PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { MailFolder } from '../../shared/mail/folder.ts';
-import { findStandardFolder } from '../../shared/mail/folder-roles.ts';
+import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import { findStandardFolder, purposeOf } from '../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
 export type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
@@ -22,24 +22,20 @@ export type RealStandardFolderId = (typeof REAL_STANDARD_IDS)[number];
 
 /** An account's real folder for each standard one it has. */
 export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealStandardFolderId, MailFolder> {
-  const usable = folders.filter((folder) => folder.selectable !== false);
   const resolved = new Map<RealStandardFolderId, MailFolder>();
   for (const id of REAL_STANDARD_IDS) {
     const folder =
-      (id !== 'INBOX' && findStandardFolder(usable, id)) ||
-      usable.find(({ path }) => path.toLowerCase() === id.toLowerCase());
+      id === 'INBOX' ? folders.find(({ path }) => isInbox(path)) : findStandardFolder(folders, id);
     if (folder) resolved.set(id, folder);
   }
   return resolved;
 }
 
-const BY_NAME = new Map(DEFAULT_FOLDERS.map((folder) => [folder.id.toLowerCase(), folder]));
-
-/** The standard folder that a server's folder is: by its mark, or by its path where it has none. */
+/** The standard folder that a server's folder is. */
 export function standardFolderAt(path: string, specialUse?: string | null): StandardFolder | undefined {
-  // Where one folder holds all mail, that is the archive.
-  const name = specialUse === '\\All' ? 'Archive' : specialUse?.replace(/^\\/, '');
-  return BY_NAME.get((name || path).toLowerCase());
+  const name = isInbox(path) ? 'INBOX' : purposeOf({ path, specialUse });
+  const id = name === 'Drafts' ? 'drafts' : name;
+  return DEFAULT_FOLDERS.find((folder) => folder.id === id);
 }
 
 /** The standard folder a message lies in, if it is in one. */
@@ -70,8 +66,3 @@ export function isInStandardFolder(
 /** Gmail alone says what was sent and what is a draft: it refuses every letter that is moved there. */
 export const takesNoLetters = (account: PublicMailAccount | undefined, path: string): boolean =>
   account !== undefined && isManagedGmail(account) && (path === 'Sent' || path === 'Drafts');
-
-/** Paths are compared exactly, only the inbox is the inbox in any letter case. */
-export function sameFolderPath(a: string, b: string): boolean {
-  return a === b || (a.toUpperCase() === 'INBOX' && b.toUpperCase() === 'INBOX');
-}

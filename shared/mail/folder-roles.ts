@@ -11,6 +11,7 @@ const ROLES = {
   Junk: ['\\Junk'],
   Drafts: ['\\Drafts'],
 } as const;
+type MarkedFolder = { specialUse?: string | null | undefined };
 export type StandardFolderName = keyof typeof ROLES;
 export const STANDARD_FOLDERS = Object.keys(ROLES) as StandardFolderName[];
 
@@ -26,12 +27,26 @@ export function roleNamed(name: string): string | undefined {
     : undefined;
 }
 
-export function findStandardFolder<Folder extends { specialUse?: string | null }>(
+/** The folder that a mailbox has for a purpose: by its role, or by its name where none has the role. */
+export function findStandardFolder<Folder extends Pick<MailFolder, 'path' | 'selectable'> & MarkedFolder>(
   folders: readonly Folder[],
   name: StandardFolderName,
 ): Folder | undefined {
-  const candidates = ROLES[name].map((role) => folders.find(({ specialUse }) => specialUse === role));
-  return candidates.find((folder) => folder !== undefined);
+  // Some servers file the years below a folder "Archives" that takes no letters itself.
+  const usable = folders.filter(({ selectable }) => selectable !== false);
+  const marked = ROLES[name].map((role) => usable.find(({ specialUse }) => specialUse === role));
+  return (
+    marked.find((folder) => folder !== undefined) ?? usable.find(({ path }) => standardName(path) === name)
+  );
+}
+
+/** The purpose of a folder: by its role, or by its name where it has none. */
+export function purposeOf({
+  path,
+  specialUse,
+}: { path: string } & MarkedFolder): StandardFolderName | undefined {
+  if (!specialUse) return standardName(path);
+  return STANDARD_FOLDERS.find((name) => ROLES[name].some((role) => role === specialUse));
 }
 
 /** The role of a folder. As long as those of its mailbox are not known, its name tells. */

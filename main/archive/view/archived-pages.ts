@@ -118,14 +118,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
         pages.push({
           path,
           position,
-          page: await page(
-            account,
-            { catalog, path, state },
-            options,
-            findInTexts,
-            FOLDER_PAGE,
-            position,
-          ),
+          page: await page(account, { catalog, path, state }, options, findInTexts, FOLDER_PAGE, position),
         });
       }
       if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;

@@ -146,11 +146,14 @@ function countsOf(session: ImapSession): typeof COUNTS {
   return session.capabilities.has('CONDSTORE') ? [...COUNTS, ...VERSION] : COUNTS;
 }
 
-/** What the server marks itself holds. A name only counts for a role that no folder was marked with. */
+/**
+ * What the server marks itself holds. A name only counts for a role that no folder was marked with, and a folder that takes no
+ * letters has none: every letter for it would be refused.
+ */
 function withRoles(session: ImapSession, folders: readonly ImapFolder[]): ImapFolder[] {
   const marks = session.capabilities.has('XLIST') || hasCapability(session, 'SPECIAL-USE');
   const candidates = folders
-    .filter(({ path, flags }) => path !== 'INBOX' && !flags.has('\\NonExistent'))
+    .filter((folder) => folder.path !== 'INBOX' && isSelectableFolder(folder))
     .map((folder) => ({ folder, ...specialUse(marks, { name: folder.name, flags: new Set(folder.flags) }) }));
   const roles = new Map<ImapFolder, Pick<ImapFolder, 'specialUse' | 'specialUseSource'>>();
   const taken = new Set<string>();

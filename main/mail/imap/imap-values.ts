@@ -29,8 +29,13 @@ export async function highestUid(client: Pick<ImapClient, 'mailbox' | 'fetchBySe
   return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');
 }
 
-export function isSelectableFolder({ flags }: { flags?: ReadonlySet<string> | undefined }): boolean {
-  return !flags?.has('\\Noselect') && !flags?.has('\\NonExistent');
+/** Whether it can hold letters, and not only other folders. Servers write these marks in any letter case. */
+export function isSelectableFolder({
+  flags = new Set(),
+}: {
+  flags?: ReadonlySet<string> | undefined;
+}): boolean {
+  return ![...flags].some((flag) => /^\\(noselect|nonexistent)$/i.test(flag));
 }
 
 /** Null when the server does not tell: a missing counter never hides mail that is there. */
