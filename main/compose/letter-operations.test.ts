@@ -351,18 +351,24 @@ test('a letter that was refused at its time needs no look any more once it is se
   expect(await needLook()).toBe(0);
 });
 
-test('a letter that was scheduled without a line leaves late, and the user can then clear it from the list', async () => {
+test('a letter counts as scheduled only when the service has it, for which the list speaks after a lost answer', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   a.line.later = 'unreached';
-  await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
-  await watch(a, 120);
-  a.line.later = 'fine';
-  await watch(a, 5);
-  expect(arrived).toHaveLength(1);
-  expect(await a.listScheduledMail()).toMatchObject([{ draftId: id, status: 'sent' }]);
-  await a.cancelScheduledMail(id);
+  const scheduling = { id, sendAt: inHours(1), revision: 1 };
+  await expect(a.scheduleDraft(scheduling)).rejects.toThrow('Не удалось подключиться');
+  // What was typed offline is still here.
+  const typed = await a.saveDraft({ ...newLetter, id, revision: 1, text: 'В поезде' });
+  await expect(a.scheduleDraft({ id: typed.id, sendAt: inHours(1) })).rejects.toThrow(
+    'Не удалось подключиться',
+  );
   expect(await a.listScheduledMail()).toEqual([]);
+  a.line.later = 'fine';
+  world.service.next('POST /v1/shared-drafts/{id}/schedule', lost);
+  await a.scheduleDraft({ id: typed.id, sendAt: inHours(1) });
+  expect(await a.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
+  await watch(a, 90);
+  expect(arrived.map(({ text }) => text)).toEqual(['В поезде']);
 });
 
 test('a scheduled letter that has moved without an answer can not be taken back here, and leaves once', async () => {
@@ -576,10 +582,9 @@ test('a letter that is still here leaves without waiting for a list that is only
 
 test('a letter that moves to the service while its list comes is scheduled once', async () => {
   const a = buy('A');
-  await a.state();
-  a.line.later = 'unreached';
-  const { id } = await a.saveDraft(newLetter);
+  const { id } = await keepsNone(() => a.saveDraft(letter));
   await a.scheduleDraft({ id, sendAt: inHours(20) });
+  await a.state();
   a.line.later = 'slow';
   const looks: Promise<unknown[]>[] = [];
   for (let second = 0; second < 60; second += 1) {

@@ -1,25 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
-import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { within } from '../kit/within.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
 import type { LettersHere } from './drafts/local-drafts.ts';
-import { draftOf, hasMoved, MOVED, scheduleOf, takeOut, unschedule } from './drafts/profile-drafts.ts';
-import { isUntouched, publicDraft, typedRecipients } from './drafts/stored-draft.ts';
+import { draftOf, hasMoved, MOVED, scheduleOf } from './drafts/profile-drafts.ts';
+import { publicDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
-import { createKeepLetters, takeHome } from './shared-drafts/bring-home.ts';
+import { createKeepLetters } from './shared-drafts/bring-home.ts';
 import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './shared-drafts/draft-session.ts';
+import { createLeavingThere } from './shared-drafts/leaving-there.ts';
 import { createLetterPass } from './shared-drafts/letter-pass.ts';
 import { requireSeen } from './shared-drafts/letter-place.ts';
 import { createLetterSaving } from './shared-drafts/letter-saving.ts';
 import { createLetterMoves } from './shared-drafts/move-letter.ts';
-import { createSendThere } from './shared-drafts/send-there.ts';
-import { isOutOfReach } from './shared-drafts/shared-draft-error.ts';
 import {
   createSharedDraftOperations,
   type SeenLetter,
@@ -55,6 +53,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   const letters = createLetterMoves(dependencies);
   const parts = { ...dependencies, sessions, letters };
   const shared = createSharedDraftOperations(parts);
+  const leavingThere = createLeavingThere({ ...parts, withTrueCause: shared.withTrueCause });
   const pass = createLetterPass(parts);
   let announced: Promise<unknown> | undefined;
   const save = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
@@ -91,35 +90,6 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     });
   }
 
-  /** The letter waits here until the service has confirmed that it will send it. */
-  async function scheduleThere(
-    id: string,
-    revision: number,
-    scheduleHere: (id: string) => Promise<Pick<ScheduledMailItem, 'accountId'>>,
-  ): Promise<void> {
-    const { session, draft } = await shared.schedulable(id, revision);
-    // What was parted from the letter under this id is no longer meant.
-    turns.moved(id, { id, revision });
-    await mutate((profile) => takeHome(profile, turns, draft));
-    try {
-      const { accountId } = await scheduleHere(id);
-      const isAwaited = () => true;
-      await shared.withTrueCause(accountId, letters.move(session, id, isAwaited));
-    } catch (error) {
-      if (isOutOfReach(error)) return;
-      await mutate((profile) => {
-        unschedule(profile, id);
-        const own = draftOf(profile, id);
-        // The service still has the letter as it was.
-        if (own && isUntouched(own)) takeOut(profile, own);
-      });
-      throw error;
-    } finally {
-      accountsChanged();
-      void pass.startNow();
-    }
-  }
-
   async function sendShared(seen: SeenLetter): Promise<DeliveryResult> {
     const result = await shared.sendMessage(seen);
     await remember(seen.accountId, result.accepted);
@@ -133,7 +103,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   }
 
   return {
-    sendThere: createSendThere({ ...parts, withTrueCause: shared.withTrueCause }),
+    sendThere: leavingThere.send,
     /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
     keepLetters: createKeepLetters(parts),
 
@@ -183,9 +153,12 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       ...createDraftRecovery(dependencies),
 
       async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
-        const scheduleHere = (id: string) => schedule.operations.scheduleDraft({ id, sendAt });
+        const scheduleHere = async (id: string) => {
+          const isScheduledThere = await leavingThere.schedule(id, sendAt);
+          return isScheduledThere ? undefined : schedule.operations.scheduleDraft({ id, sendAt });
+        };
         return withLetter({ draftId, seen, isRepeated }, scheduleHere, async (id, revision) => {
-          await scheduleThere(id, revision, scheduleHere);
+          await shared.scheduleDraft({ id, revision, sendAt });
           return undefined;
         });
       },

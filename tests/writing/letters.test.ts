@@ -158,32 +158,25 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
   {
     letter: 'scheduled without an answer, and the program is killed',
     steps:
-      'A writes; A waits; A schedules (line: done in silence, done in silence); A is restarted; A waits an hour',
+      'A writes; A waits; A schedules (line: fine, done in silence, silent); A is restarted; A waits an hour',
     leaves: '1',
   },
   {
     letter: 'scheduled without an answer, and another computer disconnects its mailbox',
     steps:
-      'A writes; A waits; A schedules (line: done in silence, done in silence); B disconnects; A waits an hour',
+      'A writes; A waits; A schedules (line: fine, done in silence, silent); B disconnects; A waits an hour',
     stays: '1',
   },
   {
-    letter: 'due offline',
+    letter: 'scheduled offline for all devices, which nobody could do for this one',
     steps: 'A writes; A goes offline; A schedules; A waits an hour; A comes online; A waits',
-    leaves: '1',
+    stays: '1',
   },
   {
-    letter: 'due offline, and another computer has sent it',
+    letter: 'due offline on the only computer that knows it',
     steps:
-      'A writes; B looks; A goes offline; A schedules; B sends; A waits an hour; A comes online; A waits',
+      'A goes offline; A is restarted; A writes; A schedules; A waits an hour; A comes online; A waits; B looks',
     leaves: '1',
-    stays: '1 | ',
-  },
-  {
-    letter: 'due offline, and another computer has written on it',
-    steps:
-      'A attaches; B looks; A goes offline; A schedules; B writes; A waits an hour; A comes online; A waits',
-    stays: '1, 2 | 2',
   },
   {
     letter: 'begun, and another computer disconnects its mailbox',

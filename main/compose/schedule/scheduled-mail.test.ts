@@ -192,17 +192,14 @@ test('who ends the program while a letter looks for its server finds it waiting,
   expect(await states()).toEqual(['a sent']);
 });
 
-test('thirty letters can wait here, and one of the sync service beside them', async () => {
-  const there = { id: 'shared', connectionId: 'c', revision: 1, writings: [] };
+test('thirty letters can wait here', async () => {
   const drafts = Array.from({ length: 30 }, (_, index) => testDraft(`${index}`));
   await store.mutate((profile) => {
-    profile.drafts = [...drafts, testDraft('one more'), { ...testDraft('shared'), there }];
+    profile.drafts = [...drafts, testDraft('one more')];
   });
   for (const { id } of drafts) await add(id, 1);
   await expect(add('one more', 1)).rejects.toThrow('Достигнут лимит запланированных писем.');
-  await add('shared', 1);
   await program.cancelScheduledMail('0');
-  await program.cancelScheduledMail('1');
   await add('one more', 1);
 });
 

@@ -1,6 +1,7 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
+import type { DraftContent } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { mailError } from '../../kit/mail-error.ts';
@@ -143,22 +144,13 @@ export function createScheduledMail({ load, mutate, localDrafts, turns, changed 
         requireSendTime(time);
         const added = await mutate((profile) => {
           const draft = draftOf(profile, id);
-          if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
+          requireSendable(draft);
           if (scheduleOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
           if (localDrafts.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
-          // A letter of the sync service only passes through.
-          if (!draft.there && items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
+          if (items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
             throw new UserError('Достигнут лимит запланированных писем.');
           }
-          // What can't be sent is refused now, while the user can still mend it.
-          const body = normalizeComposeDocument(draft.bodyDocument);
-          if (body) composeDocumentHtml(body);
-          const lost = draft.attachments?.find(({ isLost }) => isLost);
-          if (lost) throw unreadableFile(lost.filename);
-          for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
-          // At its time nobody may be there to be asked.
-          if (draft.sendingSince !== undefined) throw unconfirmedSending();
           const senderDisplayName = sharedSenderName(profile, draft.accountId);
           const item: ScheduledMailItem = {
             ...scheduledItem(draft, new Date(time).toISOString()),
@@ -260,6 +252,21 @@ export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
 function sharedSenderName(profile: ProfileDocument, accountId: string): string | undefined {
   const account = profile.accounts.find(({ id }) => id === accountId);
   return account?.cloudConnection && (accountSenderDisplayName(profile, accountId) ?? account.displayName);
+}
+
+/** What can't be sent is refused while the user can still mend it: at its time nobody may be there. */
+export function requireSendable(
+  draft:
+    | (Omit<DraftContent, 'mailSignature'> & Pick<StoredDraft, 'attachments' | 'sendingSince'>)
+    | undefined,
+): asserts draft {
+  if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
+  const body = normalizeComposeDocument(draft.bodyDocument);
+  if (body) composeDocumentHtml(body);
+  const lost = draft.attachments?.find(({ isLost }) => isLost);
+  if (lost) throw unreadableFile(lost.filename);
+  for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
+  if (draft.sendingSince !== undefined) throw unconfirmedSending();
 }
 
 function requireSendTime(time: number): void {

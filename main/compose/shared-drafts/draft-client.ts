@@ -102,6 +102,13 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
 
   const get = async (id: string) => openReply(id, await ask('GET', pathOf(id)));
 
+  /** Undefined when the service has no such draft. */
+  const find = (id: string) =>
+    get(id).catch((error: unknown) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+
   /** All pages of a list. A service that comes back to one has no more. */
   async function listPages(path: string): Promise<JsonRecord[]> {
     const pages = [await ask('GET', path)];
@@ -178,14 +185,26 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return { draft: await openReply(id, reply), schedule };
   }
 
+  async function listSchedules() {
+    const pages = await listPages('/schedule');
+    return {
+      schedules: pages.flatMap(({ schedules }) => listOf(schedules).filter(isSchedule)),
+      schedulingEnabled: pages.at(-1)?.enabled === true,
+      managedImapScheduling: pages.at(-1)?.managedImapScheduling === true,
+    };
+  }
+
+  /** The letter that was scheduled under this operation, if it was. */
+  async function findSchedule(operationId: string): Promise<ScheduledDraft | undefined> {
+    const { schedules } = await listSchedules();
+    const schedule = schedules.find((job) => job.operationId === operationId);
+    const draft = schedule && (await find(schedule.draftId));
+    return draft && { draft, schedule };
+  }
+
   return {
     get,
-    /** Undefined when the service has no such draft. */
-    find: (id: string) =>
-      get(id).catch((error: unknown) => {
-        if (isMissing(error)) return undefined;
-        throw error;
-      }),
+    find,
     readAttachment,
     namedFile: (id: string) => namedFiles.get(id),
 
@@ -200,14 +219,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       };
     },
 
-    async listSchedules() {
-      const pages = await listPages('/schedule');
-      return {
-        schedules: pages.flatMap(({ schedules }) => listOf(schedules).filter(isSchedule)),
-        schedulingEnabled: pages.at(-1)?.enabled === true,
-        managedImapScheduling: pages.at(-1)?.managedImapScheduling === true,
-      };
-    },
+    listSchedules,
 
     async save(input: SaveInput): Promise<SharedDraftRecord> {
       const { id, connectionId, baseRevision, content, files, isMigration, onSealed } = input;
@@ -224,15 +236,23 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       return openReply(id, await ask('PUT', pathOf(id), { body, headers }));
     },
 
-    /** Whoever gets no answer finds the letter in the list of schedules, under its operation. */
+    /** Scheduled at most once. Without an answer the list of schedules tells whether the service has the letter. */
     async schedule(
       draft: SharedDraftRecord,
       sendAt: string,
-      operationId: string,
+      operationId: string = randomUUID(),
       scheduled?: ScheduledSender,
     ): Promise<ScheduledDraft> {
-      return askSchedule('POST', draft.id, await deliveryOf(draft, { operationId, sendAt }, scheduled));
+      const body = await deliveryOf(draft, { operationId, sendAt }, scheduled);
+      try {
+        return await askSchedule('POST', draft.id, body);
+      } catch (error) {
+        const found = isRefusal(error) ? undefined : await findSchedule(operationId).catch(() => undefined);
+        if (!found) throw error;
+        return found;
+      }
     },
+    findSchedule,
     reschedule: (id: string, change: ScheduleChange & { sendAt: string }) => askSchedule('PATCH', id, change),
     cancelSchedule: (id: string, change: ScheduleChange) => askSchedule('DELETE', id, change),
 

@@ -232,6 +232,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     storeText,
     withdraw,
     part,
+    settle,
 
     /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
     async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
@@ -245,11 +246,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       try {
         const isElsewhere = there && there.connectionId !== connectionId;
         if (item?.cloudTransfer && !isElsewhere) {
-          const { operationId } = item.cloudTransfer;
-          const { schedules } = await session.client.listSchedules();
-          const job = schedules.find((entry) => entry.operationId === operationId);
-          const record = job && (await session.client.find(job.draftId));
-          if (record) return await settle(session, draft, record, job);
+          const found = await session.client.findSchedule(item.cloudTransfer.operationId);
+          if (found) return await settle(session, draft, found.draft, found.schedule);
         }
         const found = isElsewhere
           ? await withdraw(session, draft)

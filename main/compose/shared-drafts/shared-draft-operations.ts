@@ -8,9 +8,10 @@ import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
+import { requireSendable } from '../schedule/scheduled-mail.ts';
 import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
-import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
 import { isScheduledThere } from './travelling-letter.ts';
@@ -71,22 +72,19 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
 
-    /** The letter that is to be scheduled. While the service doesn't answer, as it was in the last list. */
-    async schedulable(id: string, revision: number) {
-      const profile = await load();
-      const session = sessions.select(profile);
-      if (!session) throw new SharedDraftError(undefined, 503);
-      const listed = session.drafts.find((draft) => draft.id === id);
-      const asked = sessions.require().then(() => session.client.get(id));
-      const draft = await asked.catch((error: unknown) => {
-        if (listed && isOutOfReach(error)) return listed;
-        throw error;
-      });
-      const sender = accountOfDrafts(profile, draft.connectionId, session);
-      if (draft.state !== 'draft' || draft.revision !== revision || !sender)
+    /** The letter counts as scheduled only once the service has confirmed it: it may be due while all devices are off. */
+    async scheduleDraft({ id, revision, sendAt }: { id: string; revision: number; sendAt: string }) {
+      const session = await sessions.require();
+      const { client } = session;
+      const record = await client.get(id);
+      const sender = accountOfDrafts(await load(), record.connectionId, session);
+      if (record.state !== 'draft' || record.revision !== revision || !sender)
         throw new SharedDraftError('draft_conflict');
       if (!isScheduledThere(sender, session)) throw new SharedDraftError('draft_scheduling_disabled', 503);
-      return { session, draft };
+      requireSendable(record.content);
+      const { draft, schedule } = await withTrueCause(sender.id, client.schedule(record, sendAt));
+      noteChange(session, draft, schedule);
+      accountsChanged();
     },
 
     /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */

@@ -5,21 +5,27 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import { type DraftSession, type DraftSessions, sendNow, tellSent } from './draft-session.ts';
 import type { LetterMoves } from './move-letter.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
+import { isScheduledThere } from './travelling-letter.ts';
 
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
   letters: LetterMoves;
+  accountsChanged: () => void;
   withTrueCause: SharedDraftOperations['withTrueCause'];
 };
 
-/** The part of the service in a letter of this computer that leaves. */
-export function createSendThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
+/** The part of the service in a letter of this computer that leaves, now or at its time. */
+export function createLeavingThere(dependencies: Dependencies) {
+  const { load, mutate, sessions, letters, accountsChanged, withTrueCause } = dependencies;
+
   /** The mailbox whose drafts the service keeps. Before the first list it may be one of them. */
   function connectionOf(
     profile: ProfileDocument,
@@ -32,26 +38,44 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
     return draftsConnection(profile, accountId, session);
   }
 
-  /** Its record there is what every other computer, and a profile that is restored from a backup, can ask. */
-  async function send(
+  /**
+   * Brings the text there. Its record is what every other computer, and a profile that is restored from a backup, can ask
+   * whether the letter has left. `isUnattended`: nobody is there to be asked.
+   */
+  async function arrive(
     session: DraftSession,
     draft: StoredDraft,
     connectionId: string,
-    scheduled: ScheduledSend | undefined,
-  ): Promise<DeliveryResult> {
+    isUnattended = false,
+  ): Promise<{ draft: StoredDraft; record: SharedDraftRecord }> {
     const found = await letters.storeText(session, draft, connectionId);
     const { record } = found;
-    if (found.isOther) {
-      const ownId = await letters.part(draft, found, connectionId);
-      // The user sees both letters from now on, and decides which one leaves.
-      const isWrittenOn = record?.state === 'draft' && draft.there;
-      if (isWrittenOn && !scheduled) throw new SharedDraftError('draft_conflict');
-      const own = ownId && draftOf(await load(), ownId);
-      if (scheduled || !own || own.sendingSince !== undefined) throw unconfirmedSending();
-      return send(session, own, connectionId, scheduled);
-    }
-    if (record?.state === 'sent') return tellSent(session, record);
-    if (record?.state !== 'draft') throw unconfirmedSending();
+    if (record && !found.isOther) return { draft, record };
+    const ownId = await letters.part(draft, found, connectionId);
+    // The user sees both letters from now on, and decides which one leaves.
+    const isWrittenOn = record?.state === 'draft' && draft.there;
+    if (isWrittenOn && !isUnattended) throw new SharedDraftError('draft_conflict');
+    const own = ownId && draftOf(await load(), ownId);
+    if (isUnattended || !own || own.sendingSince !== undefined) throw unconfirmedSending();
+    return arrive(session, own, connectionId);
+  }
+
+  /** Takes away what the service keeps for another mailbox than the one that the letter leaves from. */
+  async function leaveFormerPlace(session: DraftSession, draft: StoredDraft, connectionId?: string) {
+    if (!draft.there || draft.there.connectionId === connectionId) return;
+    const { isOther } = await letters.withdraw(session, draft);
+    if (isOther) throw unconfirmedSending();
+  }
+
+  async function sendFrom(
+    session: DraftSession,
+    stored: StoredDraft,
+    connectionId: string,
+    scheduled: ScheduledSend | undefined,
+  ): Promise<DeliveryResult> {
+    const { draft, record } = await arrive(session, stored, connectionId, scheduled !== undefined);
+    if (record.state === 'sent') return tellSent(session, record);
+    if (record.state !== 'draft') throw unconfirmedSending();
     await changeDraft(mutate, { id: draft.id }, (own) => {
       own.there = placeOf(record);
       own.sendingSince = own.updatedAt;
@@ -71,7 +95,7 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
    * Has the service send the letter, when that keeps its draft. Otherwise it takes away there what is left of it, and answers
    * nothing: the letter leaves from this computer.
    */
-  return async (draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> => {
+  async function send(draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
     const status = profile.accounts.find(({ id }) => id === draft.accountId)?.cloudConnection?.status;
@@ -90,12 +114,9 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
     if (session.enabled === false) return undefined;
     const connectionId = connectionOf(await load(), session, draft);
     try {
-      if (draft.there && draft.there.connectionId !== connectionId) {
-        const { isOther } = await letters.withdraw(session, draft);
-        if (isOther) throw unconfirmedSending();
-      }
+      await leaveFormerPlace(session, draft, connectionId);
       if (connectionId === undefined) return undefined;
-      return await send(session, draft, connectionId, scheduled);
+      return await sendFrom(session, draft, connectionId, scheduled);
     } catch (error) {
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;
       if (!isOutOfReach(error) || isSignedOut) throw error;
@@ -103,5 +124,33 @@ export function createSendThere({ load, mutate, sessions, letters, withTrueCause
       if (connectionId === undefined) throw unconfirmedSending();
       throw error;
     }
-  };
+  }
+
+  /**
+   * Has the service send the letter at its time, when it keeps the draft. Without its answer this fails and the letter stays
+   * a draft. Answers false when the letter has to wait on this computer.
+   */
+  async function schedule(draftId: string, sendAt: string): Promise<boolean> {
+    const profile = await load();
+    const session = sessions.select(profile);
+    const draft = draftOf(profile, draftId);
+    const account = profile.accounts.find(({ id }) => id === draft?.accountId);
+    if (!session || !draft?.there || !account || !isScheduledThere(account, session)) return false;
+    const connectionId = draftsConnection(profile, account.id, session);
+    if (connectionId === undefined) return false;
+    requireSendable(draft);
+    await leaveFormerPlace(session, draft, connectionId);
+    const { draft: own, record } = await arrive(session, draft, connectionId);
+    if (record.state !== 'draft') {
+      // A schedule without an answer has arrived all the same, or another device was faster with this very text.
+      await letters.settle(session, own, record);
+      throw new SharedDraftError('draft_conflict');
+    }
+    const scheduled = await withTrueCause(account.id, session.client.schedule(record, sendAt));
+    await letters.settle(session, own, scheduled.draft, scheduled.schedule);
+    accountsChanged();
+    return true;
+  }
+
+  return { send, schedule };
 }
