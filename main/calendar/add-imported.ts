@@ -1,16 +1,27 @@
-import { hash, randomUUID } from 'node:crypto';
-import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
-import type { EventSource, ParsedCalendar, Told } from './ics/parse-calendar.ts';
-import { isReadableEvent, type StoredEvent } from './stored-event.ts';
+import type { ParsedCalendar, Told } from './ics/parse-calendar.ts';
+import { fieldsOf, givesWayTo, isReadableEvent, type StoredEvent } from './stored-event.ts';
+
+type Target = {
+  /** Changed in place. */
+  events: StoredEvent[];
+  /** How long the events may become as JSON text. */
+  maxBytes: number;
+  /** Events of another calendar that the user sees beside these. What is sent later of them moves here. */
+  beside?: readonly StoredEvent[] | undefined;
+};
 
 /**
  * Puts the events of a file into a calendar. What an earlier file said of the same event or series gives way to what was
  * sent later, unless somebody has changed it here since.
  */
-export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
+export function addImported({ events, maxBytes, beside = [] }: Target, parsed: ParsedCalendar) {
   const keys = new Set<unknown>(parsed.events.map(({ sourceKey }) => sourceKey));
-  const byUid = Map.groupBy(events.filter(isReadableEvent), ({ source }) => source?.uid || undefined);
+  const byUid = Map.groupBy(
+    [...beside, ...events].filter(isReadableEvent),
+    ({ source }) => source?.uid || undefined,
+  );
   const datesHere = ({ uid, from, to }: Told) =>
     (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
   // One changed date alone may be newer than its series.
@@ -26,35 +37,40 @@ export function addImported(events: StoredEvent[], parsed: ParsedCalendar) {
   events.splice(0, events.length, ...events.filter((event) => !over.has(event)));
 
   const uids = new Set(latest.map(({ uid }) => uid));
-  const places = new Map(events.map((event, place) => [event?.sourceKey, place]));
-  const changes = parsed.changes.filter(({ sourceKey }) => places.has(sourceKey));
+  const known = new Map([...beside, ...events].map((event) => [event?.sourceKey, event]));
+  const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
   const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes];
-  const added = new Map<string, StoredEvent>();
+  const places = new Map(events.map((event, place) => [event, place]));
+  const added = new Set<string>();
+  let bytes = jsonBytes(events);
   let dropped = 0;
   for (const event of incoming) {
-    const place = places.get(event.sourceKey) ?? events.length;
-    const known = events[place];
-    if (place === MAX_EVENT_COUNT) dropped += 1;
-    else if (!known || givesWayTo(event.source, known)) {
-      const fields = fieldsOf(event);
-      const stored = { ...event, source: { ...event.source, fields }, id: known?.id ?? randomUUID() };
-      events[place] = stored;
-      places.set(event.sourceKey, place);
-      if (!known || fieldsOf(known) !== fields) added.set(event.sourceKey, stored);
+    const old = known.get(event.sourceKey);
+    if (old && !givesWayTo(event.source, old)) continue;
+    const fields = fieldsOf(event);
+    const stored = { ...event, source: { ...event.source, fields }, id: old?.id ?? randomUUID() };
+    const place = (old && places.get(old)) ?? events.length;
+    const grown = bytes + jsonBytes(stored) + 1 - (events[place] ? jsonBytes(events[place]) : 0);
+    if (place === MAX_EVENT_COUNT || grown > maxBytes) {
+      dropped += 1;
+      continue;
     }
+    bytes = grown;
+    events[place] = stored;
+    places.set(stored, place);
+    known.set(event.sourceKey, stored);
+    if (!old || fieldsOf(old) !== fields) added.add(event.sourceKey);
   }
   return {
-    added: [...added.values()],
+    added: events.filter((event) => event?.sourceKey && added.has(event.sourceKey)),
     duplicates: parsed.events.length + changes.length - dropped - added.size,
     skipped: parsed.skipped - changes.length,
     limited: parsed.limited || dropped > 0,
+    /** The events beside these that no longer hold. */
+    replaced: beside.filter(
+      (event) => over.has(event) || givesWayTo(known.get(event.sourceKey)?.source, event),
+    ),
   };
 }
 
-function givesWayTo({ uid, version }: EventSource, event: StoredEvent): boolean {
-  const { source } = event;
-  return uid !== '' && source?.uid === uid && source.version < version && source.fields === fieldsOf(event);
-}
-
-const fieldsOf = ({ title, start, end, allDay, location, description }: CalendarEvent) =>
-  hash('sha256', JSON.stringify([title, start, end, allDay, location, description]), 'base64url');
+export const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(value));

@@ -188,6 +188,72 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
   ]);
 });
 
+const invitation = (sent: number, ...lines: string[]) =>
+  Buffer.from(
+    [
+      'BEGIN:VCALENDAR',
+      'BEGIN:VEVENT',
+      `DTSTAMP:202612${sent}T080000Z`,
+      ...lines,
+      'END:VEVENT',
+      'END:VCALENDAR',
+    ].join('\n'),
+  );
+
+test('what is sent later moves a meeting also in the other calendar, of this computer or of all', async () => {
+  const doctor = (sent: number, time: string) =>
+    calendar.importBuffer(invitation(sent, 'UID:doctor', `DTSTART:202612${time}0000Z`, 'SUMMARY:Врач'));
+  const report = (sent: number, ...lines: string[]) =>
+    calendar.importBuffer(invitation(sent, 'UID:report', ...lines, 'SUMMARY:Отчёт'));
+  const listed = async () =>
+    (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(
+      ({ title, start, sharedCalendar }) => `${title} ${start.slice(8, 13)}${sharedCalendar ? ' всем' : ''}`,
+    );
+  const copy = async () => calendar.api.copyLocalCalendar(await calendar.api.previewCalendarCopy());
+
+  await doctor(20, '28T10');
+  await report(20, 'DTSTART:20261226T100000Z', 'RRULE:FREQ=DAILY;COUNT=2');
+  signedInAs = user;
+  expect(await doctor(20, '28T10')).toMatchObject({ added: 0, duplicates: 1 });
+  expect(await doctor(21, '29T15')).toMatchObject({ added: 1, duplicates: 0 });
+  expect(await report(21, 'RECURRENCE-ID:20261227T100000Z', 'DTSTART:20261227T180000Z')).toMatchObject({
+    added: 1,
+    skipped: 0,
+  });
+  expect(await listed()).toEqual(['Отчёт 26T10', 'Отчёт 27T18 всем', 'Врач 29T15 всем']);
+  expect(await copy()).toEqual({ copied: 1, skipped: 0 });
+
+  // Both versions of it may have come in while nobody was signed in, the earlier one also to the shared calendar.
+  signedInAs = undefined;
+  await doctor(22, '30T09');
+  signedInAs = user;
+  expect(await copy()).toEqual({ copied: 1, skipped: 0 });
+  signedInAs = undefined;
+  await calendar.api.deleteCalendarEvent(
+    (await calendar.api.listCalendarEvents({ month: '2026-12' })).at(-1)?.id ?? '',
+  );
+  await doctor(21, '29T15');
+  signedInAs = user;
+  expect(await copy()).toEqual({ copied: 0, skipped: 1 });
+  expect(await listed()).toEqual(['Отчёт 26T10 всем', 'Отчёт 27T18 всем', 'Врач 30T09 всем']);
+});
+
+test('of a long series comes in what the calendar of this computer has room for', async () => {
+  const series = (uid: string) =>
+    calendar.importBuffer(
+      invitation(
+        20,
+        ...[`UID:${uid}`, 'DTSTART:20261226T100000Z', 'RRULE:FREQ=DAILY', `SUMMARY:${uid}`],
+        `DESCRIPTION:${'Повестка '.repeat(200)}`,
+      ),
+    );
+  expect(await series('first')).toMatchObject({ added: 180, limited: false });
+  const second = await series('second');
+  expect(second).toMatchObject({ limited: true, firstStart: '2026-12-26T10:00:00.000Z' });
+  expect(second.added).toBeGreaterThan(50);
+  expect(await series('second')).toMatchObject({ added: 0, duplicates: second.added, limited: true });
+});
+
 test('the calendar takes 500 events, and an import fills it only up to there', async () => {
   sharedEvents = Array.from({ length: 499 }, (_, index) => ({
     ...event('Занято', '2026-01-01'),

@@ -4,9 +4,10 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CalendarEvent, CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { Vault } from '../accounts/vault.ts';
+import { MAX_VAULT_BYTES } from '../accounts/vault-data.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
-import { addImported } from './add-imported.ts';
+import { addImported, jsonBytes } from './add-imported.ts';
 import {
   displayOrder,
   inDisplayOrder,
@@ -18,7 +19,7 @@ import {
 } from './calendar-events.ts';
 import { copyToShared } from './copy-to-shared.ts';
 import { readBoundedFile } from './ics/calendar-file.ts';
-import type { createDesktopCalendarSync } from './shared-calendar.ts';
+import { type createDesktopCalendarSync, MAX_SHARED_BYTES } from './shared-calendar.ts';
 import { isReadableEvent, listedEvent, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
 
 type Dependencies = {
@@ -79,8 +80,19 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     // Its reader is large, and seldom needed.
     const { parseCalendar } = await import('./ics/parse-calendar.ts');
     const parsed = await parseCalendar(content, now());
-    return change((events) => {
-      const { added, ...counts } = addImported(events, parsed);
+    return inTurn(async () => {
+      const document = await readLocal();
+      const handle = await shared.open();
+      const { events } = handle ?? document;
+      const maxBytes = handle ? MAX_SHARED_BYTES : MAX_VAULT_BYTES - jsonBytes({ ...document, events: [] });
+      // Before the user signed in, earlier versions came into the calendar of this computer.
+      const beside = handle && document.events.filter((event) => event.sharedCalendarOwner !== handle.userId);
+      const { added, replaced, ...counts } = addImported({ events, maxBytes, beside }, parsed);
+      await (handle ? handle.save(events) : writeLocal(document));
+      if (replaced.length > 0) {
+        const left = document.events.filter((event) => !replaced.includes(event));
+        await writeLocal({ ...document, events: left });
+      }
       const inOrder = inDisplayOrder(added);
       const today = localDay(now());
       const first = inOrder.find((event) => displayOrder(event).slice(0, 10) >= today) ?? inOrder.at(-1);
@@ -163,17 +175,17 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
           throw new UserError('Список локальных событий изменился. Откройте копирование снова.');
         }
         if (pending.length === 0) return { copied: 0, skipped: 0 };
-        const additions = copyToShared(pending, handle);
-        if (handle.events.length + additions.length > MAX_EVENT_COUNT) throw calendarFull();
+        const { events, copied } = copyToShared(pending, handle);
+        if (events.length > MAX_EVENT_COUNT) throw calendarFull();
         // Saved before the local events are marked: a copy that is cut off in between can be repeated.
-        if (additions.length > 0) await handle.save([...handle.events, ...additions]);
+        if (copied > 0) await handle.save(events);
         await writeLocal({
           ...document,
           events: document.events.map((event) =>
             event.sharedCalendarOwner ? event : { ...event, sharedCalendarOwner: handle.userId },
           ),
         });
-        return { copied: additions.length, skipped: pending.length - additions.length };
+        return { copied, skipped: pending.length - copied };
       });
     },
 

@@ -2,13 +2,16 @@ import { hash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { normalizeEvent } from './calendar-events.ts';
 import { readable } from './readable.ts';
-import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
+import { givesWayTo, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
 
-/** What the shared calendar lacks of these local events. A local version that differs comes in beside the other. */
+/**
+ * The shared calendar with what it lacks of these local events. A local version that differs comes in beside the other,
+ * unless one of them is what was sent later of the same invitation.
+ */
 export function copyToShared(
   pending: readonly StoredEvent[],
   { userId, events }: Pick<SharedCalendarHandle, 'userId' | 'events'>,
-): StoredEvent[] {
+): { events: StoredEvent[]; copied: number } {
   const byId = new Map<string, StoredEvent>();
   const bySource = new Map<string, StoredEvent>();
   const note = (event: StoredEvent) => {
@@ -17,15 +20,19 @@ export function copyToShared(
   };
   for (const event of events) if (event) note(event);
 
-  const additions: StoredEvent[] = [];
+  const joined = [...events];
+  let copied = 0;
   for (const event of pending) {
     const known = byId.get(event.id) ?? (event.sourceKey ? bySource.get(event.sourceKey) : undefined);
-    const copy = known ? differentCopy(event, known, userId) : event;
-    if (!copy || (known && byId.has(copy.id))) continue;
+    if (known && givesWayTo(known.source, event)) continue;
+    const isLater = known && givesWayTo(event.source, known);
+    const copy = isLater ? { ...event, id: known.id } : known ? differentCopy(event, known, userId) : event;
+    if (!copy || (known && !isLater && byId.has(copy.id))) continue;
+    joined[isLater ? joined.indexOf(known) : joined.length] = copy;
     note(copy);
-    additions.push(copy);
+    copied += 1;
   }
-  return additions;
+  return { events: joined, copied };
 }
 
 function differentCopy(event: StoredEvent, known: StoredEvent, userId: string): StoredEvent | undefined {

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { SEAL_BYTES } from '../kit/sealed-bytes.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { type DocumentKind, openDocument, sealDocument } from '../sync/sealed-document.ts';
 import { sameDataKey } from '../sync/session-keeper.ts';
@@ -13,9 +14,12 @@ const DEADLINE_MS = 15_000;
 const MAX_REPLY_BYTES = 6_291_456;
 const UNREACHED = 'Не удалось подключиться к общему календарю. Повторите попытку.';
 
+const MAX_SEALED_BYTES = 4_194_304;
+export const MAX_SHARED_BYTES = MAX_SEALED_BYTES - SEAL_BYTES;
+
 const CALENDAR: DocumentKind = {
   purpose: 'velmora-mail:shared-calendar:v1',
-  maxBytes: 4_194_304,
+  maxBytes: MAX_SEALED_BYTES,
   tooLarge: () => new UserError('Данные календаря превышают допустимый размер.'),
   unreadable: (cause) => new UserError('Не удалось открыть календарь.', { cause }),
 };
