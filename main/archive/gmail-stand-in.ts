@@ -2,7 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ArchiveSummary } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isCarriedTo } from './carried-copies.ts';
-import type { MailArchive, RawLetter } from './store/mail-archive.ts';
+import type { FoundLetter } from './download/folder-scan.ts';
+import type { MailArchive } from './store/mail-archive.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { gmailArchive: MailArchive };
 
@@ -30,7 +31,7 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
 
   return {
     /** The same letter as the mail server lists it, if it is stored. */
-    async find({ id }: MailAccount, listed: ArchiveSummary): Promise<RawLetter | null> {
+    async find({ id }: MailAccount, listed: ArchiveSummary): Promise<FoundLetter | null> {
       const { emailId = '', messageId, size } = listed;
       if (emailId === '' || messageId === '' || !hasStandIn(await load(), id)) return null;
       const folders = (await gmailArchive.getFolders(id)) ?? [];
@@ -40,8 +41,9 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
       const scopes = folders.map(({ path }) => ({ path, uidValidity }));
       const { messages } = await gmailArchive.findLinked(id, [messageId], scopes);
       const same = messages.find((message) => message.emailId === gmailId(emailId));
-      const copy = same && (await gmailArchive.openRawWithSize(same));
-      if (copy?.size === size) return copy;
+      if (!same) return null;
+      const copy = await gmailArchive.openRawWithSize(same);
+      if (copy?.size === size) return { ...copy, preview: same.preview };
       copy?.stream.destroy();
       return null;
     },

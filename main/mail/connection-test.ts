@@ -4,6 +4,7 @@ import { publicAccount } from '../accounts/mail-account.ts';
 import { authRejected } from './imap/imap-values.ts';
 import { type DirectAccount, directAccount, withNewClient } from './mail-connection.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
+import { SERVER_LIMIT } from './server-limit.ts';
 import { smtpTransport } from './smtp/smtp-connection.ts';
 
 type Protocol = 'IMAP' | 'SMTP';
@@ -97,6 +98,9 @@ function failureReason(protocol: Protocol, server: ServerConfig, error: unknown)
   const text = chain.map(({ message }) => message).join('\n');
   const underlyingCode = chain.map(errorCode).findLast((known) => known !== undefined) ?? code;
 
+  if (code === SERVER_LIMIT || (code === 'EAUTH' && !authRejected(error))) {
+    return 'сервер временно ограничил вход. Повторите позже, пароль менять не нужно.';
+  }
   if (/^(ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/.test(code)) {
     return 'не удалось найти сервер по имени. Проверьте адрес и подключение к рабочей сети или VPN.';
   }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
+import { mailError } from '../kit/mail-error.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
 import { type ImapSettings, withClient, withListClient } from './mail-connection.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
@@ -68,13 +69,15 @@ test('a token that the sync service lent goes back to it when the server refuses
   expect(rejectAccessToken).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(identity), 'token');
 });
 
-test('a server in trouble is not taken for a wrong password', async () => {
-  await using server = await scripted({ LOGIN: '$ NO [UNAVAILABLE] Temporary authentication failure' });
-  const work = withClient(server.context, withPassword, async () => {});
-  await expect(work).rejects.toMatchObject({
-    authenticationFailed: false,
-    serverResponseCode: 'UNAVAILABLE',
-  });
+test.each([
+  ['[UNAVAILABLE] Temporary authentication failure', 'временно недоступен'],
+  ['[ALERT] Account exceeded command or bandwidth limits. (Failure)', 'временно ограничил доступ'],
+  ['[LIMIT] LOGIN Rate limit hit.', 'временно ограничил доступ'],
+])('a server that says "%s" to a sign-in is not taken for a wrong password', async (answer, told) => {
+  await using server = await scripted({ LOGIN: `$ NO ${answer}` });
+  const error: unknown = await withClient(server.context, withPassword, async () => {}).catch((why) => why);
+  expect(error).toMatchObject({ authenticationFailed: false });
+  expect(mailError(error)).toContain(told);
 });
 
 test('a listing ends at its deadline although the server never answers', async () => {

@@ -8,7 +8,13 @@ import type { AccessTokens } from './access-tokens.ts';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
 import { freePort } from './free-port.ts';
-import { addToMaildir, createMaildir, renewUidValidity, type StoredMessage } from './maildir.ts';
+import {
+  addToMaildir,
+  addToMaildirs,
+  createMaildir,
+  renewUidValidity,
+  type StoredMessage,
+} from './maildir.ts';
 import { startSignInCheck } from './sign-in-check.ts';
 
 export type MailUser = {
@@ -103,6 +109,11 @@ export async function startDovecot(options: {
     createFolder,
     async addMessages(email: string, path: string, messages: readonly StoredMessage[]) {
       await addToMaildir(await createFolder(email, path), messages);
+    },
+    async addLabelled(email: string, paths: readonly string[], messages: readonly StoredMessage[]) {
+      const folders: string[] = [];
+      for (const path of paths) folders.push(await createFolder(email, path));
+      await addToMaildirs(folders, messages);
     },
     async renewUidValidity(email: string, path: string) {
       await renewUidValidity(await createFolder(email, path));

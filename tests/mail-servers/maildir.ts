@@ -1,5 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, chown, mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  chown,
+  link,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { join } from 'node:path';
 import { mailOwner } from './dovecot-config.ts';
 
@@ -41,7 +52,17 @@ export async function addToMaildir(folder: string, messages: readonly StoredMess
   }
 }
 
-async function addMessage(folder: string, message: StoredMessage): Promise<void> {
+/** The same letters in several folders: the server knows them for one letter each. */
+export async function addToMaildirs(folders: readonly string[], messages: readonly StoredMessage[]) {
+  const [first = '', ...others] = folders;
+  for (const message of messages) {
+    const name = await addMessage(first, message);
+    for (const folder of others) await link(join(first, 'cur', name), join(folder, 'cur', name));
+  }
+}
+
+/** Gives the name of its file. */
+async function addMessage(folder: string, message: StoredMessage): Promise<string> {
   const { source, receivedAt = new Date(), read, starred, answered, damaged } = message;
   // Dovecot numbers new messages in the order of these names.
   delivered += 1;
@@ -54,6 +75,7 @@ async function addMessage(folder: string, message: StoredMessage): Promise<void>
   await utimes(temporary, receivedAt, receivedAt);
   if (damaged) await chmod(temporary, 0);
   await rename(temporary, join(folder, 'cur', name));
+  return name;
 }
 
 /** What a restored or recreated mailbox looks like to a client: the same mail under a new UIDVALIDITY. */

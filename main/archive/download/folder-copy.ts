@@ -72,6 +72,7 @@ export class FolderCopy {
     const missing = await this.#missing(rows, isRetry);
     const { small: found, others } = await this.#findHere(missing);
     await this.#myTurn();
+    this.#step.allowance?.spend(others.reduce((bytes, { size }) => bytes + size, 0));
     const small = new Map([...found, ...((await this.#window.fetchSmall?.(others)) ?? [])]);
     const storing = this.#storeSmall(missing, small);
     // Whoever waits for it later is told of its failure then.
@@ -109,6 +110,7 @@ export class FolderCopy {
         small.set(row.uid, await buffer(letter.stream));
         return;
       }
+      row.preview ||= letter.preview;
       const isNew = await archive.put(row, row, letter.stream, { expectedSize: letter.size, signal });
       stored.add(row.uid);
       if (isNew) await this.#noteStored(row);

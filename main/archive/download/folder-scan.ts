@@ -12,6 +12,7 @@ import type {
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
 import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
+import type { Allowance } from './daily-traffic.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
@@ -37,6 +38,9 @@ const WORK_PER_OPENING = 4;
 const DOWNLOAD_SESSION_BUDGET_MS = 5_000;
 const RETRIES_PER_STEP = 4;
 
+/** A listed letter that is stored here already, with the preview it has there. */
+export type FoundLetter = RawLetter & { preview: string };
+
 export type FolderStep = {
   archive: MailArchive;
   mail: Pick<MailProvider, 'withArchiveMailbox'>;
@@ -54,7 +58,9 @@ export type FolderStep = {
   listed?: ListedVersion | undefined;
   onChange: () => void;
   /** Gives a listed letter that need not come from the server. */
-  find?: ((listed: ArchiveSummary) => Promise<RawLetter | null>) | undefined;
+  find?: ((listed: ArchiveSummary) => Promise<FoundLetter | null>) | undefined;
+  /** Where the provider lets a mailbox send only so much in a day. */
+  allowance?: Allowance | undefined;
   /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
   onForeignCopy: () => void;
   /** The step no longer needs the mail server. What it has fetched may still be on its way to the disk. */
@@ -203,7 +209,7 @@ class FolderScan {
   async #download(): Promise<void> {
     const deadline = performance.now() + DOWNLOAD_SESSION_BUDGET_MS;
     const noted: Promise<void>[] = [];
-    let next: Promise<NextRange> | undefined = this.#listAfter(this.#planned);
+    let next = this.#nextAfter(this.#planned);
     let enoughAt: number | undefined;
     try {
       while (next) {
@@ -211,7 +217,7 @@ class FolderScan {
         enoughAt ??= this.#enoughAt();
         const isEnough = noted.length >= DOWNLOADS - 1 && performance.now() >= enoughAt;
         // The server looks for the next messages while the disk is asked for these.
-        next = isEnough || this.#isWhole(progress) ? undefined : this.#listAfter(progress);
+        next = isEnough ? undefined : this.#nextAfter(progress);
         next?.catch(() => {});
         await noted.at(-DOWNLOADS);
         const { verified } = await this.#copy.download(listed);
@@ -244,6 +250,13 @@ class FolderScan {
     if (this.#endsFirstDownload(progress)) await archive.pruneEpochs(account.id, path, state.uidValidity);
     Object.assign(state, progress);
     await this.#copy.save();
+  }
+
+  /** Undefined when nothing is left to download, or nothing more may be downloaded today. */
+  #nextAfter(progress: Progress): Promise<NextRange> | undefined {
+    const letters = progress.headUid < this.#window.headUid ? 'arrived' : 'history';
+    const isOver = this.#isWhole(progress) || this.#step.allowance?.isUsedUp(letters);
+    return isOver ? undefined : this.#listAfter(progress);
   }
 
   async #listAfter({ headUid, backfillTo }: Progress): Promise<NextRange> {

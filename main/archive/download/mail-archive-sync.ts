@@ -1,8 +1,12 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { errorCode } from '../../../shared/user-error.ts';
 import type { ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
+import { SERVER_LIMIT } from '../../mail/server-limit.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
+import { createAccountNotes } from './account-notes.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
+import { createDailyTraffic } from './daily-traffic.ts';
 import { missingSpace } from './disk-pause.ts';
 import {
   CONTINUE_MS,
@@ -11,6 +15,7 @@ import {
   REFRESH_MS,
 } from './download-scheduler.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
+import { labelledLetters } from './labelled-letters.ts';
 import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
@@ -31,20 +36,32 @@ export type MailArchiveSync = Required<MailArchiveWorker> & {
   connectionChanged(accountId: string): void;
 };
 
+/** After a server has refused because it was asked for too much. */
+const LIMIT_REST_MS = 15 * REFRESH_MS;
+const RESTS_TODAY =
+  'Google ограничивает загрузку почты за сутки. Остальные письма загрузятся позже, а новые приходят как обычно.';
+
 /** Downloads every message of every folder in the background. */
 export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {}, otherCopy } = options;
   const jobs = new ArchiveJobs();
-  const removedFolders = createRemovedFolders(archive);
+  const notes = createAccountNotes(archive);
+  const removedFolders = createRemovedFolders(archive, notes);
+  const allowanceOf = createDailyTraffic(notes);
+  /** Accounts whose folders have letters in common, under lasting ids. */
+  const labelled = new Set<string>();
   const scheduler = createDownloadScheduler<ArchiveJob>({
     ...options,
     onChange,
     runStep,
     isReachable: (account) => !managedImapUnavailable(account),
     next: (isIdle) => jobs.next(isIdle),
-    // The folder list decides which copies stay.
-    isAlone: ({ path }) => path === undefined,
-    forget: (accountId) => jobs.removeAccount(accountId),
+    // The folder list decides which copies stay, and a letter that is being stored can't serve another folder yet.
+    isAlone: ({ path, accountId }) => path === undefined || labelled.has(accountId),
+    forget(accountId) {
+      jobs.removeAccount(accountId);
+      notes.forget(accountId);
+    },
     plan(accounts) {
       const listed = new Set(accounts.map(({ id }) => id));
       for (const accountId of jobs.accountIds()) {
@@ -57,16 +74,26 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     afterFailure(job, error, isCancelled) {
       if (isCancelled) return REFRESH_MS;
       job.error = describeError(error);
+      if (errorCode(error) === SERVER_LIMIT) {
+        // Asked again at once, some servers begin to count anew.
+        const catalog = jobs.catalog(job.accountId);
+        if (catalog) Object.assign(catalog, { error: job.error, dueAt: performance.now() + LIMIT_REST_MS });
+        return LIMIT_REST_MS;
+      }
       // When it is the server or the password, the folder list fails as well and the other folders wait for it.
       if (job.path !== undefined) makeCatalogDue(job.accountId);
       return REFRESH_MS;
     },
-    async problemOf(account, { folders, downloaded }) {
+    async problemOf(account, { folders, states, downloaded }) {
       const folderJobs = jobs.folders(account.id);
       return (
         (await retainedImapArchiveProblem(archive, account, folders, downloaded)) ??
         jobs.catalog(account.id)?.error ??
-        folders.map(({ path }) => folderJobs.get(path)?.error).find((text) => text !== undefined)
+        folders.map(({ path }) => folderJobs.get(path)?.error).find((text) => text !== undefined) ??
+        (states.some((state) => state && state.backfillTo > 0) &&
+        (await allowanceOf(account))?.isUsedUp('history')
+          ? RESTS_TODAY
+          : undefined)
       );
     },
   });
@@ -87,6 +114,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         return REFRESH_MS;
       }
       const removedLetters = await removedFolders.lettersFor(account.id, path);
+      const findLabelled = labelledLetters(archive, account.id);
+      const allowance = await allowanceOf(account);
       let isForeign = false;
       const hasMore = await scanFolder({
         archive,
@@ -105,9 +134,16 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           isForeign = true;
           makeCatalogDue(account.id);
         },
-        find: async (listed) =>
-          (await removedLetters.find(listed)) ?? (await otherCopy?.find(account, listed)) ?? null,
-      }).finally(() => removedLetters.dropTaken().catch(() => {}));
+        allowance,
+        async find(listed) {
+          if (listed.emailId) labelled.add(account.id);
+          return (
+            (await removedLetters.find(listed)) ??
+            (await otherCopy?.find(account, listed)) ??
+            (await findLabelled(listed))
+          );
+        },
+      }).finally(() => Promise.allSettled([removedLetters.dropTaken(), allowance?.save()]));
       job.isWhole = !hasMore && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
       // What can't be deleted now is tried again after the next step.
@@ -115,7 +151,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         await removedFolders.end(account.id, (known) => jobs.folders(account.id).has(known)).catch(() => {});
       }
       if (folderJobs.every(({ isWhole }) => isWhole)) await otherCopy?.end(account).catch(() => {});
-      return hasMore ? CONTINUE_MS : REFRESH_MS;
+      return hasMore && !allowance?.isUsedUp('history') ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {
       job.wanted.push(...wanted);
       job.wasTouched ||= wasTouched;

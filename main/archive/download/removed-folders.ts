@@ -1,7 +1,7 @@
-import { isRecord } from '../../../shared/records.ts';
 import type { ArchiveSummary } from '../../mail/mail-provider.ts';
-import type { ArchivedRef, MailArchive, RawLetter } from '../store/mail-archive.ts';
-import { intactRecord } from './intact-record.ts';
+import type { ArchivedRef, MailArchive } from '../store/mail-archive.ts';
+import type { AccountNotes } from './account-notes.ts';
+import type { FoundLetter } from './folder-scan.ts';
 
 /** Whoever asks the archive meanwhile waits for so many, not for all. */
 const DROPPED_TOGETHER = 512;
@@ -10,17 +10,14 @@ const DROPPED_TOGETHER = 512;
  * Copies of folders that the server no longer lists. Mostly a folder has only got another name or place: while its new copy
  * is being made, the letters move there from the old one.
  */
-export function createRemovedFolders(archive: MailArchive) {
-  async function pathsOf(accountId: string): Promise<string[]> {
-    const note = await intactRecord(archive.getSyncCheckpoint(accountId));
-    return isRecord(note) && Array.isArray(note.removedFolders) ? note.removedFolders : [];
-  }
+export function createRemovedFolders(archive: MailArchive, notes: AccountNotes) {
+  const pathsOf = async (accountId: string) => (await notes.read(accountId)).removedFolders ?? [];
 
   return {
     /** Called before the folders leave the stored list, so that nothing of them is left behind after a crash. */
     async note(accountId: string, paths: readonly string[]): Promise<void> {
       const removedFolders = [...new Set([...(await pathsOf(accountId)), ...paths])];
-      await archive.setSyncCheckpoint(accountId, { removedFolders });
+      await notes.change(accountId, { removedFolders });
     },
 
     /** Their letters, for one step through another folder. */
@@ -30,13 +27,14 @@ export function createRemovedFolders(archive: MailArchive) {
       const taken: { from: ArchivedRef; to: ArchivedRef }[] = [];
       return {
         /** The stored letter for one that the server lists. */
-        async find(listed: ArchiveSummary): Promise<RawLetter | null> {
+        async find(listed: ArchiveSummary): Promise<FoundLetter | null> {
           for (const folder of others) {
             const from = { ...listed, folder };
             const stored = await archive.get(from);
             if (!stored || !isSameLetter(stored, listed)) continue;
             taken.push({ from, to: listed });
-            return archive.openRawWithSize(from);
+            const copy = await archive.openRawWithSize(from);
+            return copy && { ...copy, preview: stored.preview };
           }
           return null;
         },
@@ -58,7 +56,7 @@ export function createRemovedFolders(archive: MailArchive) {
       const paths = await pathsOf(accountId);
       if (paths.length === 0) return;
       for (const path of paths) if (!isListed(path)) await archive.removeFolder(accountId, path);
-      await archive.setSyncCheckpoint(accountId, null);
+      await notes.change(accountId, { removedFolders: [] });
     },
   };
 }

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import { limitsReading, SERVER_LIMIT } from '../server-limit.ts';
 
 /** What is known about a failed IMAP operation. */
 type Details = {
@@ -92,16 +93,24 @@ export function imapFailure(error: unknown): ImapFailure {
   const isConnectionLimit =
     failure.authenticationFailed === true &&
     (serverResponseCode === 'LIMIT' || TOO_MANY_CONNECTIONS.test(responseText));
+  const isLimited = limitsReading(responseText);
   const inTrouble =
-    libraryCode === 'ETHROTTLE' || SERVER_TROUBLE.has(serverResponseCode ?? '') || isConnectionLimit;
+    libraryCode === 'ETHROTTLE' ||
+    SERVER_TROUBLE.has(serverResponseCode ?? '') ||
+    isConnectionLimit ||
+    isLimited;
   // The library itself refuses a letter that is longer than the server has said to take.
   const isTooLong = serverResponseCode === 'APPENDLIMIT';
   const refused = (responseStatus === 'NO' || responseStatus === 'BAD' || isTooLong) && !inTrouble;
   // Exchange accepts a wrong sign-in and then refuses every command with this text.
   const neverConnected = /authenticated but not connected/i.test(responseText);
   const authenticationFailed = (failure.authenticationFailed === true || neverConnected) && !inTrouble;
-  const code = libraryCode && (KNOWN_CODES[libraryCode] ?? libraryCode);
-  const text = inTrouble ? 'Почтовый сервер временно недоступен. Повторите позже.' : undefined;
+  const code = isLimited ? SERVER_LIMIT : libraryCode && (KNOWN_CODES[libraryCode] ?? libraryCode);
+  const text = isLimited
+    ? 'Почтовый сервер временно ограничил доступ: за день запрошено слишком много. Он откроется сам, пароль менять не нужно.'
+    : inTrouble
+      ? 'Почтовый сервер временно недоступен. Повторите позже.'
+      : undefined;
   return new ImapFailure(text ?? failureText(code, refused, authenticationFailed), {
     code,
     refused,

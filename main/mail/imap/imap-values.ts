@@ -54,8 +54,10 @@ export function folderCounts(total: unknown, unread: unknown): { total?: number;
 
 /** The server refused the user name, the password or the token. */
 export function authRejected(error: unknown): boolean {
-  const flagged = isRecord(error) && error.authenticationFailed === true;
-  return flagged || REJECTED_SIGN_IN.includes(errorCode(error) ?? '');
+  const { authenticationFailed, responseCode } = isRecord(error) ? error : {};
+  // SMTP answers 454 when it takes no sign-in at the moment, such as after too many.
+  const isPassing = Math.floor(Number(responseCode) / 100) === 4;
+  return authenticationFailed === true || (!isPassing && REJECTED_SIGN_IN.includes(errorCode(error) ?? ''));
 }
 
 function isCount(value: unknown): value is number {

@@ -4,6 +4,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
+import { limitsSending } from '../server-limit.ts';
 
 type Stage = { stage: string; reason: string };
 /** What the server may have had of the letter. */
@@ -96,6 +97,16 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOve
     hasCode(/^(?:ETLS$|ERR_SSL_|ERR_TLS_)/)
   ) {
     return { stage: 'шифрование', reason: tlsAdvice(smtp) };
+  }
+  if (isRefusal && limitsSending(text)) {
+    return {
+      stage: 'лимит отправки',
+      reason: 'Почтовый сервер временно ограничил отправку. Повторите позже.',
+    };
+  }
+  if (code === 'EAUTH' && isRefusal && replyCode < 500) {
+    const reason = 'Сервер временно не принимает вход. Повторите позже, пароль менять не нужно.';
+    return { stage: 'авторизация', reason };
   }
   if (code === 'EAUTH' || /^AUTH(?: |$)/.test(command) || /^(?:MAIL_OAUTH_|MICROSOFT_)/.test(code ?? '')) {
     const reason = oauth

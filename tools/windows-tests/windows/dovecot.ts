@@ -38,6 +38,7 @@ export async function startDovecot(options: Parameters<typeof start>[0]): Promis
     log: told('log'),
     createFolder: told('createFolder'),
     addMessages: told('addMessages'),
+    addLabelled: told('addLabelled'),
     renewUidValidity: told('renewUidValidity'),
     changeUser(user) {
       users.set(user.email, user);
