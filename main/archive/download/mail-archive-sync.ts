@@ -15,7 +15,7 @@ import {
   REFRESH_MS,
 } from './download-scheduler.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
-import { labelledLetters } from './labelled-letters.ts';
+import { findLabelledLetter } from './labelled-letters.ts';
 import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
@@ -114,7 +114,6 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         return REFRESH_MS;
       }
       const removedLetters = await removedFolders.lettersFor(account.id, path);
-      const findLabelled = labelledLetters(archive, account.id);
       const allowance = await allowanceOf(account);
       let isForeign = false;
       const hasMore = await scanFolder({
@@ -140,7 +139,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           return (
             (await removedLetters.find(listed)) ??
             (await otherCopy?.find(account, listed)) ??
-            (await findLabelled(listed))
+            (await findLabelledLetter(archive, listed))
           );
         },
       }).finally(() => Promise.allSettled([removedLetters.dropTaken(), allowance?.save()]));

@@ -78,6 +78,14 @@ export function threadToken(keys: ArchiveKeys, account: string, link: string): U
   return hmac(keys.index, JSON.stringify(['velmora-mail/archive/thread-link/v1', account, link]));
 }
 
+/** Stands for the lasting id that a server gives a letter in all of its folders. */
+export function lastingNumber(keys: ArchiveKeys, account: string, emailId: string): number {
+  return hmac(
+    keys.index,
+    JSON.stringify(['velmora-mail/archive/lasting-id/v1', account, emailId]),
+  ).readUIntBE(0, 6);
+}
+
 /** The key of one message file. */
 export function fileKey(keys: ArchiveKeys, blob: string): KeyObject {
   return derivedKey(keys.content, blob);

@@ -168,6 +168,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
       );
     },
     findLinked: (...args) => ask('findLinked', ...args),
+    findCopies: (...args) => ask('findCopies', ...args),
     count: (accountId) => ask('count', accountId),
     close() {
       closing ??= close();

@@ -165,6 +165,8 @@ export type MailArchive = {
     ids: readonly string[],
     scopes: readonly ThreadScope[],
   ): Promise<LinkedMessages>;
+  /** What is stored of one letter in all folders of the account, by the lasting id that its server gives it. */
+  findCopies(accountId: string, emailId: string): Promise<MessageSummary[]>;
   /** The number of the account's stored messages. */
   count(accountId: string): Promise<number>;
   /** Cancels what runs and settles when the archive is closed. Everything but `freeSpaceBytes` fails from then on. */

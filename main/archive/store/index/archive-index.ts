@@ -1,6 +1,7 @@
 import { folderOperations } from './folder-records.ts';
 import { IndexDatabase } from './index-database.ts';
 import { keyOperations } from './key-rows.ts';
+import { letterCopyOperations } from './letter-copies.ts';
 import { letterWordOperations } from './letter-words.ts';
 import { linkedMessageOperations } from './linked-messages.ts';
 import { messageReadingOperations } from './message-reading.ts';
@@ -28,6 +29,7 @@ export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions)
     ...threadLinkOperations(index),
     ...threadCountOperations(index),
     ...linkedMessageOperations(index),
+    ...letterCopyOperations(index),
     ...letterWordOperations(index),
     close: () => index.close(),
   };

@@ -6,6 +6,7 @@ import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
 import {
   BASE_SCHEMA,
   CHRONOLOGY_SCHEMA,
+  COPIES_SCHEMA,
   COUNT_SCHEMA,
   THREAD_SCHEMA,
   USAGE_SCHEMA,
@@ -25,6 +26,8 @@ export class IndexDatabase {
   readonly isDateOrdered: boolean;
   /** Links messages to their conversations. */
   readonly threads: SchemaAddition;
+  /** Finds the copies of one letter in several folders. */
+  readonly copies: SchemaAddition;
   /** Lets searches rule letters out. */
   readonly words: SchemaAddition;
   readonly #database: DatabaseSync;
@@ -50,6 +53,10 @@ export class IndexDatabase {
       this.threads = addition(this.#hasTable('thread_links'), () => {
         this.#addColumn('messages', 'thread_indexed');
         this.#database.exec(THREAD_SCHEMA);
+      });
+      this.copies = addition(this.#hasTable('messages_lasting_id'), () => {
+        this.#addColumn('messages', 'lasting_id');
+        this.#database.exec(COPIES_SCHEMA);
       });
       const hasWords = this.#hasTable('letter_words') && this.#wordsVersion() === WORDS_VERSION;
       this.words = addition(hasWords, () => {

@@ -6,6 +6,7 @@ import { epochKeys, type MessageKeys, messageKeys } from '../archive-keys.ts';
 import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';
+import { writeLastingId } from './letter-copies.ts';
 import { addSummaryWords, letterWords } from './letter-words.ts';
 import { type MessageRow, openMessage, placedSummary, writeChronology } from './message-record.ts';
 import { QUERY_BATCH } from './schema.ts';
@@ -38,6 +39,7 @@ export function messageWriteOperations(index: IndexDatabase) {
       index.ensureUsageSchema();
       index.threads.ensure();
       index.words.ensure();
+      index.copies.ensure();
       index.transaction(() => {
         for (const blob of blobs) sql.run`INSERT INTO staging (blob) VALUES (${blob})`;
       });
@@ -159,6 +161,7 @@ function insertMessage(
     INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
     VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
   writeChronology(index, place, stored);
+  writeLastingId(index, account, id, stored);
   if (index.threads.isMade && linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
   return { message: Number(lastInsertRowid), hasReplaced: replaced > 0 };

@@ -126,6 +126,11 @@ export const WORDS_SCHEMA = `
   END;
 `;
 
+/** Needs `lasting_id` in `messages`: null where the server gives letters no lasting ids. */
+export const COPIES_SCHEMA = `
+  CREATE INDEX IF NOT EXISTS messages_lasting_id ON messages (lasting_id) WHERE lasting_id IS NOT NULL;
+`;
+
 /** Needs `thread_indexed` in `messages`: null without links, 1 with its links, 2 with only some of them. */
 export const THREAD_SCHEMA = `
   CREATE INDEX IF NOT EXISTS messages_pending_threads ON messages (account) WHERE thread_indexed IS NULL;
