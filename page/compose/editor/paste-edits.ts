@@ -8,9 +8,9 @@ import type { BlockOf } from './block-input.tsx';
 import { isCode, isListBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
 import { listLines, splitItem } from './list-edits.ts';
-import { readPastedHtml } from './pasted-blocks.ts';
-import { copiedCells, parsePastedHtml } from './pasted-html.ts';
-import { pastedText } from './pasted-text.ts';
+import { partsToBlocks } from './pasted-blocks.ts';
+import type { PastedPart } from './pasted-parts.ts';
+import { pastedParts, pastedText } from './pasted-text.ts';
 import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -25,11 +25,11 @@ export function pasteInto(
   selected: TextRange | undefined,
   clipboard: DataTransfer,
 ): BlockEdit | undefined {
-  const text = pastedText(clipboard).replaceAll('\r\n', '\n');
   const block = blocks[place.index];
   if (!block) return undefined;
-  if (!selected && block.type === 'table')
-    return fillCells(blocks, block, place, pastedCells(clipboard, text));
+  const read = pastedParts(clipboard);
+  const text = pastedText(clipboard, read).replaceAll('\r\n', '\n');
+  if (!selected && block.type === 'table') return fillCells(blocks, block, place, pastedCells(read, text));
   const takesBlocks = selected || (isDivisible(block) && !isCode(block));
   const copied = takesBlocks ? copiedBlocks(clipboard) : undefined;
   const lines = listLines(text);
@@ -38,7 +38,7 @@ export function pasteInto(
   }
   const { index, field, start, end } = place;
   const range = selected ?? { from: { index, field, offset: start }, to: { index, field, offset: end } };
-  const parts = copied ?? (takesBlocks ? readPastedHtml(clipboard.getData('text/html')) : []);
+  const parts = copied ?? (takesBlocks ? partsToBlocks(read) : []);
   if (hasForm(parts, copied !== undefined)) return replaceRange(blocks, range, parts);
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
 }
@@ -47,15 +47,16 @@ export function pasteInto(
 const hasForm = (parts: Blocks, isFromLetter: boolean) =>
   parts.some(({ type }) => type !== 'paragraph') || (isFromLetter && parts.length > 1);
 
-/** In plain text, nobody can tell the line breaks within a cell from the rows. */
-const pastedCells = (clipboard: DataTransfer, text: string): string[][] =>
-  copiedCells(parsePastedHtml(clipboard.getData('text/html'))) ??
-  (text.includes('\t')
-    ? text
-        .replace(/\n$/, '')
-        .split('\n')
-        .map((line) => line.split('\t'))
-    : [[text]]);
+/** A spreadsheet copies one table. In plain text, nobody can tell the line breaks within a cell from the rows. */
+function pastedCells(read: readonly PastedPart[], text: string): string[][] {
+  const [table, ...others] = read;
+  if (table?.type === 'table' && others.length === 0) return table.rows;
+  if (!text.includes('\t')) return [[text]];
+  return text
+    .replace(/\n$/, '')
+    .split('\n')
+    .map((line) => line.split('\t'));
+}
 
 /** Cells of a spreadsheet go into the cells of the table, which grows for them. */
 function fillCells(

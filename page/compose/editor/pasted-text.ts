@@ -1,33 +1,25 @@
 import type { ClipboardEvent } from 'react';
-import { searchHitRanges } from '../../kit/search-hits.ts';
 import { hasRoom } from './editor-focus.ts';
-import { copiedCells, parsePastedHtml, withAddress } from './pasted-html.ts';
+import { parsePastedHtml } from './pasted-html.ts';
+import { type PastedPart, partsToText, readParts } from './pasted-parts.ts';
 
-/** The copied text. A sentence in a letter can't hold a link, so its address stands behind its words, as in plain mail. */
-export function pastedText(clipboard: DataTransfer): string {
-  const text = clipboard.getData('text/plain');
-  const page = parsePastedHtml(clipboard.getData('text/html'));
-  const cells = copiedCells(page);
-  if (cells) return cells.map((row) => row.join('\t')).join('\n');
-  const gap = page.ownerDocument.createRange();
-  gap.selectNodeContents(page);
-  let told = '';
-  let position = 0;
-  for (const link of page.querySelectorAll('a')) {
-    const words = link.textContent;
-    if (withAddress(words, link) === words) continue;
-    gap.setEndBefore(link);
-    const before = gap.toString();
-    // The plain text has other blanks, and marks before the items of lists.
-    const near = text.slice(position, position + 2 * before.length + words.length + 100);
-    // The same words may also stand where there is no link.
-    const place = searchHitRanges(near, words)[searchHitRanges(before, words).length];
-    if (!place) continue;
-    told += near.slice(0, place.start) + withAddress(near.slice(place.start, place.end), link);
-    position += place.end;
-    gap.setStartAfter(link);
-  }
-  return told + text.slice(position);
+/** What was copied in another program, as far as that has told more than the plain text. */
+export function pastedParts(clipboard: DataTransfer): PastedPart[] {
+  const html = clipboard.getData('text/html');
+  return html === '' ? [] : readParts(parsePastedHtml(html, clipboard.getData('text/plain')).childNodes);
+}
+
+/**
+ * The text as the other program showed it: with the numbers of its lists, and with addresses behind the words of links, as in
+ * any plain mail. The plain text of the clipboard mostly has neither.
+ */
+export function pastedText(clipboard: DataTransfer, parts = pastedParts(clipboard)): string {
+  const plain = clipboard.getData('text/plain');
+  const text = partsToText(parts);
+  if (text === '') return plain;
+  // A page doesn't tell whether the blanks around a copied word were selected.
+  const [[before = ''], [after = '']] = [/^ */.exec(plain) ?? [], / *$/.exec(plain) ?? []];
+  return plain.trim() === '' ? text : `${before}${text.trimEnd()}${after}`;
 }
 
 /** Puts in what the browser would, and the addresses. */

@@ -1,0 +1,152 @@
+const BULLET = '•';
+
+/** An item of a copied list with the mark that was drawn before it. */
+export type ListEntry = { mark: string; text: string };
+
+/** Word has no lists, only paragraphs that begin with a drawn mark. They become lists that keep these marks. */
+export function gatherWordItems(page: HTMLElement): void {
+  for (const sign of page.querySelectorAll('p [style*="mso-list:Ignore" i]')) {
+    const line = sign.closest('p');
+    if (!line) continue;
+    const [, level = '1'] = /level(\d)/i.exec(line.getAttribute('style') ?? '') ?? [];
+    const before = line.previousElementSibling;
+    const list = before instanceof HTMLElement && before.dataset.level ? before : newList(level);
+    if (list !== before) line.before(list);
+    const isInner = Number(level) > Number(list.dataset.level);
+    const item = document.createElement('li');
+    item.dataset.mark = sign.textContent.replace(/[\s\u00a0]+/g, ' ').trim();
+    sign.remove();
+    item.append(...line.childNodes);
+    (isInner ? innerList(list, level) : list).append(item);
+    line.remove();
+  }
+}
+
+function newList(level: string): HTMLElement {
+  const list = document.createElement('ul');
+  list.dataset.level = level;
+  return list;
+}
+
+function innerList(list: Element, level: string): Element {
+  const item = list.lastElementChild;
+  const last = item?.lastElementChild;
+  if (last instanceof HTMLElement && last.dataset.level) return last;
+  const inner = newList(level);
+  item?.append(inner);
+  return inner;
+}
+
+const MARKED_LINE = /^(\(?(?:\d+|\p{L}|[ivxlc]+)(?:[.)]\d+)*[.)]*|[^\p{L}\p{N}]{1,2}) (.+)$/iu;
+
+/** How far the plain text is searched for the next item. */
+const REACH = 300;
+
+/** A page can't say "3.1.", its plain text does. */
+export function keepDrawnMarks(page: HTMLElement, plain: string): void {
+  const oneLine = (text: string) => text.replace(/[\s\u00a0]+/g, ' ').trim();
+  const lines = plain.split('\n').map((line) => {
+    const text = oneLine(line);
+    const [, mark, words] = MARKED_LINE.exec(text) ?? [];
+    return { text, mark, words };
+  });
+  let next = 0;
+  for (const item of page.querySelectorAll('li:not([data-mark])')) {
+    const content = oneLine(item.textContent);
+    const begins = (text: string | undefined) => !!text && content.startsWith(text);
+    for (const [index, { text, mark, words }] of lines.slice(next, next + REACH).entries()) {
+      if (!begins(text) && !begins(words)) continue;
+      if (mark && !begins(text)) item.setAttribute('data-mark', mark);
+      next += index + 1;
+      break;
+    }
+  }
+}
+
+/** The items of a list, each with its mark and with all that stands in it, such as a list of its own. */
+export function listItems(list: Element): { mark: string; nodes: Node[] }[] {
+  const items: { mark: string; nodes: Node[] }[] = [];
+  let number = list instanceof HTMLOListElement ? list.start - 1 : 0;
+  for (const child of list.childNodes) {
+    if (child instanceof HTMLLIElement) {
+      number = child.hasAttribute('value') ? child.value : number + 1;
+      const drawn = child.dataset.mark ?? (list.tagName === 'OL' ? drawNumber(number, child) : BULLET);
+      // What is neither a number nor a letter is a sign of some font.
+      items.push({ mark: /\d|[.)]$/.test(drawn) ? drawn : BULLET, nodes: [...child.childNodes] });
+    } else if (items.length > 0) items.at(-1)?.nodes.push(child);
+    else if (child.textContent?.trim()) items.push({ mark: BULLET, nodes: [child] });
+  }
+  return items;
+}
+
+const ROMAN = {
+  m: 1000,
+  cm: 900,
+  d: 500,
+  cd: 400,
+  c: 100,
+  xc: 90,
+  l: 50,
+  xl: 40,
+  x: 10,
+  ix: 9,
+  v: 5,
+  iv: 4,
+  i: 1,
+};
+
+function drawNumber(number: number, item: HTMLElement): string {
+  const list = item.parentElement;
+  const style = item.style.listStyleType || list?.style.listStyleType || list?.getAttribute('type') || '';
+  const isUpper = /^(upper|[AI]$)/.test(style);
+  const draw = (text: string) => `${isUpper ? text.toUpperCase() : text}.`;
+  if (number > 0 && number <= 26 && /^a$|alpha|latin/i.test(style))
+    return draw(String.fromCharCode(96 + number));
+  if (number <= 0 || !/^i$|roman/i.test(style)) return `${number}.`;
+  let [left, text] = [number, ''];
+  for (const [sign, value] of Object.entries(ROMAN)) {
+    for (; left >= value; left -= value) text += sign;
+  }
+  return draw(text);
+}
+
+/** Lists as a letter can show them, or the text of those whose numbers it can't. */
+export type ShownList = { type: 'bulleted-list' | 'numbered-list' | 'text'; entries: ListEntry[] };
+
+/**
+ * A letter counts each list from 1. Lists that stand in a row are one; a list of other numbers stays text, and so do all
+ * numbered ones when the numbers of one go on in another, after some text.
+ */
+export function showLists(lists: readonly (readonly ListEntry[])[], maxItems: number): ShownList[][] {
+  const runs = lists.map(splitByKind);
+  const numbered = runs.flat().filter(({ type }) => type !== 'bulleted-list');
+  const goesOn = numbered.some(({ entries }) => numberOf(entries[0]) > 1);
+  return runs.map((run, index) => {
+    const isShown = run.every(
+      ({ type, entries }) =>
+        entries.length <= maxItems && (type === 'bulleted-list' || (type === 'numbered-list' && !goesOn)),
+    );
+    return isShown ? run : [{ type: 'text', entries: [...(lists[index] ?? [])] }];
+  });
+}
+
+/** 0 for a bullet, nothing countable for letters and for numbers such as 3.1. */
+const numberOf = (entry: ListEntry | undefined) =>
+  entry?.mark === BULLET
+    ? 0
+    : /^\d+[.)]?$/.test(entry?.mark ?? '')
+      ? Number.parseInt(entry?.mark ?? '', 10)
+      : Number.NaN;
+
+function splitByKind(entries: readonly ListEntry[]): ShownList[] {
+  const parts: ShownList[] = [];
+  for (const entry of entries) {
+    const number = numberOf(entry);
+    const type = number === 0 ? 'bulleted-list' : Number.isNaN(number) ? 'text' : 'numbered-list';
+    const last = parts.at(-1);
+    const isNext = type !== 'numbered-list' || number === numberOf(last?.entries.at(-1)) + 1;
+    if (last?.type === type && isNext) last.entries.push(entry);
+    else parts.push({ type, entries: [entry] });
+  }
+  return parts;
+}

@@ -1,0 +1,28 @@
+/**
+ * The texts of a table, each in its row and column. One that several places share stands in the first of them. Nothing for a
+ * table that only arranges a page.
+ */
+export function readCells(
+  table: HTMLTableElement,
+  readCell: (cell: HTMLTableCellElement) => string,
+): string[][] | undefined {
+  if (table.querySelector('table')) return undefined;
+  const rows: (string | undefined)[][] = [...table.rows].map(() => []);
+  for (const [top, { cells }] of [...table.rows].entries()) {
+    for (const cell of cells) {
+      const { rowSpan, colSpan } = cell;
+      const taken = rows[top] ?? [];
+      let left = 0;
+      while (taken[left] !== undefined) left += 1;
+      // A height of 0 reaches down to the end.
+      for (const row of rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan)) {
+        for (let column = left; column < left + colSpan; column++) row[column] = '';
+      }
+      taken[left] = readCell(cell);
+    }
+  }
+  const width = Math.max(0, ...rows.map((row) => row.length));
+  const isLine = rows.length < 2 || width < 2;
+  if (width === 0 || (isLine && table.querySelector('h1, h2, h3, ul, ol'))) return undefined;
+  return rows.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ''));
+}
