@@ -135,6 +135,19 @@ test('what is written on after another computer has ended the session is kept he
   expect(await a.drafts()).toEqual([]);
 });
 
+test('the service is given addresses only, whatever separators and unseen signs came with them', async () => {
+  const a = buy('A');
+  const to = 'boris@example.org; \u200evera@example.org;';
+  for (const subject of ['Сейчас', 'Позже']) {
+    const { id } = await a.saveDraft({ ...newLetter, to, subject });
+    if (subject === 'Сейчас') await a.sendMessage({ ...letter, to, subject, draftId: id, revision: 1 });
+    else await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
+  }
+  await watch(a, 90);
+  expect(arrived).toHaveLength(2);
+  expect(world.service.malformed).toEqual([]);
+});
+
 test('a letter that has left is told as sent, however little the service says of it', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);

@@ -13,6 +13,7 @@ import type {
   MailProvider,
   OutgoingMessage,
 } from '../mail/mail-provider.ts';
+import { recipientLists } from '../mail/smtp/recipients.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { checkedReply } from './gateway-replies.ts';
 import type { MailboxOperations } from './mailbox-operations.ts';
@@ -64,9 +65,9 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     ...(Object.fromEntries(forwarded) as GatewayMail),
     listFolders: (account, signal) =>
       operation(account, 'listFolders', [], signal) as ReturnType<MailProvider['listFolders']>,
-    sendMessage: (account, message) =>
+    sendMessage: async (account, message) =>
       operation(account, 'sendMessage', [
-        { ...encodedLetter(message), displayName: account.displayName },
+        { ...encodedLetter(message), ...recipientLists(message), displayName: account.displayName },
       ]) as ReturnType<MailProvider['sendMessage']>,
     listMessages: (account, options, signal) =>
       operation(account, 'listMessages', [travellingList(options)], signal) as ReturnType<

@@ -28,6 +28,7 @@ import {
 } from './draft-records.ts';
 import { sendThrough } from './mail-gateway.ts';
 import { CLIENT_IDS, type MailSettings } from './mail-settings.ts';
+import { checkRecipients } from './recipients.ts';
 import type { User } from './users.ts';
 
 const MAX_FILES_BYTES = 20 * 1024 * 1024;
@@ -51,6 +52,7 @@ export function readMessage(value: unknown): Message {
       displayName: textUpTo(120),
     },
   );
+  checkRecipients(message);
   const attachments = message.attachments.map((attachment) =>
     readForm(attachment, { filename: isText, contentBase64: isBase64(0, MAX_FILES_BYTES) }),
   );

@@ -14,6 +14,7 @@ import type { Chapter } from './chapter.ts';
 import { knownConnection, mailLogins, requireConnected } from './connections.ts';
 import { requireUnusedByRules } from './mail-rules.ts';
 import type { MailSettings } from './mail-settings.ts';
+import { checkRecipients } from './recipients.ts';
 
 /** Codes of the mail operations that go on to the client. */
 const PASSED_ON = new Set([
@@ -161,6 +162,7 @@ type Travelling = Omit<OutgoingMessage, 'attachments'> & {
 
 /** The client only hears of the delivery, so the copy for the Sent folder is filed here. */
 export async function sendThrough(mail: MailProvider, account: PasswordAccount, input: Travelling) {
+  checkRecipients(input);
   const { displayName = account.displayName, attachments = [], ...message } = input;
   const files = attachments.map(({ contentBase64, ...file }) => {
     return { ...file, content: Buffer.from(contentBase64, 'base64') };

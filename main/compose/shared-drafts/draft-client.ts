@@ -4,6 +4,7 @@ import { normalizeSenderDisplayName } from '../../../shared/compose/sender-displ
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readBytes } from '../../kit/read-bytes.ts';
+import { recipientLists } from '../../mail/smtp/recipients.ts';
 import { unread } from '../../sync/ask-service.ts';
 import { createUserSeal } from '../../sync/user-seal.ts';
 import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
@@ -170,7 +171,8 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       using content = await readAttachment(draft, file);
       files.push({ filename: file.filename, contentBase64: await blobOf(content, 'base64') });
     }
-    const message = { ...letter, displayName: displayName || undefined, attachments: files };
+    const recipients = recipientLists(letter);
+    const message = { ...letter, ...recipients, displayName: displayName || undefined, attachments: files };
     return jsonWithBlobs({ baseRevision: draft.revision, ...form, methodEpoch, message });
   }
 

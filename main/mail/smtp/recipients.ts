@@ -17,3 +17,10 @@ export function recipients(value: unknown, field: string, required = false): str
 
 /** In lists copied from other programs a semicolon ends the last address too. */
 const listedAddresses = (text: string) => withoutUnseenSigns(text).replace(/;\s*$/, '').split(/[,;]/);
+
+/** For the sync service, which takes every text between two separators for an address. */
+export const recipientLists = ({ to, cc, bcc }: { to?: unknown; cc?: unknown; bcc?: unknown }) => ({
+  to: recipients(to, 'to', true).join(', '),
+  cc: recipients(cc, 'cc').join(', '),
+  bcc: recipients(bcc, 'bcc').join(', '),
+});
