@@ -142,7 +142,12 @@ export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
 export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 
 /** A letter as it has left, for the Sent folder. */
-export type SentCopy = { messageId: string; source: Buffer };
+export type SentCopy = {
+  messageId: string;
+  source: Buffer;
+  /** The provider mostly files one by itself, some seconds after it has taken the letter. */
+  mayComeByItself?: true;
+};
 /** `copy` is there when the provider does not file it by itself. */
 export type Delivery = DeliveryResult & { copy?: SentCopy };
 

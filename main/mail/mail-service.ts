@@ -11,7 +11,8 @@ import { listThread, readAttachments, readMessage, withRawMessages } from './mai
 import { resolveMailReminder } from './mail-reminder.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage } from './new-mail.ts';
-import { fileSentCopy, sendMessage } from './smtp/mail-send.ts';
+import { sendMessage } from './smtp/mail-send.ts';
+import { fileSentCopy } from './smtp/sent-folder.ts';
 
 /** The mail provider that speaks IMAP and SMTP itself. */
 export function createMailService(dependencies: Partial<MailServiceContext> = {}): MailProvider {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import type { AddressInfo, Socket } from 'node:net';
 import { buffer } from 'node:stream/consumers';
@@ -6,6 +7,7 @@ import { SMTPServer, type SMTPServerSession } from 'smtp-server';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import type { Dovecot, MailUser } from './dovecot.ts';
 
+type OwnCopies = { folder: string; afterMs: number };
 type SentMail = { from: string; to: string[]; source: Buffer };
 
 /**
@@ -18,13 +20,16 @@ export async function startSmtp(options: {
   secure?: boolean;
   knowsSignIn?: boolean;
   deliverTo?: Dovecot;
-  /** Where it puts a copy of what its users send. Most servers leave that to the mail program. */
-  sentFolder?: string;
+  /**
+   * Puts a copy of what its users send into this folder, as Outlook does: some seconds later, and under another Message-ID.
+   * Most servers leave that to the mail program.
+   */
+  ownCopies?: OwnCopies;
   /** Is given every letter that was accepted, for recipients elsewhere. */
   passOn?: (mail: SentMail) => void;
   certificate?: Certificate;
 }) {
-  const { secure = true, knowsSignIn = true, deliverTo, sentFolder, passOn, users } = options;
+  const { secure = true, knowsSignIn = true, deliverTo, ownCopies, passOn, users } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
   const sockets = new Set<Socket>();
   const behaviour = {
@@ -72,7 +77,7 @@ export async function startSmtp(options: {
     const mail = { from: mailFrom ? mailFrom.address : '', to, source };
     behaviour.received.push(mail);
     passOn?.(mail);
-    if (sentFolder) await deliverTo?.addMessages(mail.from, sentFolder, [{ source, read: true }]);
+    if (ownCopies) fileOwnCopy(mail, ownCopies).catch(() => {});
     for (const address of to) {
       if (users.some(({ email }) => email === address)) {
         await deliverTo?.addMessages(address, 'INBOX', [{ source }]);
@@ -82,6 +87,19 @@ export async function startSmtp(options: {
     if (behaviour.onMessage === 'drip') drip(session);
     if (behaviour.onMessage === 'drop') {
       for (const socket of sockets) if (socket.remotePort === session.remotePort) socket.destroy();
+    }
+  }
+
+  async function fileOwnCopy({ from, source }: SentMail, { folder, afterMs }: OwnCopies) {
+    await pause(afterMs, undefined, { ref: false });
+    const renamed = source
+      .toString('latin1')
+      .replace(
+        /^Message-ID: (.*)$/im,
+        (_, id) => `Message-ID: <${randomUUID()}@outlook.com>\r\nX-Microsoft-Original-Message-ID: ${id}`,
+      );
+    if (server.server.listening) {
+      await deliverTo?.addMessages(from, folder, [{ source: Buffer.from(renamed, 'latin1'), read: true }]);
     }
   }
 

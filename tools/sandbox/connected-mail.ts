@@ -45,8 +45,8 @@ export async function fillConnectedMail(imap: Dovecot): Promise<void> {
 }
 
 /** Outlook's own way out, which keeps a copy of what it sends. */
-export const startOutlookSmtp = (options: Omit<Parameters<typeof startSmtp>[0], 'secure' | 'sentFolder'>) =>
-  startSmtp({ ...options, secure: false, sentFolder: 'Отправленные' });
+export const startOutlookSmtp = (options: Omit<Parameters<typeof startSmtp>[0], 'secure' | 'ownCopies'>) =>
+  startSmtp({ ...options, secure: false, ownCopies: { folder: 'Отправленные', afterMs: 4_000 } });
 
 /** Where the servers of Outlook, whose names every program knows, are to be found here. */
 export function outlookServers(imap: Dovecot, smtp: Smtp): ServersHere {

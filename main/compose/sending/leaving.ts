@@ -121,7 +121,7 @@ export function createLeaving(dependencies: Dependencies) {
   async function settle(sender: MailAccount, delivery: Delivery, draftId: string): Promise<DeliveryResult> {
     const { copy, ...result } = delivery;
     const isReplaced = await replaceDraft(sender.id, delivery, draftId);
-    const isFiled = !copy || (await sentCopies.fileNow(sender, copy));
+    const isFiled = !copy || (await sentCopies.fileNow(sender, copy, isReplaced));
     // A draft that could not be replaced is the user's only copy until the server has one.
     const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
     if (isRemoved) {

@@ -3,6 +3,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import { tellFailure } from '../../changes/told-failure.ts';
 import { createGrowingPauses } from '../../kit/growing-pauses.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
@@ -23,6 +24,8 @@ declare module '../../profile/profile-document.ts' {
 }
 
 const PAUSE_MS = 60_000;
+/** How long a provider may take to file its own copy. */
+const OWN_COPY_MS = 20_000;
 /** For a copy that the server refuses, perhaps because the mailbox is full. */
 const LONGEST_PAUSE_MS = 60 * 60_000;
 
@@ -33,7 +36,13 @@ export const NO_SENT_COPY =
  * A delivered letter that the Sent folder lacks. Its source lies encrypted among the files of the drafts, cut into
  * pieces that are no larger than theirs.
  */
-type UnfiledCopy = { accountId: string; messageId: string; attachments: DraftAttachmentRef[] };
+type UnfiledCopy = {
+  accountId: string;
+  messageId: string;
+  attachments: DraftAttachmentRef[];
+  /** Until then the provider may file one by itself. */
+  fileAt?: number;
+};
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'fileSentCopy'>;
@@ -78,7 +87,8 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
   async function fileKept(account: MailAccount): Promise<void> {
     const { unfiledCopies = [] } = await load();
     for (const kept of unfiledCopies) {
-      const { messageId } = kept;
+      const { messageId, fileAt = 0 } = kept;
+      if (!isPauseOver(fileAt, OWN_COPY_MS)) continue;
       if (kept.accountId !== account.id || atHand.has(messageId) || !refusals.isOver(messageId)) continue;
       const source = await withContents(attachments.ofDraft(kept), (pieces) =>
         Buffer.concat(pieces.map(({ bytes }) => bytes)),
@@ -105,18 +115,23 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     async keep(
       profile: ProfileDocument,
       accountId: string,
-      { messageId, source }: SentCopy,
+      { messageId, source, mayComeByItself }: SentCopy,
       store: StoreFiles,
     ): Promise<void> {
       atHand.add(messageId);
-      const copy = { accountId, messageId, attachments: await store(inPieces(source)) };
+      const fileAt = mayComeByItself && { fileAt: Date.now() + OWN_COPY_MS };
+      const copy = { accountId, messageId, attachments: await store(inPieces(source)), ...fileAt };
       profile.unfiledCopies = [...(profile.unfiledCopies ?? []), copy];
     },
 
-    /** Files what was sent just now. False when that has to wait for the server. */
-    async fileNow(account: MailAccount, copy: SentCopy): Promise<boolean> {
+    /**
+     * Files what was sent just now. False when that has to wait for the server. A copy that is kept here can wait until the
+     * provider has had the time to file its own.
+     */
+    async fileNow(account: MailAccount, copy: SentCopy, isKept: boolean): Promise<boolean> {
       try {
-        await file(account, copy);
+        if (isKept && copy.mayComeByItself) setTimeout(filing.wake, OWN_COPY_MS).unref();
+        else await file(account, copy);
         return true;
       } catch {
         return false;

@@ -10,9 +10,10 @@ import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
 import type { OutgoingMessage } from '../mail-provider.ts';
 import { mailServiceContext } from '../mail-service-context.ts';
-import { fileSentCopy, sendMessage } from './mail-send.ts';
+import { sendMessage } from './mail-send.ts';
 import { buildLetter } from './outgoing-letter.ts';
 import { recipients } from './recipients.ts';
+import { fileSentCopy } from './sent-folder.ts';
 import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
@@ -124,6 +125,24 @@ test('a letter that is among the sent ones leaves its mailbox again only as anot
   const atItsTime = { ...shared, isUnattended: true } as const;
   await expect(sendMessage(context, blind, atItsTime)).rejects.toBeInstanceOf(UnreachedServer);
   expect(smtp.received).toHaveLength(3);
+});
+
+test('what Outlook files by itself under another name is neither filed twice nor sent again', async () => {
+  await using outlook = await startSmtp({
+    users: [user],
+    deliverTo: imap,
+    ownCopies: { folder: 'Отправленные', afterMs: 100 },
+  });
+  const sender = { ...testAccount(user, imap, outlook), provider: 'outlook' } as const;
+  const before = (await sentCopies()).length;
+  const once = { ...letter, onceAs: '00000000-0000-4000-8000-000000000002' };
+  const { copy } = await sendMessage(context, sender, once);
+  expect(copy?.mayComeByItself).toBe(true);
+  await expect.poll(async () => (await sentCopies()).length).toBe(before + 1);
+  if (copy) await fileSentCopy(context, sender, copy);
+  expect(await sentCopies()).toHaveLength(before + 1);
+  await expect(sendMessage(context, sender, once)).rejects.toBeInstanceOf(UnconfirmedDelivery);
+  expect(outlook.received).toHaveLength(1);
 });
 
 test.each(['Итого:\nсвет', 'Total:\nlight', 'Total and light:\nлето'])(

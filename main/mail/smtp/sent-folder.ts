@@ -1,0 +1,100 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { PRESETS } from '../../../shared/accounts/presets.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
+import type { ImapClient } from '../imap/imap-client.ts';
+import { isServerRefusal } from '../imap/imap-failure.ts';
+import { type DirectAccount, withClient } from '../mail-connection.ts';
+import { resolveFolder } from '../mail-folder-roles.ts';
+import { createFolder } from '../mail-folders.ts';
+import type { OutgoingMessage, SentCopy } from '../mail-provider.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
+import { UnconfirmedDelivery } from './smtp-send-error.ts';
+
+/** How long the Sent folder is looked at before a letter leaves, while its writer waits. */
+const LOOK_MS = 3_000;
+/** How long the Sent folder is looked at for a scheduled letter, for which nobody waits. */
+const LONG_LOOK_MS = 60_000;
+
+/** A server without an index reads every letter that it searches: 50,000 take it up to 7 s, these less than 0.3 s. */
+const NEWEST = 2_000;
+
+/** Outlook's own copy has a new Message-ID. This field keeps the one that the letter left with. */
+const FORMER_ID = 'X-Microsoft-Original-Message-ID';
+/** Their fields are read one by one: nobody knows whether the server searches this one. */
+const NEWEST_RENAMED = 200;
+const MAX_ID = 1_000;
+const MICROSOFT_SERVER = /(?:^|\.)(?:office365|outlook|hotmail|live)\.com$/i;
+
+/** Whether and when the provider puts a copy of what leaves through its SMTP server into the Sent folder. */
+export function ownCopyOf({ provider, smtp, imap }: MailAccount): 'at once' | 'soon' | 'never' {
+  if (smtp?.host === PRESETS.gmail.smtp.host && imap?.host === PRESETS.gmail.imap.host) return 'at once';
+  return provider === 'outlook' || MICROSOFT_SERVER.test(smtp?.host ?? '') ? 'soon' : 'never';
+}
+
+/** Another device may have sent the letter, or this one before its profile was restored from a backup. */
+export async function requireUnsent(
+  context: MailServiceContext,
+  account: DirectAccount,
+  messageId: string,
+  { isUnattended }: OutgoingMessage,
+  stopped?: AbortSignal,
+): Promise<void> {
+  const deadline = AbortSignal.timeout(isUnattended ? LONG_LOOK_MS : LOOK_MS);
+  const signal = stopped ? AbortSignal.any([deadline, stopped]) : deadline;
+  const look = async (client: ImapClient) =>
+    isAmongNewest(client, account, await resolveFolder(client, 'Sent'), messageId);
+  const isSent = await withClient(context, account, look, { signal, onlyReads: true }).catch(
+    (cause: unknown) => {
+      // A server that has no such folder, or refuses to search it, will say no more later.
+      const isAnswered = cause instanceof UserError || isServerRefusal(cause);
+      if (!isUnattended || isAnswered) return false;
+      throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
+    },
+  );
+  if (isSent) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
+}
+
+/** Puts the letter into the Sent folder, unless the server or an earlier attempt has done so. */
+export async function fileSentCopy(
+  context: MailServiceContext,
+  account: MailAccount,
+  { messageId, source }: SentCopy,
+): Promise<void> {
+  await withClient(context, account, async (client) => {
+    const folder = await sentFolder(client);
+    const isFiled = await isAmongNewest(client, account, folder, messageId).catch((error: unknown) => {
+      // A second copy is better than none.
+      if (isServerRefusal(error)) return false;
+      throw error;
+    });
+    if (!isFiled) await client.append(folder, source, ['\\Seen']);
+  });
+}
+
+async function isAmongNewest(
+  client: ImapClient,
+  account: MailAccount,
+  folder: string,
+  messageId: string,
+): Promise<boolean> {
+  const { exists } = await client.openMailbox(folder, { readOnly: true });
+  if (exists === 0) return false;
+  const newest = (count: number) => `${Math.max(1, exists - count + 1)}:*`;
+  const search = { seq: newest(NEWEST), header: { 'message-id': messageId } };
+  if ((await client.search(search)).length > 0) return true;
+  if (ownCopyOf(account) !== 'soon') return false;
+  const fields = [{ fields: [FORMER_ID], maxLength: MAX_ID }];
+  const renamed = await client.fetchBySequence(newest(NEWEST_RENAMED), { uid: true, headers: fields });
+  return renamed.some(({ headers }) => headers?.includes(messageId));
+}
+
+/** Many a new mailbox has only its inbox. */
+async function sentFolder(client: ImapClient): Promise<string> {
+  try {
+    return await resolveFolder(client, 'Sent');
+  } catch (error) {
+    if (errorCode(error) !== 'FOLDER_MISSING') throw error;
+    return (await createFolder(client, { name: 'Sent' })).path;
+  }
+}
