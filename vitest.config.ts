@@ -1,3 +1,4 @@
+import './tools/own-node.mjs';
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';

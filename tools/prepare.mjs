@@ -1,5 +1,5 @@
-// Makes the machine ready for the script that npm runs next. Runs before anything is installed, with any Node from
-// version 20 on, so it is plain JavaScript and uses only what Node itself brings.
+// Makes the machine ready for the script that npm runs next. Runs before anything is installed, with any Node, so it is
+// plain JavaScript and uses only what Node itself brings.
 import { spawnSync } from 'node:child_process';
 import {
   accessSync,
@@ -58,11 +58,20 @@ installPrograms();
 installEmoji();
 if (process.argv[2] === 'test') unpackCourier();
 
-/** On Linux the packages bring the right one along. */
+/**
+ * On Linux any Node does that some package doesn't refuse, as "engines" in package.json says: the program's own comes with the
+ * packages. npm leaves out a refusing package without a word.
+ */
 function requireNode() {
-  if (process.platform !== 'linux' && Number.parseInt(process.versions.node, 10) < 24) {
-    fail(`Node 24 or later is needed, and this is ${process.versions.node}. Please install it.`);
-  }
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  const [needed, isEnough] =
+    process.platform === 'linux'
+      ? ['20.19, 22.12', major === 20 ? minor >= 19 : major > 22 || (major === 22 && minor >= 12)]
+      : ['24', major >= 24];
+  if (isEnough) return;
+  fail(
+    `Node ${needed} or later is needed, and this is ${process.versions.node}. You find it at https://nodejs.org.`,
+  );
 }
 
 function installNodePackages() {

@@ -1,0 +1,45 @@
+import { execFileSync } from 'node:child_process';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+
+const SUITES: Record<string, string> = { 12: 'bookworm', 13: 'trixie' };
+
+/** The smallest Node of each version that the program takes, with the npm that came with it. */
+const NODES: Record<string, string> = { 20: '20.19.0/10.8.2', 22: '22.12.0/10.9.0', 24: '24.0.0/11.3.0' };
+
+export const DEBIAN_VERSIONS = Object.keys(SUITES);
+export const NODE_VERSIONS = Object.keys(NODES);
+
+const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'inherit' });
+
+/** The files of a Debian with nothing in it but a second user, downloaded once. */
+export function debianRoot(folder: string, version: string): string {
+  const root = join(folder, `debian-${version}`);
+  if (existsSync(root)) return root;
+  const suite = SUITES[version];
+  if (!suite) throw new Error(`There is Debian ${DEBIAN_VERSIONS.join(' and ')} to choose from.`);
+  const unfinished = `${root}-unfinished`;
+  rmSync(unfinished, { recursive: true, force: true });
+  run('debootstrap', '--variant=minbase', '--include=ca-certificates', suite, unfinished);
+  copyFileSync('/etc/resolv.conf', join(unfinished, 'etc/resolv.conf'));
+  // Where the network of this computer has a certificate of its own, the machine knows it too.
+  copyFileSync('/etc/ssl/certs/ca-certificates.crt', join(unfinished, 'etc/ssl/certs/ca-certificates.crt'));
+  run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', 'person');
+  run('chroot', unfinished, 'apt-get', 'update', '-q');
+  renameSync(unfinished, root);
+  return root;
+}
+
+/** A folder with `bin/node` and `bin/npm`. A version can also be given with its npm: "20.19.2/9.2.0". */
+export function nodeFolder(folder: string, version: string): string {
+  const [node, npm] = (NODES[version] ?? version).split('/');
+  if (!npm) throw new Error(`Node ${version} needs its npm: "20.19.2/9.2.0".`);
+  const installed = join(folder, `node-${node}-npm-${npm}`);
+  if (existsSync(installed)) return installed;
+  const unfinished = `${installed}-unfinished`;
+  mkdirSync(unfinished, { recursive: true });
+  const packages = [`node-linux-${process.arch}@${node}`, `npm@${npm}`];
+  run('npm', 'install', '--global', '--ignore-scripts', '--prefix', unfinished, ...packages);
+  renameSync(unfinished, installed);
+  return installed;
+}

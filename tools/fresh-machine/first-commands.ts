@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { setTimeout as pause } from 'node:timers/promises';
+import { startVirtualDisplay } from '../../tests/desktop/virtual-display.ts';
+import type { Machine } from './machine.ts';
+
+type Running = ReturnType<Machine['start']>;
+/** What the command came to, in words; nothing when it failed. */
+type Outcome = string | undefined;
+
+/** The commands that the README begins with. */
+export const firstCommands: Record<
+  string,
+  (machine: Machine) => Promise<{ outcome: Outcome; output: string }>
+> = {
+  async start(machine) {
+    const display = await startVirtualDisplay();
+    try {
+      const program = machine.start('npm start', { DISPLAY: display.name });
+      const isOpen = await comes(program, () => hasWindow(display.name));
+      return await end(program, isOpen ? 'opened its window' : undefined);
+    } finally {
+      await display.close();
+    }
+  },
+  async sandbox(machine) {
+    const sandbox = machine.start('npm run sandbox');
+    const isReady = await comes(sandbox, () =>
+      sandbox.output().includes('Velmora Mail работает в песочнице'),
+    );
+    return end(sandbox, isReady ? 'is ready' : undefined);
+  },
+  async test(machine) {
+    const tests = machine.start('npm test');
+    const code = await tests.ended;
+    const output = tests.output();
+    const [count = ''] = output.match(/^\d+ passed, \d+ failed$/m) ?? [];
+    return { outcome: code === 0 ? count : undefined, output };
+  },
+};
+
+/** Waits for as long as the command runs. */
+async function comes(program: Running, isThere: () => boolean): Promise<boolean> {
+  while (program.isRunning()) {
+    if (isThere()) return true;
+    await pause(500);
+  }
+  return false;
+}
+
+async function end(program: Running, outcome: Outcome) {
+  if (program.isRunning()) program.interrupt();
+  await program.ended;
+  return { outcome, output: program.output() };
+}
+
+function hasWindow(DISPLAY: string): boolean {
+  try {
+    const search = ['search', '--onlyvisible', '--name', '^Velmora Mail$'];
+    return execFileSync('xdotool', search, { env: { ...process.env, DISPLAY }, stdio: 'pipe' }).length > 0;
+  } catch {
+    return false;
+  }
+}

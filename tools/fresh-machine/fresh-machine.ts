@@ -1,0 +1,67 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { DEBIAN_VERSIONS, debianRoot, NODE_VERSIONS, nodeFolder } from './debian.ts';
+import { firstCommands } from './first-commands.ts';
+import { createMachine, type User } from './machine.ts';
+
+/**
+ * Plays the first commands of somebody who has just got the program, on fresh computers: each Debian, as root and as an
+ * ordinary user, with each Node. When a command asks for something to be installed, exactly that is installed, once.
+ */
+const { values } = parseArgs({
+  options: {
+    debian: { type: 'string', default: DEBIAN_VERSIONS.join() },
+    user: { type: 'string', default: 'root,person' },
+    node: { type: 'string', default: NODE_VERSIONS.join() },
+    run: { type: 'string', default: 'start,sandbox,test,test' },
+    folder: { type: 'string', default: '/var/tmp/velmora-machines' },
+  },
+});
+const folder = resolve(values.folder);
+const results = join(folder, 'results');
+mkdirSync(results, { recursive: true });
+
+for (const debian of values.debian.split(',')) {
+  for (const node of values.node.split(',')) {
+    for (const user of values.user.split(',')) await play(debian, node, user as User);
+  }
+}
+
+async function play(debian: string, node: string, user: User): Promise<void> {
+  const name = `Debian ${debian}, Node ${node}, ${user}`;
+  const machine = createMachine({
+    folder,
+    debian: debianRoot(folder, debian),
+    node: nodeFolder(folder, node),
+    user,
+  });
+  try {
+    await machine.clone();
+    for (const [index, command] of values.run.split(',').entries()) {
+      const log = join(results, `${name}, ${index + 1} ${command}.log`.replaceAll(/[ ,/]+/g, '-'));
+      await playCommand(command, log);
+    }
+  } finally {
+    machine.remove();
+  }
+
+  async function playCommand(command: string, log: string): Promise<void> {
+    const run = firstCommands[command];
+    if (!run) throw new Error(`There are ${Object.keys(firstCommands).join(', ')} to run.`);
+    const since = performance.now();
+    let { outcome, output } = await run(machine);
+    const [, request] = output.match(/^ *sudo (apt-get install .+)$/m) ?? [];
+    if (outcome === undefined && request) {
+      const installing = machine.start(request, { as: 'root' });
+      await installing.ended;
+      const first = `${output}\n${installing.output()}\n`;
+      ({ outcome, output } = await run(machine));
+      output = first + output;
+    }
+    writeFileSync(log, output);
+    const seconds = Math.round((performance.now() - since) / 1000);
+    console.log(`${name}: ${command} ${outcome ?? `FAILED, see ${log}`} (${seconds} s)`);
+    if (outcome === undefined) process.exitCode = 1;
+  }
+}
