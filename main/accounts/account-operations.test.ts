@@ -137,13 +137,18 @@ test('an application password replaces a browser sign-in, written as its provide
     { id: 'g', provider: 'gmail', email: gmail.email, oauth: { clientId: 'c', refreshToken: 'r' } },
     { id: 'y', provider: 'yandex', email: yandex.email, oauth: { clientId: 'c', refreshToken: 'r' } },
   ].map(validateAccount);
-  const { useMailAppPassword, stored } = createOperations(accounts, localMail());
-  await useMailAppPassword({ accountId: 'g', password: 'abcd efgh ijkl mnop' });
+  const { useMailAppPassword, updateAccount, addAccount, stored } = createOperations(accounts, localMail());
+  const copied = 'abcd efgh\u00a0ijkl\u2009mnop\u200b\r\n';
+  await useMailAppPassword({ accountId: 'g', password: copied });
   await useMailAppPassword({ accountId: 'y', password: yandex.password });
   expect(await stored()).toMatchObject([
     { username: gmail.email, password: gmail.password },
     { username: 'anna', password: yandex.password },
   ]);
+  await updateAccount({ id: 'g', password: copied });
+  expect((await stored())[0]?.password).toBe(gmail.password);
+  // A password of somebody's own server may have blanks.
+  await expect(addAccount({ ...input(), password: `${anna.password} ` })).rejects.toThrow('отклонил вход');
   await expect(useMailAppPassword({ accountId: 'g', password: 'x' })).rejects.toThrow(
     'Эта смена способа входа доступна для Gmail и Яндекс Почты, подключённых через браузер.',
   );

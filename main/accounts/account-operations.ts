@@ -10,6 +10,7 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
 import { type CarryMailbox, chosenName, releasedAccount, storeNewAccount } from './released-mailbox.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
+import { withTypedPassword } from './typed-password.ts';
 import { personalYandexLogin } from './yandex-login.ts';
 
 type Dependencies = ProfileStore & {
@@ -40,7 +41,7 @@ export function createAccountOperations(dependencies: Dependencies) {
       const released = releasedAccount(profile, fields.email);
       const { id, emoji, color } = released ?? {};
       const displayName = chosenName(fields, released);
-      const account = validateAccount({ emoji, color, ...fields, displayName, id });
+      const account = withTypedPassword(validateAccount({ emoji, color, ...fields, displayName, id }));
       assertAvailableMailbox(profile, account);
       await mail.testConnection(account);
       await mutate((newest) =>
@@ -64,8 +65,8 @@ export function createAccountOperations(dependencies: Dependencies) {
           'Эта смена способа входа доступна для Gmail и Яндекс Почты, подключённых через браузер.',
         );
       }
-      const password = stored.provider === 'gmail' ? withoutGoogleSpaces(input.password) : input.password;
-      const account = await testedAppPassword(validateAccount({ ...kept, password }));
+      const { password } = input;
+      const account = await testedAppPassword(withTypedPassword(validateAccount({ ...kept, password })));
       await mutate((profile) => {
         requireUnchanged(profile, stored);
         replaceAccount(profile, account);
@@ -100,7 +101,7 @@ export function createAccountOperations(dependencies: Dependencies) {
   }
 
   async function updateLogin(stored: PasswordAccount, input: UpdateAccountInput) {
-    const account = validateAccount({
+    const edited = validateAccount({
       ...stored,
       ...appearanceOf(stored, input),
       username: input.username || stored.username,
@@ -108,6 +109,7 @@ export function createAccountOperations(dependencies: Dependencies) {
       imap: input.imap ?? stored.imap,
       smtp: input.smtp ?? stored.smtp,
     });
+    const account = input.password ? withTypedPassword(edited) : edited;
     const connectionChanged = !isDeepStrictEqual(loginOf(account), loginOf(stored));
     const passwordChanged = account.password !== stored.password;
     // A stored password never travels to a server that somebody else typed in.
@@ -155,11 +157,6 @@ function appearanceOf(stored: MailAccount, { displayName, emoji, color }: Update
 
 function loginOf({ username, imap, smtp }: MailAccount) {
   return { username, imap, smtp };
-}
-
-/** Google shows its application passwords in four groups, which are not part of them. */
-function withoutGoogleSpaces(password: string): string {
-  return /^[a-z\d]{4}(?: [a-z\d]{4}){3}$/i.test(password) ? password.replaceAll(' ', '') : password;
 }
 
 function isRefusedSignIn(error: unknown): boolean {

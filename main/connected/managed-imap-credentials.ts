@@ -1,14 +1,13 @@
 import { hash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
-import { PRESETS } from '../../shared/accounts/presets.ts';
 import { isRecord } from '../../shared/records.ts';
 import { mailServerHostname } from '../accounts/mail-servers.ts';
+import { typedPassword } from '../accounts/typed-password.ts';
 import { cloudError } from './cloud-mail-errors.ts';
 import type { Discovery } from './discovery.ts';
 import { savedPersonalServers } from './sign-in-family.ts';
 
-const GROUPED_PASSWORD = /^[A-Za-z0-9]{4}(?: [A-Za-z0-9]{4}){3}$/;
 const CONTROL = /[\u0000-\u001f\u007f]/;
 const MAX_PASSWORD_BYTES = 4_096;
 const MAX_LOGIN_BYTES = 320;
@@ -104,9 +103,7 @@ export function requiredProfile(
 }
 
 export function usablePassword(given: string | undefined, settings: PersonalImapServers | undefined): string {
-  const { imap, smtp } = PRESETS.gmail;
-  const isGmail = settings?.imapHost === imap.host && settings.smtpHost === smtp.host;
-  const password = isGmail && GROUPED_PASSWORD.test(given ?? '') ? given?.replaceAll(' ', '') : given;
+  const password = typedPassword(given ?? '', settings?.imapHost);
   if (!password || !isPlainText(password, MAX_PASSWORD_BYTES)) {
     throw cloudError('Введите пароль для почтовой программы.', 'MAIL_CLOUD_CREDENTIALS');
   }

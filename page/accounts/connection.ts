@@ -158,13 +158,11 @@ export function connectCall(form: ConnectForm, connection: Connection): ConnectC
     case 'browser':
       return { operation: 'accountConnectMailOAuth', input: provider as BrowserSignInProvider };
     case 'password': {
-      // An application password is copied from a web page, often with a blank at its end.
-      const secret = provider === 'custom' ? password : password.trim();
       const username = form.username.trim();
       const own = { ...(username && { username }), ...trimServerHosts(form.servers) };
       return {
         operation: 'addAccount',
-        input: { provider, email, displayName, password: secret, ...(provider === 'custom' && own) },
+        input: { provider, email, displayName, password, ...(provider === 'custom' && own) },
       };
     }
   }
