@@ -20,7 +20,7 @@ export function openMailPage(
     ...others
   }: Partial<Parameters<typeof createMailbox>[0]> & { folderCountsAskedAt?: () => number } = {},
 ) {
-  const signIn = { accessToken: async () => '' };
+  const signIn = { accessToken: async () => '', refuseToken: async () => {} };
   const routes = createMailboxRoutes({
     load: store.load,
     directMail: () => async () => mail,

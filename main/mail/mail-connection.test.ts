@@ -4,7 +4,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
-import { type ImapSettings, withClient, withListClient } from './mail-connection.ts';
+import { type ImapSettings, signInRequired, withClient, withListClient } from './mail-connection.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 
 const identity = { id: 'anna', email: 'anna@yandex.ru', displayName: 'Анна' };
@@ -57,16 +57,26 @@ test.each([
   expect(server.commands).toContain(`AUTHENTICATE ${method} ${Buffer.from(signIn).toString('base64')}`);
 });
 
+const refusesTokens = {
+  CAPABILITY: '* CAPABILITY IMAP4rev1 AUTH=XOAUTH2 SASL-IR\n$ OK',
+  AUTHENTICATE: '$ NO [AUTHENTICATIONFAILED] no',
+};
+
 test('a token that the sync service lent goes back to it when the server refuses it', async () => {
-  const rejectAccessToken = vi.fn(() => true);
-  const script = {
-    CAPABILITY: '* CAPABILITY IMAP4rev1 AUTH=XOAUTH2 SASL-IR\n$ OK',
-    AUTHENTICATE: '$ NO [AUTHENTICATIONFAILED] no',
-  };
-  await using server = await scripted(script, { rejectAccessToken });
+  const rejectAccessToken = vi.fn(async () => true);
+  await using server = await scripted(refusesTokens, { rejectAccessToken });
   const work = withClient(server.context, lentOutlook, async () => {});
   await expect(work).rejects.toMatchObject({ code: 'MAIL_CLOUD_AUTH_REJECTED' });
   expect(rejectAccessToken).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(identity), 'token');
+});
+
+test.each([
+  ['access was withdrawn', () => signInRequired(yandex), 'Войдите через браузер в настройках'],
+  ['access still lasts', async () => false, 'Проверьте доступ IMAP в настройках почты'],
+])('a refused token of this computer tells what to do when the %s', async (_, rejectAccessToken, told) => {
+  await using server = await scripted(refusesTokens, { rejectAccessToken });
+  const error: unknown = await withClient(server.context, yandex, async () => {}).catch((why) => why);
+  expect(mailError(error)).toContain(told);
 });
 
 test.each([

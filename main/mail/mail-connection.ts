@@ -61,14 +61,19 @@ export async function withClient<Result>(
     create: () => context.createImap(settings, direct.provider),
     signal,
   };
-  const failure = (error: unknown) => {
+  const failure = async (error: unknown) => {
     // The failure that closing the connection caused says less than the reason for closing it.
     signal?.throwIfAborted();
-    return accessFailure(context, direct, settings, error);
+    const told = await accessFailure(context, direct, settings, error);
+    if (told !== error || !direct.oauth || !authRejected(error)) return told;
+    const text =
+      'Почтовый сервер отклонил вход. Проверьте доступ IMAP в настройках почты или войдите через браузер снова.';
+    const refusal = new UserError(text, { code: 'MAIL_OAUTH_REJECTED', cause: error });
+    return Object.assign(refusal, { authenticationFailed: true });
   };
   for (;;) {
-    const { client, wasKept, giveBack } = await connections.take(signIn, !onlyReads).catch((error) => {
-      throw failure(error);
+    const { client, wasKept, giveBack } = await connections.take(signIn, !onlyReads).catch(async (error) => {
+      throw await failure(error);
     });
     try {
       const result = await closedBy(signal, client, () => operation(client, direct));
@@ -78,7 +83,7 @@ export async function withClient<Result>(
       // What the operation itself or the server refuses is no fault of the connection.
       giveBack(error instanceof UserError || (isServerRefusal(error) && !authRejected(error)));
       const isLost = authRejected(error) || !client.isOpen;
-      if (!wasKept || !isLost || !onlyReads || signal?.aborted) throw failure(error);
+      if (!wasKept || !isLost || !onlyReads || signal?.aborted) throw await failure(error);
       connections.closeResting();
     }
   }
@@ -109,7 +114,7 @@ export async function withNewClient<Result>(
     });
   } catch (error) {
     signal?.throwIfAborted();
-    throw accessFailure(context, direct, settings, error);
+    throw await accessFailure(context, direct, settings, error);
   } finally {
     await client.logout();
   }
@@ -124,13 +129,14 @@ async function imapSettings(
   return { host, port, auth: await credentials(context, account, accessToken), ...SERVER_PATIENCE };
 }
 
-function accessFailure(
+async function accessFailure(
   context: MailServiceContext,
   account: DirectAccount,
   { auth }: ImapSettings,
   error: unknown,
-): unknown {
-  if (!('accessToken' in auth) || !noteAccessFailure(context, account, auth.accessToken, error)) return error;
+): Promise<unknown> {
+  const token = 'accessToken' in auth ? auth.accessToken : undefined;
+  if (!(await noteAccessFailure(context, account, token, error))) return error;
   return new UserError('Почтовый сервер отклонил вход. Velmora обновляет доступ.', {
     code: 'MAIL_CLOUD_AUTH_REJECTED',
     cause: error,
@@ -176,13 +182,13 @@ export function whileWanted(client: ImapClient, signal: AbortSignal): ImapClient
   });
 }
 
-/** True when a lent token was refused, and so was handed back. */
-export function noteAccessFailure(
+/** True when a token was refused and another one is on its way. Fails when only a new sign-in helps. */
+export async function noteAccessFailure(
   context: MailServiceContext,
   account: MailAccount,
   token: string | undefined,
   error: unknown,
-): boolean {
+): Promise<boolean> {
   return token !== undefined && authRejected(error) && context.rejectAccessToken(account, token);
 }
 

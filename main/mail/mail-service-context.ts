@@ -11,8 +11,11 @@ import type { SmtpOptions, SmtpTransport } from './smtp/smtp-connection.ts';
 /** What every mail operation works with. Each function can be replaced. */
 export type MailServiceContext = {
   getAccessToken(account: OAuthAccount): Promise<string>;
-  /** Hands a token that the server refused back to whoever lent it. False when nobody had lent it. */
-  rejectAccessToken(account: MailAccount, token: string): boolean;
+  /**
+   * Has a token replaced that the server refused. False when the refusal is not due to the token alone; fails when only a new
+   * sign-in helps.
+   */
+  rejectAccessToken(account: MailAccount, token: string): Promise<boolean>;
   /** Sends for the mailboxes that are served over the Gmail interface. */
   sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
@@ -25,7 +28,7 @@ export type MailServiceContext = {
 export function mailServiceContext(dependencies: Partial<MailServiceContext> = {}): MailServiceContext {
   return {
     getAccessToken: signInRequired,
-    rejectAccessToken: () => false,
+    rejectAccessToken: async () => false,
     createImap: createImapClient,
     connections: new KeptConnections(),
     listedLetters: new ListedLetters(),

@@ -54,8 +54,8 @@ function openRoutes(profile = createProfileInMemory()) {
           return sendGmail(account, composed);
         },
       }),
-    mailOAuth: { accessToken: noted('sign-in') },
-    microsoftOAuth: { accessToken: noted('Microsoft sign-in') },
+    mailOAuth: { accessToken: noted('sign-in'), refuseToken: async () => {} },
+    microsoftOAuth: { accessToken: noted('Microsoft sign-in'), refuseToken: async () => {} },
     cloudMail: { getAccessToken: noted('lent'), enqueueMutation: noted('enqueued') },
     gatewayMail: {
       listMessages: named('gateway').listMessages,
@@ -96,7 +96,7 @@ test.each([
   const route = mailboxRoute(mailbox);
   expect(await route.getAccessToken(mailbox)).toBe(row.token);
   expect(calls.splice(0)).toEqual([[row.token]]);
-  expect(route.rejectAccessToken(mailbox, 'stale')).toBe(row.token === 'lent');
+  expect(await route.rejectAccessToken(mailbox, 'stale')).toBe(row.token === 'lent');
   expect(calls.splice(0)).toEqual(row.token === 'lent' ? [['lent', 'stale']] : []);
 
   await route.execute(mailbox, job, signal);

@@ -22,11 +22,16 @@ type MailboxRoute = {
   ): Promise<MutationResult | undefined>;
   /** Never asked for inside a change of the profile: a sign-in may have to store its renewed grant. */
   getAccessToken(account: MailAccount): Promise<string>;
-  /** Has a refused token replaced. False when it was not lent, so that nobody else can. */
-  rejectAccessToken(account: MailAccount, token: string): boolean;
+  /**
+   * Has a refused token replaced. False when the refusal is not due to the token alone; fails when only a new sign-in helps.
+   */
+  rejectAccessToken(account: MailAccount, token: string): Promise<boolean>;
 };
 
-type TokenSource = { accessToken(account: MailAccount): Promise<string> };
+type TokenSource = {
+  accessToken(account: MailAccount): Promise<string>;
+  refuseToken(account: MailAccount, token: string): Promise<void>;
+};
 /** What it lacks is refused. */
 type GmailMail = Partial<MailProvider> &
   Pick<GmailApiMail, 'noteAccessFailure' | 'sendRawMessage' | 'executeQueuedMutation'>;
@@ -87,19 +92,15 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
       ask(account, operation, [{ ...input, ...(mayBeDone && { mayBeDone }) }]) as ReturnType<
         MailboxRoute['execute']
       >,
-    getAccessToken: (account) => mailOAuth.accessToken(account),
-    rejectAccessToken: () => false,
+    ...tokensOf(mailOAuth),
   };
-  const outlookOnThisComputer: MailboxRoute = {
-    ...onThisComputer,
-    getAccessToken: (account) => microsoftOAuth.accessToken(account),
-  };
+  const outlookOnThisComputer: MailboxRoute = { ...onThisComputer, ...tokensOf(microsoftOAuth) };
   const connectedOutlook: MailboxRoute = {
     ...onThisComputer,
     execute: (account, { id, operation, input }, signal) =>
       cloudMail.enqueueMutation(account, id, operation, [input], { signal }),
     getAccessToken: (account) => cloudMail.getAccessToken(account),
-    rejectAccessToken(account, token) {
+    async rejectAccessToken(account, token) {
       cloudMail.getAccessToken(account, token).catch(() => {});
       return true;
     },
@@ -145,4 +146,14 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   }
 
   return { mailboxRoute, remoteMail };
+}
+
+function tokensOf(source: TokenSource): Pick<MailboxRoute, 'getAccessToken' | 'rejectAccessToken'> {
+  return {
+    getAccessToken: (account) => source.accessToken(account),
+    async rejectAccessToken(account, token) {
+      await source.refuseToken(account, token);
+      return false;
+    },
+  };
 }

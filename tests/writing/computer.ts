@@ -127,8 +127,8 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
         const mail = createMailService({ ...context, ...servers.reachedThrough(onLine) });
         return async () => mail;
       },
-      mailOAuth: { accessToken: never },
-      microsoftOAuth: { accessToken: never },
+      mailOAuth: { accessToken: never, refuseToken: never },
+      microsoftOAuth: { accessToken: never, refuseToken: never },
       cloudMail,
       gatewayMail: createGatewayMail(cloudMail.operation),
       gmailMail: never,

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
+import type { MailAccount, MailOAuth, OAuthAccount } from '../../../shared/accounts/account.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { type OAuthGrant, RefusedGrant } from './token-endpoint.ts';
 
@@ -52,16 +52,45 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
   }
 
   async function replaceRefreshToken(account: OAuthAccount, refreshToken: string | undefined) {
+    await changeGrant(account, (oauth) => {
+      if (refreshToken) oauth.refreshToken = refreshToken;
+      else delete oauth.refreshToken;
+    });
+  }
+
+  async function changeGrant(account: OAuthAccount, change: (oauth: MailOAuth) => void): Promise<void> {
     await mutate((profile) => {
       const stored = storedOAuthAccount(profile, account.id);
       if (!stored || !hasSameGrant(stored, account)) throw signInRequired(account);
-      if (refreshToken) stored.oauth.refreshToken = refreshToken;
-      else delete stored.oauth.refreshToken;
+      change(stored.oauth);
     });
+  }
+
+  /** Another token is used from now on. False when this one was not handed out for the account. */
+  function dropToken(accountId: string, token: string): boolean {
+    return cache.get(accountId)?.accessToken === token && cache.delete(accountId);
   }
 
   return {
     remember,
+
+    /**
+     * The mail server has refused this token: whether the access still lasts, the provider tells when it is asked for
+     * another. Fails when only a new sign-in helps.
+     */
+    async refuse(account: OAuthAccount, token: string, renewed: () => Promise<string>): Promise<void> {
+      const { accessToken } = account.oauth;
+      if (accessToken !== token) {
+        // Several operations may have been refused together.
+        if (dropToken(account.id, token) || refreshes.has(account.id)) await renewed();
+        return;
+      }
+      await changeGrant(account, (oauth) => {
+        delete oauth.accessToken;
+        delete oauth.accessTokenExpiresAt;
+      });
+      throw signInRequired(account);
+    },
 
     forget(accountId: string): void {
       cache.delete(accountId);

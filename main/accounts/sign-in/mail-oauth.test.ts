@@ -162,3 +162,25 @@ test('a renewal that ends after the mailbox was signed in again changes nothing'
   await expect(renewal).rejects.toMatchObject({ code: 'MAIL_OAUTH_SIGNIN_REQUIRED' });
   expect(await storedOAuth()).toMatchObject({ refreshToken: 'second' });
 });
+
+test('a token that the mail server refuses is thrown away, and withdrawn access asks for a new sign-in', async () => {
+  const { service, storedOAuth } = createService();
+  server.allow('first');
+  const account = gmailAccount({ refreshToken: 'first' });
+  const refused = await service.accessToken(account);
+  await service.refuseToken(account, 'the token of another sign-in');
+  expect(server.tokenRequests).toHaveLength(1);
+  await service.refuseToken(account, refused);
+  const renewed = await service.accessToken(account);
+  expect(renewed).not.toBe(refused);
+  server.revokeAll();
+  const withdrawn = { code: 'MAIL_OAUTH_SIGNIN_REQUIRED' };
+  await expect(service.refuseToken(account, renewed)).rejects.toMatchObject(withdrawn);
+  expect(await storedOAuth()).toEqual({ clientId: gmailClient.clientId });
+
+  const oauth = { clientId: 'yandex-client', accessToken: 'only', accessTokenExpiresAt: Date.now() + 1e9 };
+  const yandex = validateAccount({ id: 'y', provider: 'yandex', email: 'anna@yandex.ru', oauth });
+  const other = createService([yandex]);
+  await expect(other.service.refuseToken(yandex, 'only')).rejects.toMatchObject(withdrawn);
+  expect(await other.storedOAuth()).toEqual({ clientId: 'yandex-client' });
+});

@@ -91,6 +91,24 @@ export function createMailOAuth(dependencies: Dependencies) {
     );
   }
 
+  async function accessToken(account: MailAccount): Promise<string> {
+    const profile = await load();
+    const stored = storedOAuthAccount(profile, account.id);
+    const { provider, email, oauth } = account;
+    const current =
+      stored?.provider === provider && stored.email === email && stored.oauth.clientId === oauth?.clientId;
+    if (!stored || !current) throw signInRequired(account);
+    const settings = mailOAuthProvider(provider);
+    const client = clientFor(profile, provider, stored.oauth.clientId);
+    if (!client) throw signInRequired(account);
+    const { accessToken, accessTokenExpiresAt = 0 } = stored.oauth;
+    if (accessToken && accessTokenExpiresAt > Date.now()) return accessToken;
+    if (accessToken || !client.clientSecret) throw signInRequired(account);
+    return tokens.accessToken(stored, (refreshToken) =>
+      requestGrant(settings, client, { grant_type: 'refresh_token', refresh_token: refreshToken }),
+    );
+  }
+
   return {
     /** Signs a mailbox in; `email` is given when the account exists already. */
     async authorize<Result>(
@@ -139,22 +157,11 @@ export function createMailOAuth(dependencies: Dependencies) {
     cacheGrant: tokens.remember,
     forget: tokens.forget,
 
-    async accessToken(account: MailAccount): Promise<string> {
-      const profile = await load();
-      const stored = storedOAuthAccount(profile, account.id);
-      const { provider, email, oauth } = account;
-      const current =
-        stored?.provider === provider && stored.email === email && stored.oauth.clientId === oauth?.clientId;
-      if (!stored || !current) throw signInRequired(account);
-      const settings = mailOAuthProvider(provider);
-      const client = clientFor(profile, provider, stored.oauth.clientId);
-      if (!client) throw signInRequired(account);
-      const { accessToken, accessTokenExpiresAt = 0 } = stored.oauth;
-      if (accessToken && accessTokenExpiresAt > Date.now()) return accessToken;
-      if (accessToken || !client.clientSecret) throw signInRequired(account);
-      return tokens.accessToken(stored, (refreshToken) =>
-        requestGrant(settings, client, { grant_type: 'refresh_token', refresh_token: refreshToken }),
-      );
+    accessToken,
+    /** The mail server has refused the token. Fails when only a new sign-in helps. */
+    async refuseToken(account: MailAccount, token: string): Promise<void> {
+      const stored = storedOAuthAccount(await load(), account.id);
+      if (stored) await tokens.refuse(stored, token, () => accessToken(account));
     },
 
     /** The client for a sign-in; the default one when `wantedId` is no longer configured. */

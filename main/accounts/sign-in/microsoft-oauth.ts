@@ -67,6 +67,17 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
     return grant;
   }
 
+  async function accessToken(account: MailAccount): Promise<string> {
+    const stored = storedOAuthAccount(await load(), account.id);
+    if (!stored || stored.email !== account.email || !account.oauth) throw signInRequired();
+    const configuration = microsoftConfiguration(stored.oauth);
+    const current = isDeepStrictEqual(configuration, microsoftConfiguration(account.oauth));
+    if (!current) throw signInRequired();
+    return tokens.accessToken(stored, (refreshToken) =>
+      requestGrant(configuration, { grant_type: 'refresh_token', refresh_token: refreshToken }),
+    );
+  }
+
   return {
     /** Signs in the mailbox `email`. `verifyAndSave` tests the connection, saves the account and gives the answer. */
     async authorize<Result>(
@@ -105,15 +116,11 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
     cacheGrant: tokens.remember,
     forget: tokens.forget,
 
-    async accessToken(account: MailAccount): Promise<string> {
+    accessToken,
+    /** The mail server has refused the token. Fails when only a new sign-in helps. */
+    async refuseToken(account: MailAccount, token: string): Promise<void> {
       const stored = storedOAuthAccount(await load(), account.id);
-      if (!stored || stored.email !== account.email || !account.oauth) throw signInRequired();
-      const configuration = microsoftConfiguration(stored.oauth);
-      const current = isDeepStrictEqual(configuration, microsoftConfiguration(account.oauth));
-      if (!current) throw signInRequired();
-      return tokens.accessToken(stored, (refreshToken) =>
-        requestGrant(configuration, { grant_type: 'refresh_token', refresh_token: refreshToken }),
-      );
+      if (stored) await tokens.refuse(stored, token, () => accessToken(account));
     },
   };
 }

@@ -9,6 +9,7 @@ import type {
   MailProvider,
   MessagePage,
 } from '../../mail/mail-provider.ts';
+import { SERVER_LIMIT } from '../../mail/server-limit.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages } from './archived-pages.ts';
@@ -18,13 +19,14 @@ import { createLivePages } from './live-pages.ts';
 import { SilentServers } from './silent-servers.ts';
 import { createTextSearch } from './text-search.ts';
 
-/** Failures that only the user can end. They are told beside the stored page. */
+/** Failures that no new attempt ends soon. They are told beside the stored page. */
 const TOLD_FAILURES = [
   'MAIL_OAUTH_SIGNIN_REQUIRED',
   'MICROSOFT_SIGNIN_REQUIRED',
   'MAIL_CLOUD_SESSION',
   'MAIL_CLOUD_RECONNECT',
   'GMAIL_API_RATE',
+  SERVER_LIMIT,
 ];
 
 /**

@@ -70,7 +70,8 @@ async function deliver(
       throw new UnreachedServer('Почтовый сервер не успел ответить.', { cause: error });
     }
     if (error instanceof UnreachedServer || errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
-    if (!noteAccessFailure(context, account, token, error)) throw smtpSendError(account, error, handedOver);
+    if (!(await noteAccessFailure(context, account, token, error)))
+      throw smtpSendError(account, error, handedOver);
     const message = 'SMTP отклонил вход. Velmora обновляет доступ. Повторите отправку после обновления.';
     throw new UserError(message, { code: 'MAIL_CLOUD_AUTH_REJECTED', cause: error });
   } finally {
