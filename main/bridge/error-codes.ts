@@ -3,6 +3,7 @@ import { isContactProviderImportErrorCode } from '../../shared/contacts/provider
 const bridgeErrorCodes: ReadonlySet<string> = new Set([
   'draft_conflict',
   'draft_sending',
+  'draft_sent',
   'draft_delivery_unknown',
   'draft_send_rejected',
   'draft_not_found',

@@ -148,6 +148,29 @@ test('the service is given addresses only, whatever separators and unseen signs 
   expect(world.service.malformed).toEqual([]);
 });
 
+test('what is typed on a letter that another device has sent stays, and is asked about before it leaves', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await a.saveDraft(newLetter);
+  await a.state();
+  const seen = { ...newLetter, id, revision: 1 };
+  await b.sendMessage({ ...letter, draftId: id, revision: 1 });
+  const copy = { ...newLetter, text: 'Дописано', copyFrom: { id, revision: 1 } };
+  for (const act of [
+    a.saveDraft({ ...copy, id: crypto.randomUUID() }),
+    a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 }),
+    a.deleteDraft({ id, revision: 1 }),
+  ]) {
+    await expect(act).rejects.toMatchObject({ code: 'draft_sent' });
+  }
+  const own = await a.saveDraft({ ...seen, text: 'Дописано' });
+  expect(own).toMatchObject({ text: 'Дописано', departed: 'sent' });
+  expect(own.id).not.toBe(id);
+  const sending = { ...letter, text: 'Дописано', draftId: own.id };
+  await expect(a.sendMessage(sending)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+  await a.sendMessage({ ...sending, isRepeated: true });
+  expect(arrived.map(({ text }) => text)).toEqual(['Тайна', 'Дописано']);
+});
+
 test('a letter that has left is told as sent, however little the service says of it', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);

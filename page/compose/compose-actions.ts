@@ -87,7 +87,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         if (hasEdits && !(await confirm(question, { confirm: 'Закрыть', destructive: true }))) return;
         releaseAllFiles();
       } else if (!(await saveBeforeClosing())) releaseAllFiles();
-      if (session.get().isSaved) return finish();
+      if (session.get().isSaved) return finish(session.get().error || undefined);
       session.finish();
       await releaseFiles();
       onClose();
@@ -96,11 +96,12 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   const saveDraft = () =>
     session.run('save', async () => {
       await saveWhole();
-      await finish('Черновик сохранён');
+      await finish(session.get().error || 'Черновик сохранён');
     });
 
-  /** Who has been told that the letter may have left decides whether another one shall leave. */
+  /** Who knows that the letter may have left decides whether another one shall leave. */
   async function mayLeave(): Promise<boolean> {
+    isDeliveryUnconfirmed ||= session.get().departed !== undefined;
     const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
     return !isDeliveryUnconfirmed || (await confirm(question, { confirm: 'Отправить' }));
   }
@@ -110,11 +111,19 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     throw failure;
   }
 
+  /** Nothing is left to be done with a letter that another device has sent. */
+  const unlessSent = (action: () => Promise<void>) => () =>
+    action().catch((failure: unknown) => {
+      if (errorCode(failure) !== 'draft_sent') throw failure;
+      return finish('Письмо отправлено');
+    });
+
   const send = () =>
     session.run('send', async () => {
-      if (session.get().sharedState || !(await mayLeave())) return;
+      if (session.get().sharedState) return;
       // Whatever becomes of the program or the server on the way, the letter is still there as a draft.
       const letter = await saveWhole();
+      if (!(await mayLeave())) return;
       const result = await bridge()
         .sendMessage({
           ...composeDraftPayload(letter),
@@ -134,26 +143,29 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
 
   /** `localTime` is what a date-and-time field holds. */
   const schedule = (localTime: string, hasConsent: boolean) =>
-    session.run('schedule', async () => {
-      // In the hour that the clock leaves out, this is the time an hour later.
-      const moment = new Date(localTime);
-      if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
-      if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
-      requireConsent(hasConsent);
-      if (!(await mayLeave())) return;
-      // A draft of this computer moves to the service by itself, also while it is open here. Saving finds out.
-      await saveWhole({ forced: !session.get().shared });
-      requireConsent(hasConsent);
-      await bridge()
-        .scheduleDraft({
-          id: session.id,
-          sendAt: moment.toISOString(),
-          ...session.seen(),
-          ...(isDeliveryUnconfirmed && { isRepeated: true }),
-        })
-        .catch(noteDoubt);
-      await finish(`Отправка запланирована на ${moment.toLocaleString('ru-RU')}`);
-    });
+    session.run(
+      'schedule',
+      unlessSent(async () => {
+        // In the hour that the clock leaves out, this is the time an hour later.
+        const moment = new Date(localTime);
+        if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
+        if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
+        requireConsent(hasConsent);
+        // A draft of this computer moves to the service by itself, also while it is open here. Saving finds out.
+        await saveWhole({ forced: !session.get().shared });
+        requireConsent(hasConsent);
+        if (!(await mayLeave())) return;
+        await bridge()
+          .scheduleDraft({
+            id: session.id,
+            sendAt: moment.toISOString(),
+            ...session.seen(),
+            ...(isDeliveryUnconfirmed && { isRepeated: true }),
+          })
+          .catch(noteDoubt);
+        await finish(`Отправка запланирована на ${moment.toLocaleString('ru-RU')}`);
+      }),
+    );
 
   const attachFiles = () =>
     session.run('attach', async () => {
@@ -177,22 +189,25 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   }
 
   const deleteDraft = () =>
-    session.run('delete', async () => {
-      const { sharedState, sendOperationId } = session.get();
-      const operationId = sharedState === 'deliveryUnknown' ? sendOperationId : undefined;
-      const question = operationId
-        ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
-        : 'Удалить этот черновик?';
-      if (!(await confirm(question, { confirm: 'Удалить', destructive: true }))) return;
-      await session.settled();
-      const { id } = session;
-      const { isSaved, shared, revision } = session.get();
-      if (isSaved) {
-        await bridge().deleteDraft(shared ? { id, revision, ...(operationId && { operationId }) } : id);
-      }
-      releaseAllFiles();
-      await finish('Черновик удалён');
-    });
+    session.run(
+      'delete',
+      unlessSent(async () => {
+        const { sharedState, sendOperationId } = session.get();
+        const operationId = sharedState === 'deliveryUnknown' ? sendOperationId : undefined;
+        const question = operationId
+          ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
+          : 'Удалить этот черновик?';
+        if (!(await confirm(question, { confirm: 'Удалить', destructive: true }))) return;
+        await session.settled();
+        const { id } = session;
+        const { isSaved, shared, revision } = session.get();
+        if (isSaved) {
+          await bridge().deleteDraft(shared ? { id, revision, ...(operationId && { operationId }) } : id);
+        }
+        releaseAllFiles();
+        await finish('Черновик удалён');
+      }),
+    );
 
   const reload = () =>
     session.run('reload', async () => {
@@ -211,14 +226,19 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('copy', async () => {
       const { draft, revision } = session.get();
       const forward = sources?.forward();
-      await bridge().saveDraft({
-        ...composeDraftPayload(draft),
-        id: crypto.randomUUID(),
-        shared: true,
-        revision: 0,
-        copyFrom: { id: session.id, revision },
-        ...(forward && { forward }),
-      });
+      try {
+        await bridge().saveDraft({
+          ...composeDraftPayload(draft),
+          id: crypto.randomUUID(),
+          shared: true,
+          revision: 0,
+          copyFrom: { id: session.id, revision },
+          ...(forward && { forward }),
+        });
+      } catch (failure) {
+        if (errorCode(failure) !== 'draft_sent' && errorCode(failure) !== 'draft_conflict') throw failure;
+        return session.keepText();
+      }
       await finish('Копия черновика сохранена');
     });
 

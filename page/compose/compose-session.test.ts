@@ -243,6 +243,37 @@ test('a letter that another computer was sending is told as sent once the servic
   expect(outcome).toBe('Письмо отправлено');
 });
 
+test('a letter that another computer has sent is told as sent, and what was typed since leaves only after a yes', async () => {
+  const sent = () => ({ name: 'VelmoraDraftError', code: 'draft_sent', message: 'Письмо отправлено.' });
+  const draft = { ...stored, shared: true, revision: 1 } as const;
+  const untouched = compose({ draft, shares: true });
+  bridge.scheduleDraft = () => Promise.reject(sent());
+  await untouched.actions.schedule('2100-01-01T10:00', true);
+  expect(outcome).toBe('Письмо отправлено');
+
+  const { session, actions } = compose({ draft, shares: true });
+  bridge.saveDraft = () => Promise.reject(conflict());
+  session.edit({ text: 'Дописано' });
+  await time.pass(650);
+  expect(session.get().sharedState).toBe('conflict');
+  bridge.saveDraft = async ({ copyFrom }) => {
+    if (copyFrom) throw sent();
+    return { ...stored, id: 'own', departed: 'sent' };
+  };
+  await actions.saveCopy();
+  expect(session.get()).toMatchObject({
+    sharedState: undefined,
+    error: expect.stringMatching(/отправлено.*отдельным/),
+  });
+  await actions.send();
+  expect(bridge.sendMessage).not.toHaveBeenCalled();
+  answers = [true];
+  await actions.send();
+  expect(bridge.sendMessage).toHaveBeenCalledWith(
+    expect.objectContaining({ draftId: 'own', isRepeated: true }),
+  );
+});
+
 test('chosen attachments of a forwarded letter are attached once, and offered again when removed', async () => {
   const { session, actions, sources } = compose({ forwards: 3 });
   const offered = () => sources?.offered(session.get().draft).map(({ index }) => index);

@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import type { PublicDraft } from '../../shared/compose/draft.ts';
+import type { Departure, PublicDraft } from '../../shared/compose/draft.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { createStore } from '../kit/store.ts';
@@ -26,6 +26,8 @@ export type ComposeSessionState = {
   revision: number;
   /** It is still on this computer, and moves to the other devices by itself. */
   isOnItsWay: boolean;
+  /** The letter that this text was written on has left without it, or is about to. */
+  departed: Departure | undefined;
   /** The unconfirmed send that a deleted draft is settled with. */
   sendOperationId: string | undefined;
   /** Locks the composer while it is set. */
@@ -54,6 +56,12 @@ type SaveOptions = {
   forced?: boolean;
   /** Attachments of a forwarded letter that the draft takes over. */
   forward?: { source: MessageRef; indices: number[] } | undefined;
+};
+
+const DEPARTURES: Record<Departure, string> = {
+  scheduled: 'Отправка письма уже запланирована.',
+  sending: 'Письмо уже отправляется.',
+  sent: 'Письмо уже отправлено.',
 };
 
 const AUTOSAVE_DELAY_MS = 650;
@@ -85,6 +93,7 @@ export class ComposeSession {
       shared: continued && continued.shared === true,
       revision: continued?.revision ?? 0,
       isOnItsWay: continued?.isOnItsWay === true,
+      departed: continued?.departed,
       sendOperationId: continued?.sendOperationId,
       sharedState: continued && sharedDraftStatus(continued),
       running: undefined,
@@ -145,6 +154,7 @@ export class ComposeSession {
       shared: stored.shared === true,
       revision: stored.revision ?? 0,
       isOnItsWay: stored.isOnItsWay === true,
+      departed: stored.departed,
       sendOperationId: stored.sendOperationId,
       // Only deleting the draft ends the doubt about its delivery.
       sharedState:
@@ -168,6 +178,15 @@ export class ComposeSession {
     if (!stored || !isNewer || draft !== baseline || running) return false;
     this.replace(createComposeDraft([], undefined, stored), stored);
     return true;
+  }
+
+  /**
+   * Saves what was typed on a letter that can't be copied any more. If that has left, the text becomes a letter of its own;
+   * otherwise the composer is locked as before.
+   */
+  async keepText(): Promise<void> {
+    this.#set({ sharedState: undefined });
+    await this.save({ forced: true });
   }
 
   showError(error: string): void {
@@ -296,13 +315,18 @@ export class ComposeSession {
       });
     this.id = answer.id;
     const saved = forward ? { ...draft, attachments: answer.attachments } : draft;
-    const current = this.get().draft;
+    const { draft: current, departed } = this.get();
+    if (answer.departed && !departed) {
+      this.#sendFailure = `${DEPARTURES[answer.departed]} Ваши изменения сохранены отдельным черновиком.`;
+      this.showError(this.#sendFailure);
+    }
     this.#set({
       baseline: saved,
       isSaved: true,
       shared: answer.shared === true,
       revision: answer.revision ?? 0,
       isOnItsWay: answer.isOnItsWay === true,
+      departed: answer.departed,
       ...(forward && { draft: current === draft ? saved : { ...current, attachments: saved.attachments } }),
     });
     return saved;

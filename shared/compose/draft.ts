@@ -29,6 +29,8 @@ export type DraftAttachmentRef = {
   isLost?: true;
 };
 
+export type Departure = 'scheduled' | 'sending' | 'sent';
+
 /** A draft as the page sees it. */
 export type PublicDraft = DraftContent & {
   id: string;
@@ -37,6 +39,8 @@ export type PublicDraft = DraftContent & {
   attachments: DraftAttachmentRef[];
   /** It is kept here until it has arrived on the sync service. */
   isOnItsWay?: true;
+  /** The letter that this text was written on has left without it, or is about to. */
+  departed?: Departure;
   /** The rest only for a draft that is kept on the sync service. */
   shared?: true;
   revision?: number;

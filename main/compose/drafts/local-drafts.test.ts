@@ -198,7 +198,7 @@ test.each(['a draft', 'a letter that was never saved'])(
     deliver = async () => DELIVERED;
     const program = startProgram();
     const input: DraftInput = { ...letter, id, text: 'Правка' };
-    expect(await program.saveDraft(input)).not.toHaveProperty('sendingSince');
+    expect(await program.saveDraft(input)).not.toHaveProperty('sending');
     await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(ASKS_TO_LOOK);
     expect(sent).toHaveLength(1);
     expect(await draftIds()).toEqual([id]);

@@ -62,7 +62,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
         ...content,
         ...(previous?.keepLocal && { keepLocal: true }),
         ...(before?.there && { there: before.there }),
-        ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
+        ...(previous?.sending && { sending: previous.sending }),
         updatedAt: timeAfter(previous?.updatedAt),
         attachments: await store(chosen),
       };

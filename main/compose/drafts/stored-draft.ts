@@ -1,6 +1,7 @@
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import {
+  type Departure,
   type DraftAttachmentRef,
   type DraftContent,
   MAX_REFERENCES,
@@ -26,12 +27,18 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   keepLocal?: true;
   /** What the sync service has, or may have, of the letter. */
   there?: Place;
-  /**
-   * Set while the draft is being sent: the time, or the `updatedAt` of the text that the service sends. Found after a start,
-   * it tells that nobody knows how the sending ended.
-   */
-  sendingSince?: string;
+  /** The letter may have left. Before it is sent again, the user is asked. */
+  sending?: Sending;
 };
+
+/** How the last sending of a letter stands, as far as this computer can tell. */
+export type Sending =
+  /** It was handed to a mail server from here. Found after a start, it tells that nobody knows how that ended. */
+  | { is: 'handed over' }
+  /** The sync service was to send the text that was saved at this time, and can still tell what has come of it. */
+  | { is: 'asked'; savedAt: string }
+  /** This text is a letter of its own: the one that it was written on has left without it, or may have. */
+  | { is: 'apart'; departed?: Departure };
 
 /** A letter on the sync service, as this computer knows it. */
 export type Place = {
@@ -111,16 +118,18 @@ function readMessageId(value: unknown): string {
 
 /** The draft without what only this computer notes about it. */
 export function letterOf(draft: StoredDraft) {
-  const { keepLocal, there, sendingSince, ...letter } = draft;
+  const { keepLocal, there, sending, ...letter } = draft;
   return letter;
 }
 
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
   const { attachments, mailSignature, ...content } = letterOf(draft);
+  const { sending } = draft;
   return {
     ...content,
     ...readDraftSignature(profile, mailSignature),
     ...(draft.there && { isOnItsWay: true as const }),
+    ...(sending?.is === 'apart' && sending.departed && { departed: sending.departed }),
     attachments: storedAttachments(draft),
   };
 }

@@ -67,7 +67,7 @@ export function createScheduledMail({ load, mutate, localDrafts, turns, changed 
   async function send(profile: ProfileDocument, item: ScheduledMailItem) {
     const draft = draftOf(profile, item.draftId);
     // The program ended meanwhile, or another person signed in. It may have left, and only the user can find out.
-    if (item.status === 'sending' || draft?.sendingSince !== undefined) {
+    if (item.status === 'sending' || draft?.sending) {
       return ended('attention', 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».');
     }
     if (!draft) return ended('attention', 'Черновик для отправки отсутствует.');
@@ -237,7 +237,7 @@ export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
     const draft = draftOf(profile, item.draftId);
     return {
       ...item,
-      ...(item.status === 'pending' && draft?.sendingSince !== undefined && { status: 'sending' }),
+      ...(item.status === 'pending' && draft?.sending && { status: 'sending' }),
       scheduleRevision: item.scheduleRevision ?? 1,
       hasDraft: draft !== undefined,
       ...(cloudTransfer && {
@@ -256,9 +256,7 @@ function sharedSenderName(profile: ProfileDocument, accountId: string): string |
 
 /** What can't be sent is refused while the user can still mend it: at its time nobody may be there. */
 export function requireSendable(
-  draft:
-    | (Omit<DraftContent, 'mailSignature'> & Pick<StoredDraft, 'attachments' | 'sendingSince'>)
-    | undefined,
+  draft: (Omit<DraftContent, 'mailSignature'> & Pick<StoredDraft, 'attachments' | 'sending'>) | undefined,
 ): asserts draft {
   if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
   const body = normalizeComposeDocument(draft.bodyDocument);
@@ -266,7 +264,7 @@ export function requireSendable(
   const lost = draft.attachments?.find(({ isLost }) => isLost);
   if (lost) throw unreadableFile(lost.filename);
   for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
-  if (draft.sendingSince !== undefined) throw unconfirmedSending();
+  if (draft.sending) throw unconfirmedSending();
 }
 
 function requireSendTime(time: number): void {

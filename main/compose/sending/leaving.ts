@@ -56,7 +56,7 @@ export function createLeaving(dependencies: Dependencies) {
     if (!scheduled) assertNotScheduled(profile, id);
     const draft = draftOf(profile, id);
     if (!draft || leaving.has(id)) throw new UserError(GONE);
-    if (draft.sendingSince !== undefined) throw unconfirmedSending();
+    if (draft.sending) throw unconfirmedSending();
     leaving.add(id);
     try {
       const delivery = await deliver(input, draft, scheduled);
@@ -106,13 +106,13 @@ export function createLeaving(dependencies: Dependencies) {
    */
   async function noteSending(draftId: string): Promise<void> {
     const isNoted = await changeDraft(mutate, { id: draftId }, (draft) => {
-      draft.sendingSince = new Date().toISOString();
+      draft.sending = { is: 'handed over' };
     });
     if (!isNoted) throw new UserError(GONE);
   }
 
   async function forgetSending(draftId: string): Promise<void> {
-    const forget = (draft: StoredDraft) => void delete draft.sendingSince;
+    const forget = (draft: StoredDraft) => void delete draft.sending;
     // The next send will ask without need, which is better than to hide why this one failed.
     await changeDraft(mutate, turns.whereIs(draftId), forget).catch(() => {});
   }

@@ -43,7 +43,9 @@ export function takeHome(
     updatedAt: time,
     there: { ...placeOf(record), unchangedSince: time },
     // Nobody knows yet how its sending ends.
-    ...((state === 'sending' || state === 'uncertain') && { sendingSince: time }),
+    ...((state === 'sending' || state === 'uncertain') && {
+      sending: { is: 'asked', savedAt: time } as const,
+    }),
   };
   profile.drafts = [draft, ...(profile.drafts ?? [])];
   return draft.id;

@@ -38,7 +38,7 @@ test('a profile of an earlier version opens with all its letters, each where the
         there: { id: moved('half'), connectionId: 'c1', revision: 0, writings: ['w1', 'w2'] },
       }),
       testDraft('sending', {
-        sendingSince: '2026-10-05T11:00:00.000Z',
+        sending: { is: 'handed over' },
         there: {
           id: migratedId('user', 'gone', 'sending'),
           connectionId: 'gone',

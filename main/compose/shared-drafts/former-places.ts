@@ -10,8 +10,12 @@ type FormerPlace = {
   copies?: string[];
   copiedAt?: string;
   sent?: unknown;
+  /** A time, or the `updatedAt` of the text that the sync service was to send. */
+  sendingSince?: string;
 };
-type FormerDraft = FormerPlace & Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there'>;
+type FormerDraft = FormerPlace &
+  Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there' | 'sending'> &
+  Partial<Pick<StoredDraft, 'updatedAt'>>;
 
 /** Makes the profile of an earlier version, and every parked one in it, fit for this one. It was just read. */
 export function readFormerPlaces(
@@ -29,7 +33,7 @@ export function readFormerPlaces(
 }
 
 function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: FormerDraft): void {
-  const { id, accountId, keepLocal, continues, copies } = draft;
+  const { id, accountId, keepLocal, continues, copies, sendingSince } = draft;
   const connection = accounts.find((account) => account.id === accountId)?.cloudConnection;
   const connectionId = draft.connectionId ?? connection?.id ?? '';
   if (!keepLocal && (continues || copies)) {
@@ -40,5 +44,10 @@ function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: F
       writings: copies ?? [],
     };
   }
-  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent'] as const) delete draft[key];
+  if (sendingSince !== undefined) {
+    const isAsked = draft.there && sendingSince === draft.updatedAt;
+    draft.sending = isAsked ? { is: 'asked', savedAt: sendingSince } : { is: 'handed over' };
+  }
+  for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent', 'sendingSince'] as const)
+    delete draft[key];
 }

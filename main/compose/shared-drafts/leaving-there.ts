@@ -8,6 +8,7 @@ import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import { type DraftSession, type DraftSessions, sendNow, tellSent } from './draft-session.ts';
+import { refusalOf } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
@@ -56,7 +57,7 @@ export function createLeavingThere(dependencies: Dependencies) {
     const isWrittenOn = record?.state === 'draft' && draft.there;
     if (isWrittenOn && !isUnattended) throw new SharedDraftError('draft_conflict');
     const own = ownId && draftOf(await load(), ownId);
-    if (isUnattended || !own || own.sendingSince !== undefined) throw unconfirmedSending();
+    if (isUnattended || !own || own.sending) throw unconfirmedSending();
     return arrive(session, own, connectionId);
   }
 
@@ -78,7 +79,7 @@ export function createLeavingThere(dependencies: Dependencies) {
     if (record.state !== 'draft') throw unconfirmedSending();
     await changeDraft(mutate, { id: draft.id }, (own) => {
       own.there = placeOf(record);
-      own.sendingSince = own.updatedAt;
+      own.sending = { is: 'asked', savedAt: own.updatedAt };
     });
     const displayName = scheduled?.senderDisplayName;
     const sending = sendNow(session, record, displayName === undefined ? undefined : { displayName });
@@ -144,7 +145,7 @@ export function createLeavingThere(dependencies: Dependencies) {
     if (record.state !== 'draft') {
       // A schedule without an answer has arrived all the same, or another device was faster with this very text.
       await letters.settle(session, own, record);
-      throw new SharedDraftError('draft_conflict');
+      throw refusalOf(record);
     }
     const scheduled = await withTrueCause(account.id, session.client.schedule(record, sendAt));
     await letters.settle(session, own, scheduled.draft, scheduled.schedule);

@@ -30,14 +30,15 @@ export function createLetterPass(dependencies: Dependencies) {
   const rests = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
 
   function taskFor(profile: ProfileDocument, session: DraftSession, draft: StoredDraft) {
-    const { id, there, updatedAt, sendingSince } = draft;
+    const { id, there, updatedAt, sending } = draft;
     if (!turns.isFree(id) || localDrafts.isSending(id)) return undefined;
     // Written on since, it is another letter than the one that the service can tell of.
-    if (there && sendingSince === updatedAt) return () => settleSending(session, draft, there);
+    if (there && sending?.is === 'asked' && sending.savedAt === updatedAt)
+      return () => settleSending(session, draft, there);
     if (travelOf(profile, id, session)) return () => letters.move(session, id);
     const record = session.drafts.find((one) => one.id === there?.id && one.state === 'draft');
     // It leaves from another mailbox, and whoever sends it is asked first: what others write on it there may leave, too.
-    const isOther = there && record && sendingSince === undefined && standing(there, record) === 'other';
+    const isOther = there && record && !sending && standing(there, record) === 'other';
     if (isOther) return async () => (await letters.part(draft, { record, isOther })) !== undefined;
     return there && !whole.has(id) ? () => bringFilesHome(draft) : undefined;
   }
@@ -48,7 +49,7 @@ export function createLetterPass(dependencies: Dependencies) {
     const isKnown = record?.revision === there.revision;
     if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
     return changeDraft(mutate, draft, (own, profile) => {
-      delete own.sendingSince;
+      delete own.sending;
       if (record.state !== 'sent') return;
       dropDraft(profile, own.id);
       // A composer that is still open on it would make a new letter of it, which leaves without a question.

@@ -1,3 +1,4 @@
+import type { Departure } from '../../../shared/compose/draft.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type Place, placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
@@ -47,4 +48,16 @@ export function requireSeen(draft: StoredDraft | undefined, seen: number | undef
 export function destinationOf({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
   if (there?.connectionId === connectionId) return there;
   return placeOf({ id: migratedId(userId, connectionId, id), connectionId, revision: 0 });
+}
+
+/** What has become of a letter that can no longer be written on. */
+export function departureOf(record: SharedDraftRecord | undefined): Departure | undefined {
+  const state = record?.state;
+  return state === 'scheduled' || state === 'sending' || state === 'sent' ? state : undefined;
+}
+
+/** Why nothing can be done with a letter that is no longer the draft that the user sees. */
+export function refusalOf(record: SharedDraftRecord | undefined): SharedDraftError {
+  if (record?.state === 'uncertain') return new SharedDraftError('draft_delivery_unknown');
+  return new SharedDraftError(record?.state === 'sent' ? 'draft_sent' : 'draft_conflict');
 }

@@ -3,9 +3,9 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/within.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
-import { noteLostFiles, placeOf } from '../drafts/stored-draft.ts';
-import type { DraftSessions } from './draft-session.ts';
-import { requireSeen } from './letter-place.ts';
+import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
+import type { DraftSession, DraftSessions } from './draft-session.ts';
+import { departureOf, refusalOf, requireSeen } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
@@ -25,13 +25,19 @@ type Dependencies = LettersHere & {
 export function createLetterSaving(dependencies: Dependencies) {
   const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 
+  /** The list may not know yet what has become of the letter. */
+  const lookAt = (session: DraftSession, id: string) => session.client.find(id).catch(() => undefined);
+
   /** Keeps a letter here that only the service has, or a new one that it will keep. */
   async function beginHere(input: Draft): Promise<PublicDraft> {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
     const session = sessions.latest(profile);
-    const source = session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
-    if (copyFrom && source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
+    const source =
+      (copyFrom && session && (await within(SAVE_WAIT_MS, lookAt(session, copyFrom.id)))) ??
+      session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
+    // A copy of what has left would leave once more.
+    if (copyFrom && (source?.state === 'uncertain' || departureOf(source))) throw refusalOf(source);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
     if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);
@@ -62,8 +68,12 @@ export function createLetterSaving(dependencies: Dependencies) {
         return written !== undefined && written !== known && moveAll(written);
       };
       if (!(await moveAll())) return undefined;
-      const record = session.drafts.find((draft) => draft.id === turns.whereIs(id).id);
-      return record && publicSharedDraft(record, await load(), session);
+      const profile = await load();
+      const now = turns.whereIs(id);
+      const record = session.drafts.find((draft) => draft.id === now.id);
+      // Parted from a letter that has left, it stays here.
+      const own = draftOf(profile, now.id);
+      return own ? publicDraft(own, profile) : record && publicSharedDraft(record, profile, session);
     });
     try {
       return await within(SAVE_WAIT_MS, arriving);

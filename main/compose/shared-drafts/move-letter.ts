@@ -25,7 +25,7 @@ import {
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
-import { destinationOf, isAhead, standing } from './letter-place.ts';
+import { departureOf, destinationOf, isAhead, refusalOf, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -136,8 +136,9 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       // One that was deleted there may have left from another mailbox, before this profile was restored from a backup.
       const isGone = record && record.state !== 'draft';
       const mayLeaveTwice = isGone || (hasBeenThere(there) && !isShownBeside);
-      if (isOther && mayLeaveTwice) own.sendingSince = own.updatedAt;
-      else delete own.sendingSince;
+      const departed = departureOf(record);
+      if (isOther && mayLeaveTwice) own.sending = { is: 'apart', ...(departed && { departed }) };
+      else delete own.sending;
       noteLostFiles(own, lost);
       const item = scheduleOf(profile, formerId);
       if (item) item.draftId = id;
@@ -255,7 +256,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const { record } = found;
         // Nobody else would tell that the letter may not leave at its time.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        if (isOther && known && isAwaited()) throw refusal(record);
+        // What was typed on a letter that has left, or is about to, stays as one of its own.
+        if (isOther && known && isAwaited() && !departureOf(record)) throw refusalOf(record);
         // Here is only an older text of the letter, and nobody waits for that one to leave.
         const isOlder = isUntouched(draft) && !item && known && record && isAhead(record, known);
         if (isOther && isOlder) return await forget(draft, known);
@@ -270,6 +272,3 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     },
   };
 }
-
-const refusal = (record: SharedDraftRecord | undefined) =>
-  new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict');

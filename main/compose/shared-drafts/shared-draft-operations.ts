@@ -10,8 +10,9 @@ import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
+import { refusalOf } from './letter-place.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
-import { SharedDraftError } from './shared-draft-error.ts';
+import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
 import { isScheduledThere } from './travelling-letter.ts';
@@ -67,7 +68,12 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
       const session = await sessions.require();
-      noteChange(session, await session.client.remove(id, revision, operationId));
+      const { client } = session;
+      const removed = await client.remove(id, revision, operationId).catch(async (error: unknown) => {
+        const record = isRefusal(error) ? await client.find(id).catch(() => undefined) : undefined;
+        throw record?.state === 'sent' ? refusalOf(record) : error;
+      });
+      noteChange(session, removed);
     },
 
     sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
@@ -78,8 +84,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       const { client } = session;
       const record = await client.get(id);
       const sender = accountOfDrafts(await load(), record.connectionId, session);
-      if (record.state !== 'draft' || record.revision !== revision || !sender)
-        throw new SharedDraftError('draft_conflict');
+      if (record.state !== 'draft' || record.revision !== revision || !sender) throw refusalOf(record);
       if (!isScheduledThere(sender, session)) throw new SharedDraftError('draft_scheduling_disabled', 503);
       requireSendable(record.content);
       const { draft, schedule } = await withTrueCause(sender.id, client.schedule(record, sendAt));

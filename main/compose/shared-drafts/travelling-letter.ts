@@ -20,7 +20,7 @@ export function travelOf(
 ): Travel | undefined {
   const draft = draftOf(profile, draftId);
   // Whoever sends a draft again whose sending is in doubt must be asked first, which only its own computer does.
-  if (!draft || draft.keepLocal || draft.sendingSince !== undefined) return undefined;
+  if (!draft || draft.keepLocal || draft.sending) return undefined;
   const connectionId = draftsConnection(profile, draft.accountId, session);
   if (!connectionId || draft.attachments?.some(({ isLost }) => isLost)) return undefined;
   if (session.migrationPaused && destinationOf(draft, session.userId, connectionId).id !== draft.id) {

@@ -145,7 +145,7 @@ test('a letter that the sync service has meanwhile stays apart from its old copy
 test('a draft whose sending is in doubt, or that waits in the recovery, is never overwritten by its old copy', async () => {
   await oldComputer();
   const here = computer('new', {
-    drafts: [testDraft('short', { accountId: 'new', sendingSince: '2026-10-07T10:00:00.000Z' })],
+    drafts: [testDraft('short', { accountId: 'new', sending: { is: 'handed over' } })],
     draftRecovery: [testDraft('plan', { accountId: 'new' })],
   });
   const preview = await here.previewDraftImport({ passphrase });

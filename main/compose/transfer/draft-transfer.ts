@@ -172,7 +172,7 @@ function candidateFor(profile: ProfileDocument, draft: Candidate['draft']): Cand
   const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === draft.accountEmail)?.id;
   const local = draftOf(profile, draft.id);
   // A draft whose sending nobody could confirm must keep its warning.
-  const isBound = scheduleOf(profile, draft.id) || local?.sendingSince !== undefined;
+  const isBound = scheduleOf(profile, draft.id) ?? local?.sending;
   const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';
   return { draft, accountId, local, status };
 }
