@@ -128,7 +128,7 @@ async function openWindow(program: Program, onOpening: () => void): Promise<Desk
     }),
     storageDirectory: join(profile.directory, 'window'),
     pageFiles: createPageFiles(PAGE_DIRECTORY),
-    framePaths: ['/letter.html', '/pdf.html'],
+    framePaths: ['/letter.html', '/pdf.html', '/picture.html'],
     developmentOrigin: development && new URL(development).origin,
     onOpening,
   });

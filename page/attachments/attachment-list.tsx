@@ -7,7 +7,7 @@ import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { dropPdfFrame, preparePdfFrame } from './pdf-process.ts';
+import { dropFileFrame, prepareFileFrame } from './file-frame.ts';
 import { isPreviewableAttachment } from './preview-data.ts';
 import './attachments.css';
 
@@ -36,7 +36,7 @@ const isPdf = ({ filename, contentType }: AttachmentInfo) =>
 export function AttachmentList(props: Props) {
   const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
   const hasZip = available && attachments.length > 1;
-  useEffect(() => dropPdfFrame, []);
+  useEffect(() => dropFileFrame, []);
   return (
     <section className="attachments" aria-label="Вложения">
       <AttachmentListHeading
@@ -48,6 +48,7 @@ export function AttachmentList(props: Props) {
         {attachments.map((attachment) => {
           const { index, filename, size } = attachment;
           const ref = { ...message, index };
+          const prepare = () => void prepareFileFrame(isPdf(attachment) ? 'pdf.html' : 'picture.html');
           return (
             <li key={index}>
               <button type="button" className="attachment" title={filename} onClick={() => onSave(ref)}>
@@ -61,8 +62,8 @@ export function AttachmentList(props: Props) {
               {available && isPreviewableAttachment(attachment) && (
                 <IconButton
                   label={`Просмотреть ${filename}`}
-                  onPointerEnter={isPdf(attachment) ? preparePdfFrame : undefined}
-                  onFocus={isPdf(attachment) ? preparePdfFrame : undefined}
+                  onPointerEnter={prepare}
+                  onFocus={prepare}
                   onClick={() => onPreview(ref, filename)}
                 >
                   <Eye />

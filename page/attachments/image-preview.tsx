@@ -1,9 +1,10 @@
 import { ZoomIn, ZoomOut } from 'lucide-react';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { errorMessage } from '../kit/error-message.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import type { ImageFile } from './open-preview.ts';
-import { PreviewSpinner } from './preview-spinner.tsx';
+import { brokenPicture } from './preview-data.ts';
 import { PreviewViewport } from './preview-viewport.tsx';
 import { useElementSize } from './use-element-size.ts';
 
@@ -13,21 +14,32 @@ const MAX_ZOOM = 2;
 type Props = { preview: ImageFile; filename: string; footer: (tools?: ReactNode) => ReactNode };
 
 export function ImagePreview({ preview, filename, footer }: Props) {
+  const { width, height, element, ended } = preview;
   const viewport = useRef<HTMLElement>(null);
+  const place = useRef<HTMLDivElement>(null);
   const room = useElementSize(viewport);
-  /** "broken" when the browser can't show it after all. */
-  const [size, setSize] = useState<{ width: number; height: number } | 'broken'>();
   const [chosenZoom, setChosenZoom] = useState<number>();
+  /** The process of the picture may end under it. */
+  const [isGone, setGone] = useState(false);
 
-  if (size === 'broken') {
+  useLayoutEffect(() => {
+    // Any other way into the dialog would load it again.
+    place.current?.moveBefore(element, null);
+    element.hidden = false;
+    const leave = () => setGone(true);
+    ended.addEventListener('abort', leave);
+    return () => ended.removeEventListener('abort', leave);
+  }, [element, ended]);
+
+  if (isGone) {
     return (
       <>
-        <InlineError>Предпросмотр этого изображения недоступен.</InlineError>
+        <InlineError>{errorMessage(brokenPicture())}</InlineError>
         {footer()}
       </>
     );
   }
-  const fit = size && room.width > 0 ? Math.min(1, room.width / size.width, room.height / size.height) : 1;
+  const fit = room.width > 0 ? Math.min(1, room.width / width, room.height / height) : 1;
   const zoom = chosenZoom ?? fit;
   const minimum = Math.min(0.25, fit);
   const percent = Math.max(1, Math.round(zoom * 100));
@@ -35,49 +47,44 @@ export function ImagePreview({ preview, filename, footer }: Props) {
   return (
     <>
       <PreviewViewport ref={viewport}>
-        {!size && <PreviewSpinner>Открываем вложение…</PreviewSpinner>}
-        <img
-          src={preview.url}
-          alt={filename}
-          style={size ? { width: size.width * zoom } : { visibility: 'hidden' }}
-          onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
-            setSize(width > 0 && height > 0 ? { width, height } : 'broken')
-          }
-          onError={() => setSize('broken')}
+        <div
+          ref={place}
+          className="preview-picture"
+          role="img"
+          aria-label={filename}
+          style={{ width: width * zoom, height: height * zoom }}
         />
       </PreviewViewport>
       {footer(
-        size && (
-          <div className="preview-tools" role="group" aria-label="Масштаб изображения">
-            <IconButton
-              label="Уменьшить изображение"
-              disabled={zoom <= minimum}
-              onClick={() => setChosenZoom(Math.max(minimum, zoom / STEP))}
-            >
-              <ZoomOut />
-            </IconButton>
-            <button
-              type="button"
-              className="button plain count"
-              aria-label={`Уместить изображение, масштаб ${percent}%`}
-              title="Уместить изображение"
-              disabled={chosenZoom === undefined}
-              onClick={() => {
-                setChosenZoom(undefined);
-                viewport.current?.scrollTo({ top: 0, left: 0 });
-              }}
-            >
-              {percent}%
-            </button>
-            <IconButton
-              label="Увеличить изображение"
-              disabled={zoom >= MAX_ZOOM}
-              onClick={() => setChosenZoom(Math.min(MAX_ZOOM, zoom * STEP))}
-            >
-              <ZoomIn />
-            </IconButton>
-          </div>
-        ),
+        <div className="preview-tools" role="group" aria-label="Масштаб изображения">
+          <IconButton
+            label="Уменьшить изображение"
+            disabled={zoom <= minimum}
+            onClick={() => setChosenZoom(Math.max(minimum, zoom / STEP))}
+          >
+            <ZoomOut />
+          </IconButton>
+          <button
+            type="button"
+            className="button plain count"
+            aria-label={`Уместить изображение, масштаб ${percent}%`}
+            title="Уместить изображение"
+            disabled={chosenZoom === undefined}
+            onClick={() => {
+              setChosenZoom(undefined);
+              viewport.current?.scrollTo({ top: 0, left: 0 });
+            }}
+          >
+            {percent}%
+          </button>
+          <IconButton
+            label="Увеличить изображение"
+            disabled={zoom >= MAX_ZOOM}
+            onClick={() => setChosenZoom(Math.min(MAX_ZOOM, zoom * STEP))}
+          >
+            <ZoomIn />
+          </IconButton>
+        </div>,
       )}
     </>
   );

@@ -27,11 +27,15 @@ test.each([
 );
 
 test('a picture opens by its bytes, not by what its server calls it', async () => {
-  const preview = await openAttachmentPreview({ data: GIF, contentType: 'application/octet-stream' }, never);
-  if (preview.kind !== 'image') throw new Error('not a picture');
-  expect((await fetch(preview.url)).headers.get('Content-Type')).toBe('image/gif');
+  const data = 'R0lGODlhAgABAIAAAP///wAAACwAAAAAAgABAAACAoQKADs=';
+  const preview = await openAttachmentPreview({ data, contentType: 'application/octet-stream' }, never);
+  expect(preview).toMatchObject({ kind: 'image', width: 2, height: 1 });
   preview.close();
-  await expect(fetch(preview.url)).rejects.toThrow();
+});
+
+test('a picture that ends after its size is not shown', async () => {
+  const opening = openAttachmentPreview({ data: GIF, contentType: 'image/gif' }, never);
+  await expect(opening).rejects.toThrow('Предпросмотр этого изображения недоступен.');
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { AttachmentPreview as AttachmentData } from '../../shared/mail/operations.ts';
 import { boundedRaster, rasterImageType } from '../../shared/mail/raster-image.ts';
+import { openPicture } from './open-picture.ts';
 import {
   decodePreviewData,
   isDeclaredAs,
@@ -8,7 +9,16 @@ import {
   unsupportedPreview,
 } from './preview-data.ts';
 
-export type ImageFile = { kind: 'image'; url: string; close(): void };
+export type ImageFile = {
+  kind: 'image';
+  width: number;
+  height: number;
+  /** The frame that shows it, as large as it is made. */
+  element: HTMLIFrameElement;
+  /** Aborted when it is not shown any longer. */
+  ended: AbortSignal;
+  close(): void;
+};
 export type PdfFile = {
   kind: 'pdf';
   pages: number;
@@ -35,6 +45,5 @@ export async function openAttachmentPreview(
     return openPdfPreview(bytes, signal);
   }
   if (!boundedRaster(bytes, type, PREVIEW_MAX_BYTES)) throw unsupportedPreview();
-  const url = URL.createObjectURL(new Blob([bytes], { type }));
-  return { kind: 'image', url, close: () => URL.revokeObjectURL(url) };
+  return openPicture(new Blob([bytes], { type }), signal);
 }

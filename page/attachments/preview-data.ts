@@ -13,6 +13,10 @@ const UNSUPPORTED = 'ATTACHMENT_PREVIEW_UNSUPPORTED';
 export const unsupportedPreview = (cause?: unknown) =>
   new UserError('Предпросмотр этого вложения недоступен.', { code: UNSUPPORTED, cause });
 
+/** The failure of a picture that the browser can't show after all. */
+export const brokenPicture = (cause?: unknown) =>
+  new UserError('Предпросмотр этого изображения недоступен.', { code: UNSUPPORTED, cause });
+
 export const isUnsupported = (failure: unknown) =>
   failure instanceof UserError && failure.code === UNSUPPORTED;
 

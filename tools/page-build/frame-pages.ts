@@ -17,6 +17,11 @@ const FRAME_PAGES: Record<string, FramePage> = {
     policy: "style-src 'unsafe-inline'; img-src data:",
   },
   'pdf.html': { script: 'attachments/frame/pdf-page.ts', policy: "style-src 'none'" },
+  'picture.html': {
+    script: 'attachments/frame/picture-page.ts',
+    style: 'attachments/frame/picture-page.css',
+    policy: "style-src 'unsafe-inline'; img-src blob:",
+  },
 };
 
 export const framePages: Plugin = {

@@ -1,0 +1,66 @@
+import { createProcessFrame, newFrameProcess } from '../kit/frame-process.ts';
+import { untilAborted } from '../kit/until-aborted.ts';
+
+/** The documents that show files. */
+type FileDocument = 'pdf.html' | 'picture.html';
+
+const ANSWER_TIMEOUT_MS = 20_000;
+
+let spare: { shownBy: FileDocument; frame: ReturnType<typeof createProcessFrame> } | undefined;
+
+/** A process takes as long to start as a file to draw. It may begin while the pointer is still on its way to the click. */
+export function prepareFileFrame(shownBy: FileDocument) {
+  if (spare?.shownBy === shownBy && spare.frame.element.isConnected) return spare.frame;
+  dropFileFrame();
+  const frame = createProcessFrame(newFrameProcess(), shownBy);
+  void frame.ended.then(() => frame.element.remove());
+  document.body.append(frame.element);
+  spare = { shownBy, frame };
+  return frame;
+}
+
+export function dropFileFrame(): void {
+  spare?.frame.element.remove();
+  spare = undefined;
+}
+
+/**
+ * A frame with a process of its own for one file. `connect` gives what the process is asked through, and `failure` what
+ * the user reads when it ends or never answers.
+ */
+export function openFileFrame<Ask>(
+  shownBy: FileDocument,
+  connect: (port: MessagePort) => Ask,
+  failure: () => Error,
+) {
+  const { element, loaded, ended: gone } = prepareFileFrame(shownBy);
+  spare = undefined;
+  const { port1: port, port2 } = new MessageChannel();
+  void loaded.then(() => {
+    // The frame shows nothing but its one document, whose address only the shell knows.
+    element.contentWindow?.postMessage(undefined, '*', [port2]);
+  });
+  const ended = new AbortController();
+  ended.signal.addEventListener('abort', () => {
+    port.close();
+    element.remove();
+  });
+  void gone.then(() => ended.abort(failure()));
+
+  return {
+    element,
+    ask: connect(port),
+    /** Aborted when the file is not shown any longer, whatever the reason. */
+    ended: ended.signal,
+    close: () => ended.abort(new DOMException('Вложение уже закрыто.', 'AbortError')),
+    /** Waits for an answer that the user, the deadline or the end of the process may cut short. */
+    async limited<Answer>(caller: AbortSignal, answer: Promise<Answer>): Promise<Answer> {
+      const timer = setTimeout(() => ended.abort(failure()), ANSWER_TIMEOUT_MS);
+      try {
+        return await untilAborted(answer, AbortSignal.any([caller, ended.signal]));
+      } finally {
+        clearTimeout(timer);
+      }
+    },
+  };
+}

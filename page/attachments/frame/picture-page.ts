@@ -1,0 +1,21 @@
+import { connectCalls } from '../../kit/port-calls.ts';
+import type { PictureFrameCalls } from './picture-calls.ts';
+
+/** Shows one picture in a process of its own: a picture may be made to take over what decodes it. */
+window.addEventListener('message', ({ ports: [port] }) => {
+  if (port) connectCalls<object, PictureFrameCalls>(port, { show });
+});
+
+async function show({ picture }: { picture: Blob }) {
+  const image = document.createElement('img');
+  const shown = new Promise((resolve, reject) => {
+    image.onload = resolve;
+    image.onerror = () => reject(new Error('The picture is broken'));
+  });
+  image.src = URL.createObjectURL(picture);
+  document.body.append(image);
+  await shown;
+  const { naturalWidth: width, naturalHeight: height } = image;
+  if (width === 0 || height === 0) throw new Error('The picture is empty');
+  return { width, height };
+}

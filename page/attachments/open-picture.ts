@@ -1,0 +1,20 @@
+import { connectCalls } from '../kit/port-calls.ts';
+import { openFileFrame } from './file-frame.ts';
+import type { PictureFrameCalls } from './frame/picture-calls.ts';
+import type { ImageFile } from './open-preview.ts';
+import { brokenPicture } from './preview-data.ts';
+
+/** Opens a picture in a process of its own, which ends with the preview. This one never decodes it. */
+export async function openPicture(picture: Blob, signal: AbortSignal): Promise<ImageFile> {
+  const connect = (port: MessagePort) => connectCalls<PictureFrameCalls, object>(port, {});
+  const frame = openFileFrame('picture.html', connect, brokenPicture);
+  const { element, ended, close } = frame;
+  try {
+    const size = await frame.limited(signal, frame.ask('show', { picture }));
+    return { kind: 'image', ...size, element, ended, close };
+  } catch (failure) {
+    close();
+    signal.throwIfAborted();
+    throw brokenPicture(failure);
+  }
+}
