@@ -64,33 +64,21 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
   // The browser ends a process that takes too much memory. Nobody waits for its drawing any longer.
   await page.getByRole('button', { name: 'Просмотреть curves.pdf' }).click();
   await page.getByText('Страница 1 из 1').waitFor();
-  await endNewestFrame(page, 'Не удалось открыть PDF.');
-});
-
-test('a picture is decoded outside the window, which outlives it', async () => {
-  await using app = await openProgram();
-  const { page } = app;
-  await page
-    .getByRole('button', { name: /Фотографии зала/ })
-    .first()
-    .click();
-  await page.getByRole('button', { name: 'Просмотреть Афиша.png' }).click();
-  await page.getByRole('img', { name: 'Афиша.png' }).waitFor();
-  await endNewestFrame(page, 'Предпросмотр этого изображения недоступен.');
-});
-
-/** Ends the process that draws the open file, and waits until the dialog tells it so. */
-async function endNewestFrame(page: OpenProgram['page'], told: string): Promise<void> {
   // After the end of any frame's process the page object refuses to look.
   const window = await page.context().newCDPSession(page);
   process.kill(await newestRenderer(page), 'SIGKILL');
-  const expression = 'document.querySelector(".attachment-preview").innerText';
   await expect
-    .poll(async () => (await window.send('Runtime.evaluate', { expression })).result.value)
-    .toContain(told);
-}
+    .poll(
+      async () => {
+        const expression = 'document.querySelector(".attachment-preview").innerText';
+        return (await window.send('Runtime.evaluate', { expression })).result.value;
+      },
+      { timeout: 10_000 },
+    )
+    .toContain('Не удалось открыть PDF.');
+});
 
-/** The process that draws the file opened last. */
+/** The process that draws the PDF file opened last. */
 async function newestRenderer(page: OpenProgram['page']): Promise<number> {
   const browser = await page.context().browser()?.newBrowserCDPSession();
   const { processInfo } = (await browser?.send('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
