@@ -7,6 +7,7 @@ import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
+import { serviceNow } from '../sync/service-clock.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
@@ -89,7 +90,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
   }
 
   async function approved({ session, path, signal }: Attempt, expiresAt: number): Promise<JsonRecord> {
-    while (Date.now() < expiresAt) {
+    while (serviceNow() < expiresAt) {
       const state = await request(session, path, { signal });
       const { status, error } = isRecord(state) ? state : {};
       if (status === 'ready' && isRecord(state)) return state;

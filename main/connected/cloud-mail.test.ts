@@ -242,6 +242,13 @@ test('the sign-in in the browser connects a mailbox, or leaves everything as it 
   expect((await accepted.first()).cloudConnection?.status).toBe('disconnected');
 });
 
+test('a mailbox opens although the clock of this computer is hours ahead', async () => {
+  service.advance(-5 * 60 * 60_000);
+  const { connect, first, getAccessToken } = computer();
+  await connect({ provider: 'gmail', email: 'anna@gmail.com' });
+  expect(await getAccessToken(await first())).toMatch(/./);
+});
+
 test('a sign-in is cancelled at once, also while the service is slow, and another one can begin', async () => {
   const { connect, cancel, first } = computer();
   const input = { provider: 'gmail', email: 'anna@gmail.com' } as const;

@@ -9,6 +9,7 @@ import { repeatRead } from '../kit/repeated-reads.ts';
 import { wasNeverConnected } from '../kit/unreached-server.ts';
 import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+import { serviceNow } from '../sync/service-clock.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse, methodChanged, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
 import { requireReconnect } from './connected-accounts.ts';
@@ -163,7 +164,7 @@ export const epochOf = ({ methodEpoch }: Pick<CloudConnection, 'methodEpoch'>) =
 
 export function readGrant(reply: unknown): string {
   const { accessToken, expiresAt } = isRecord(reply) ? reply : {};
-  const isLive = Number.isSafeInteger(expiresAt) && Number(expiresAt) > Date.now();
+  const isLive = Number.isSafeInteger(expiresAt) && Number(expiresAt) > serviceNow();
   if (!tokenValue(accessToken) || !isLive) throw invalidResponse();
   return accessToken;
 }

@@ -2,6 +2,7 @@ import { isRecord } from '../../shared/records.ts';
 import { retryTime } from '../kit/repeated-reads.ts';
 import { silenceLimit } from '../kit/silence-limit.ts';
 import { readLimited } from './read-limited.ts';
+import { noteServiceTime } from './service-clock.ts';
 
 export type ServiceRequest = {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -58,6 +59,7 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
       cache: 'no-store',
       signal: limit.signal,
     });
+    noteServiceTime(response);
     if (response.status === 204) return { ok: true, value: undefined };
     if (response.ok) {
       return { ok: true, value: await read(response, maxBytes, mayTakeLonger ? limit.onData : undefined) };

@@ -136,7 +136,7 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
   const { answer, plays, ...requests } = createRequests(endpoints, malformed);
 
   return {
-    fetch: asFetch(answer),
+    fetch: asFetch(answer, now),
     ...plays,
     ...services,
     ...requests,

@@ -1,7 +1,7 @@
 import { networkFailure } from './plays.ts';
 
-/** Deadlines and redirects end a request as they do on a network. */
-export function asFetch(answer: (request: Request) => Promise<Response>): typeof fetch {
+/** Deadlines and redirects end a request as they do on a network, and an answer tells the time of its server. */
+export function asFetch(answer: (request: Request) => Promise<Response>, now: () => number): typeof fetch {
   return async function fetchFromStandIn(input, options) {
     const request = new Request(input, options);
     // The request's own signal is forgotten with it, while the reply may still be read.
@@ -19,7 +19,10 @@ export function asFetch(answer: (request: Request) => Promise<Response>): typeof
       }
       // A deadline also ends a reply that is still being read.
       const body = reply.body?.pipeThrough(new TransformStream(), { signal }) ?? null;
-      return new Response(body, reply);
+      const headers = new Headers(reply.headers);
+      if (!headers.has('date')) headers.set('date', new Date(now()).toUTCString());
+      const { status, statusText } = reply;
+      return new Response(body, { status, statusText, headers });
     } finally {
       signal.removeEventListener('abort', onAbort);
     }

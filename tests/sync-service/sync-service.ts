@@ -112,7 +112,7 @@ export function createSyncService({
 
   return {
     origin,
-    fetch: asFetch(answer),
+    fetch: asFetch(answer, now),
     ...plays,
     ...users,
     ...drafts,

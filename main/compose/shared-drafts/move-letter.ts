@@ -3,6 +3,7 @@ import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { serviceNow } from '../../sync/service-clock.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import { attachmentReference } from '../drafts/draft-attachments.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
@@ -223,7 +224,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       const item = scheduleOf(profile, draftId);
       if (!item) return;
       // Refused because its time has come meanwhile, it leaves now.
-      if (Date.parse(item.sendAt) <= Date.now()) delete item.cloudTransfer;
+      if (Date.parse(item.sendAt) <= serviceNow()) delete item.cloudTransfer;
       else stopTransfer(item);
     });
   }

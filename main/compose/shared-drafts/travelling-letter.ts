@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { serviceNow } from '../../sync/service-clock.ts';
 import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
 import { hasBeenThere, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
@@ -41,7 +42,7 @@ function canMoveSchedule(
   if (item.cloudTransfer) return !isStranded(profile, item);
   // Without a key of its own the service only schedules what it has already.
   const mayMove = Boolean(session.sync.managedDataKey) || hasBeenThere(there);
-  return mayMove && Date.parse(item.sendAt) > Date.now();
+  return mayMove && Date.parse(item.sendAt) > serviceNow();
 }
 
 /** Whether the service sends letters of the mailbox at their time. */
@@ -60,7 +61,7 @@ export function isStranded({ accounts }: ProfileDocument, item: ScheduledMailIte
   const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
   const isSameMailbox =
     connection?.id === cloudTransfer.connectionId && connection.ownerId === cloudTransfer.ownerId;
-  return !isSameMailbox || Date.parse(sendAt) + TRANSFER_GRACE_MS < Date.now();
+  return !isSameMailbox || Date.parse(sendAt) + TRANSFER_GRACE_MS < serviceNow();
 }
 
 /** Gives a letter back that can't be moved to the service for certain. */
