@@ -23,7 +23,7 @@ function profileWith(accountGroups: unknown[]): ProfileDocument {
   return { accounts, accountGroups: accountGroups as AccountGroup[] };
 }
 
-test('damaged, doubled, orphaned and circular groups are left out when read', () => {
+test('damaged and doubled groups are left out when read; one whose parent is gone, or that is in itself, stands at the top', () => {
   const profile = profileWith([
     group(1, null, ['work', 'gone']),
     group(2, 1, ['home']),
@@ -34,7 +34,13 @@ test('damaged, doubled, orphaned and circular groups are left out when read', ()
     { ...group(6, null), color: 'red' },
     null,
   ]);
-  expect(publicAccountGroups(profile)).toEqual([group(1, null, ['work']), group(2, 1, ['home'])]);
+  expect(publicAccountGroups(profile)).toEqual([
+    group(1, null, ['work']),
+    group(2, 1, ['home']),
+    group(3, null),
+    group(4, null),
+    group(5, 4),
+  ]);
   expect(accountsInGroup(profile, uuid(1)).map((account) => account.id)).toEqual(['work', 'home']);
 });
 

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { jsonBytes, type KnownTexts } from '../kit/json-document.ts';
 import { validateAccount } from './mail-account.ts';
@@ -8,7 +8,12 @@ export const MAX_VAULT_BYTES = 1_000_000;
 const MAX_ACCOUNTS = 100;
 
 /** A document that a vault can hold. What else it carries is its owner's business. */
-export type VaultData = { accounts: MailAccount[]; [key: string]: unknown };
+export type VaultData = {
+  accounts: MailAccount[];
+  /** Accounts that only another version of the program can read, as they came from elsewhere. They stay in the list. */
+  unread?: JsonRecord[];
+  [key: string]: unknown;
+};
 
 export function vaultError(message: string, code = 'VAULT_INVALID', cause?: unknown): UserError {
   return new UserError(message, { code, cause });
@@ -20,7 +25,8 @@ export async function vaultBytes(
   maxBytes = MAX_VAULT_BYTES,
   known?: KnownTexts,
 ): Promise<Buffer> {
-  const bytes = await jsonBytes(withValidAccounts(document), known);
+  const { accounts, unread = [], ...others } = withValidAccounts(document);
+  const bytes = await jsonBytes({ accounts: [...accounts, ...unread], ...others }, known);
   if (bytes.length > maxBytes) throw tooLarge(maxBytes);
   return bytes;
 }
@@ -28,6 +34,26 @@ export async function vaultBytes(
 export function parseVaultBytes(bytes: Buffer, maxBytes = MAX_VAULT_BYTES): VaultData {
   if (bytes.length > maxBytes) throw tooLarge(maxBytes);
   return withValidAccounts(JSON.parse(bytes.toString()));
+}
+
+/** What can be used of a document from elsewhere. */
+export function usableVaultData(bytes: Buffer): VaultData {
+  const document: unknown = JSON.parse(bytes.toString());
+  if (!isRecord(document) || !Array.isArray(document.accounts)) return withValidAccounts(document);
+  const [accounts = [], unread = []] = [true, false].map((isWanted) =>
+    (document.accounts as unknown[]).filter((account) => isValid(account) === isWanted),
+  );
+  const usable = withValidAccounts({ ...document, accounts });
+  return unread.length > 0 ? { ...usable, unread: unread.filter(isRecord) } : usable;
+}
+
+function isValid(account: unknown): boolean {
+  try {
+    validateAccount(account);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function withValidAccounts(document: unknown): VaultData {

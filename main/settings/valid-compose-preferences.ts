@@ -5,7 +5,7 @@ import {
   MAX_TEMPLATES,
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input-text.ts';
 
@@ -19,23 +19,41 @@ export function validatePreferences(input: { signature?: unknown; templates?: un
   if (!Array.isArray(input.templates) || input.templates.length > MAX_TEMPLATES) {
     throw new UserError('Можно сохранить не более 20 шаблонов для одного аккаунта.');
   }
-  const ids = new Set<string>();
-  const templates = input.templates.map((value: unknown): ComposeTemplate => {
-    const source = isRecord(value) ? value : {};
-    const template = {
-      id: inputText(source.id, 'идентификатор шаблона', 100),
-      name: inputText(source.name, 'название шаблона', TEMPLATE_LENGTHS.name).trim(),
-      subject: inputText(source.subject, 'тема шаблона', TEMPLATE_LENGTHS.subject).trim(),
-      text: inputText(source.text, 'текст шаблона', TEMPLATE_LENGTHS.text),
-    };
-    if (!template.id || !template.name || ids.has(template.id) || /[\r\n]/.test(template.subject)) {
-      throw new UserError('Проверьте название и тему шаблона.');
-    }
-    ids.add(template.id);
-    return template;
-  });
+  const templates = input.templates.map(readTemplate);
+  if (new Set(templates.map(({ id }) => id)).size < templates.length) throw badTemplate();
   if (Buffer.byteLength(JSON.stringify(templates)) > MAX_TEMPLATES_BYTES) {
     throw new UserError('Сократите общий объём шаблонов аккаунта до 64 КБ.');
   }
   return { signature, templates };
 }
+
+/** What can be used of settings that another version of the program may have written. */
+export function usablePreferences({ signature, templates }: JsonRecord): Preferences {
+  const usable: Preferences = { signature: '', templates: [] };
+  const take = (more: { signature?: unknown; templates?: unknown }) => {
+    try {
+      Object.assign(usable, validatePreferences({ ...usable, ...more }));
+    } catch {
+      // It is left out, and all else stays usable.
+    }
+  };
+  take({ signature });
+  take({ templates });
+  if (usable.templates.length > 0 || !Array.isArray(templates)) return usable;
+  for (const template of templates) take({ templates: [...usable.templates, template] });
+  return usable;
+}
+
+function readTemplate(value: unknown): ComposeTemplate {
+  const source = isRecord(value) ? value : {};
+  const template = {
+    id: inputText(source.id, 'идентификатор шаблона', 100),
+    name: inputText(source.name, 'название шаблона', TEMPLATE_LENGTHS.name).trim(),
+    subject: inputText(source.subject, 'тема шаблона', TEMPLATE_LENGTHS.subject).trim(),
+    text: inputText(source.text, 'текст шаблона', TEMPLATE_LENGTHS.text),
+  };
+  if (!template.id || !template.name || /[\r\n]/.test(template.subject)) throw badTemplate();
+  return template;
+}
+
+const badTemplate = () => new UserError('Проверьте название и тему шаблона.');

@@ -2,6 +2,7 @@ import type { CarryMailbox } from '../accounts/released-mailbox.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
+import type { ChooseSignIn } from './mailbox-choice.ts';
 import type { SessionKeeper } from './session-keeper.ts';
 import type { SyncSession } from './sync-session.ts';
 import type { SyncTransport } from './sync-transport.ts';
@@ -28,6 +29,8 @@ export type AccountSyncContext = AccountSyncSurroundings &
     isProduction: boolean;
     /** While the user looks through a copy nothing changes by itself. */
     preview: PendingPreview;
+    /** Lets the mail server decide between two ways to sign in. */
+    chooseSignIn: ChooseSignIn;
     /**
      * Raised by whatever makes running work out of date: `authGeneration` by every sign-in and sign-out, `autoGeneration` also by what
      * changes the accounts and settings that automatic sync compares. Who began under an older value commits nothing.

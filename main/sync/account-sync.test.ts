@@ -326,17 +326,9 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   );
   expect(await other.applyTransfer(keep)).toEqual({ added: 1, replaced: 0, kept: 1 });
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
-});
 
-test('without a mailbox of its own a computer saves no accounts file', async () => {
-  files = ['never written'];
-  const passphrase = 'длинная фраза';
-  await expect(computer({}).exportVault({ passphrase })).rejects.toThrow('пока нет почтовых аккаунтов');
-  const cloudConnection = { id: 'house', ownerId: 'anna', status: 'connected', revision: 1 } as const;
-  const house = validateAccount({ provider: 'custom', email: 'house@mail.ru', cloudConnection });
-  await expect(computer({ accounts: [house] }).exportVault({ passphrase })).rejects.toThrow(
-    'Сохранять нечего',
-  );
+  expect(await computer({}).exportVault({ passphrase })).toBe(true);
+  expect(await other.importVault({ passphrase })).toMatchObject({ accounts: [] });
 });
 
 test('what another computer changed still arrives after the answer to our own change was lost', async () => {

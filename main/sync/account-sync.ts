@@ -9,6 +9,7 @@ import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync
 import { createAutomaticSync } from './automatic-sync.ts';
 import { createDataKeys } from './data-key.ts';
 import { createDeviceSessions } from './device-sessions.ts';
+import { createSignInChoice } from './mailbox-choice.ts';
 import { createManagedKeyRefresh } from './managed-key-refresh.ts';
 import { createSaveSession } from './save-session.ts';
 import { createSessionKeeper, isExpired, sameSession } from './session-keeper.ts';
@@ -52,6 +53,7 @@ export function createAccountSync(dependencies: Dependencies) {
     ...keeper,
     ...transport,
     preview,
+    chooseSignIn: createSignInChoice(given.testConnection),
     sessionChanged: noteSession,
     counters: { authGeneration: 0, autoGeneration: 0 },
   };

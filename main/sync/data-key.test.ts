@@ -55,7 +55,7 @@ test.each<Case>([
     const service = createSyncService({ managedDataKeys: !isOlder });
     const own = await deriveSyncCredentials(EMAIL, PASSWORD, service.origin);
     const user = service.addUser({ email: EMAIL, credential: own.password });
-    const payload = await encryptedRemoteVault([home], undefined, DATA_KEY);
+    const payload = await encryptedRemoteVault({ accounts: [home] }, DATA_KEY);
     Object.assign(serverCopy(user), { revision: 3, payload });
     const wrappingKey = holds === 'sealed' ? own.vaultKey : DATA_KEY;
     if (holds === 'kept') keyState(user).managed = DATA_KEY;
@@ -95,7 +95,7 @@ test('an account of the old kind is renewed at once when its copy opens, and oth
   const service = createSyncService({ origin: SYNC_ORIGIN });
   const user = service.addUser({ email: EMAIL, credential: PASSWORD, credentialVersion: 1 });
   const legacyPassphrase = 'прежняя фраза';
-  const payload = await encryptedRemoteVault([home], undefined, legacyPassphrase);
+  const payload = await encryptedRemoteVault({ accounts: [home] }, legacyPassphrase);
   Object.assign(serverCopy(user), { revision: 3, payload });
 
   const stranger = computer(service, { accounts: [home] });

@@ -10,32 +10,27 @@ export const withNext = (lineage: readonly string[], next: string): string[] =>
 export const withWrite = <Write>(unanswered: readonly Write[] = [], next: Write): Write[] =>
   [...unanswered, next].slice(-MAX_UNANSWERED);
 
-type Stored = {
-  revision: number;
-  isEmpty: boolean;
-  /** The marks of all that it was made from, its own last. */
-  lineage: readonly string[];
-  /** False where an earlier version of the program may have written it, which leaves no marks. */
-  hasAllMarks: boolean;
-};
-
 /**
  * Whether the service has lost the newest that this computer has seen there. `known`: it is back at something seen before, so
  * all that differs here is newer. `unknown`: others have gone on from there, and what differs was agreed on by nobody.
+ * `lineage` are the marks of all that the stored was made from, its own last.
  */
 export function setBackTo(
   {
     revision: newest = 0,
     lineage: seen = [],
   }: { revision?: number | undefined; lineage?: readonly string[] | undefined },
-  { revision, isEmpty, lineage, hasAllMarks }: Stored,
+  { revision, lineage }: { revision: number; lineage: readonly string[] },
 ): 'known' | 'unknown' | undefined {
   const last = seen.at(-1);
-  const isShort = hasAllMarks ? lineage.length < MAX_LINEAGE : isEmpty;
+  // Each write leaves a mark, but for those of older programs and other clients, which may also drop the earlier ones.
+  const hasAllMarks = lineage.length === revision && revision < MAX_LINEAGE;
   const isWithoutLast =
-    last !== undefined && !lineage.includes(last) && (isShort || seen.some((mark) => lineage.includes(mark)));
+    last !== undefined &&
+    !lineage.includes(last) &&
+    (hasAllMarks || seen.some((mark) => lineage.includes(mark)));
   if (revision >= newest && !isWithoutLast) return undefined;
-  return isEmpty || seen.includes(lineage.at(-1) ?? '') ? 'known' : 'unknown';
+  return revision === 0 || seen.includes(lineage.at(-1) ?? '') ? 'known' : 'unknown';
 }
 
 /**

@@ -6,6 +6,7 @@ import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AccountsPlan, type DifferingAccount, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
 import { refFor } from './settings/settings-in-copy.ts';
 import type { Compared, SettingsPlan } from './settings/single-things.ts';
+import { isWithin } from './settings/three-way.ts';
 
 const PATIENCE_MS = 15_000;
 /** A server locks a mailbox after too many wrong passwords, but one that it refused may be the right one some day. */
@@ -82,7 +83,7 @@ export async function settleMailboxes(
     const address = ours.email.toLowerCase();
     if (!isSetUpAlike(here, ours)) settled.pull.push([address, withoutAccountGrant(here)]);
     settled.remoteAfter[settled.remoteAfter.indexOf(theirs)] = { ...there, id: theirs.id };
-    const isQuestion = conflicts.some((name) => name.startsWith(`mailboxes\n${ref}`));
+    const isQuestion = conflicts.some((way) => isWithin(way, ['mailboxes', ref]));
     if (isQuestion) settled.conflicts.push(ours.email);
     if (isQuestion || !signIn) settled.open.push(address);
   };

@@ -1,7 +1,7 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baseline, fingerprints } from './account-auto-sync.ts';
 import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
-import { hashesOf } from './settings/single-things.ts';
+import { hashesOf, wayOf } from './settings/single-things.ts';
 
 /**
  * Carries out a change that the program makes by itself, or one that concerns only this computer. The next run must not take
@@ -37,7 +37,7 @@ function withoutRemoved(
   const removed = before.accounts.map(refFor).filter((ref) => !present.has(ref));
   const [had, has] = [hashesOf(captureSyncSettings(before)), hashesOf(captureSyncSettings(after))];
   const isGone = (name: string) =>
-    removed.some((ref) => name.includes(ref)) || (name in had && !(name in has));
+    wayOf(name).some((step) => removed.includes(step)) || (name in had && !(name in has));
   const without = (hashes: Hashes) =>
     Object.fromEntries(Object.entries(hashes).filter(([name]) => !isGone(name)));
   return { local: without(local), remote: without(remote) };

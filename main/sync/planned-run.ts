@@ -1,14 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { JsonRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AccountsPlan, type AutoSyncState, fingerprints, planAccounts } from './account-auto-sync.ts';
 import { alikeOn, type Baselines } from './baselines.ts';
 import { setBackTo } from './lineage.ts';
 import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
-import { lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
-import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
+import { isOneOf, lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
+import { captureSyncSettings, normalizeSyncSettings } from './settings/settings-in-copy.ts';
 import type { SettingsPlan } from './settings/single-things.ts';
-import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
 
@@ -43,7 +43,7 @@ export async function planRun(
   const written = profile.syncCopiesWritten?.findLast(({ seal }) => lineage.includes(seal));
   const setBack = setBackTo(
     { revision: session.revision, lineage: profile.syncCopiesSeen },
-    { revision: read.revision, isEmpty: read.payload === null, lineage, hasAllMarks: false },
+    { revision: read.revision, lineage },
   );
   const known: Baselines = setBack
     ? baselinesOfOlder(profile, auto, remote, setBack === 'known')
@@ -59,6 +59,8 @@ export async function planRun(
     },
   );
   const settled = await settleMailboxes(accounts, settings, chooseSignIn);
+  const unread = profile.accounts.filter((account) => isOneOf(remote.unread, account));
+  settled.open.push(...unread.map(({ email }) => email.toLowerCase()));
   return { started, profile, read, remote, known, accounts: settled, settings };
 }
 
@@ -69,7 +71,7 @@ function baselinesOfOlder(
   { accounts, settings }: OpenedCopy,
   isKnown: boolean,
 ): Baselines {
-  if (isKnown) return alikeOn(accounts, settings);
+  if (isKnown) return alikeOn(accounts, settings && normalizeSyncSettings(settings, accounts));
   const here = fingerprints(ours);
   const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
   return { base: { local: {}, remote: Object.fromEntries(removed) } };
@@ -93,25 +95,9 @@ export function isSameLocal(now: ProfileDocument, { profile, accounts }: Planned
   );
 }
 
-/** The pushed sections take the place of the server's, but entries of accounts that this computer lacks stay. */
-export function settingsAfterPush({
-  profile,
-  remote,
-  accounts,
-  settings: { push },
-}: PlannedRun): SyncSettings | undefined {
-  if (Object.keys(push).length === 0) return remote.settings;
-  const { configuredComposeAccounts } = profile;
-  const scratch: ProfileDocument = {
-    accounts: structuredClone(accounts.remoteAfter),
-    ...(configuredComposeAccounts && {
-      configuredComposeAccounts: accounts.remoteAfter.map(({ id }) => id),
-    }),
-  };
-  if (remote.settings) applySyncSettings(scratch, remote.settings, remote.accounts);
-  applySyncSettings(scratch, push, accountsOfBoth(accounts));
-  return captureSyncSettings(scratch);
-}
+/** The settings of the copy with the changes of this computer. */
+export const settingsAfterPush = ({ profile, remote, accounts, settings: { push } }: PlannedRun) =>
+  travellingSettings(profile, accountsOfBoth(accounts)).pushed(remote.settings, push);
 
 /**
  * What both sides agree on as soon as the copy with these settings has arrived. What is still to be taken over here, as
@@ -120,7 +106,7 @@ export function settingsAfterPush({
 export function agreedBy(
   { known, accounts, settings }: PlannedRun,
   profile: ProfileDocument,
-  nextSettings: SyncSettings | undefined,
+  nextSettings: JsonRecord | undefined,
   { awaited }: { awaited: boolean },
 ) {
   const { open, pull, remoteAfter } = accounts;

@@ -1,19 +1,20 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { readLineage, withNext } from './lineage.ts';
-import { normalizeSyncSettings } from './settings/settings-in-copy.ts';
-import type { SyncSettings } from './settings/synced-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
 /** The accounts and settings as the service keeps them, sealed. */
 export type ServerCopy = { revision: number; payload: unknown };
 export type OpenedCopy = {
   accounts: MailAccount[];
-  settings: SyncSettings | undefined;
+  /** As they are stored: whoever compares them reads what it can. */
+  settings: JsonRecord | undefined;
+  /** Accounts that only another version of the program can read. */
+  unread: readonly JsonRecord[];
   /** The seals of the copies that this one was made from, the newest last. */
   lineage: string[];
 };
@@ -28,13 +29,12 @@ export function checkRemote(reply: unknown): ServerCopy {
 
 /** No token travels, whatever the accounts hold here. */
 export function encryptedRemoteVault(
-  accounts: readonly MailAccount[],
-  settings: SyncSettings | undefined,
+  { accounts, settings, lineage = [], unread = [] }: Pick<OpenedCopy, 'accounts'> & Partial<OpenedCopy>,
   vaultKey: string,
-  lineage: readonly string[] = [],
 ): Promise<SyncPayloadEnvelope> {
   const document = {
-    accounts: accounts.map(withoutAccountGrant),
+    accounts: accounts.filter((account) => !isOneOf(unread, account)).map(withoutAccountGrant),
+    unread: [...unread],
     ...(settings && Object.keys(settings).length > 0 && { settings }),
     ...(lineage.length > 0 && { lineage }),
   };
@@ -42,13 +42,13 @@ export function encryptedRemoteVault(
 }
 
 export async function decryptRemoteVault(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
-  const { accounts, settings, lineage } = await decryptSyncPayload(payload, vaultKey);
-  return {
-    accounts,
-    settings: settings === undefined ? undefined : normalizeSyncSettings(settings, accounts),
-    lineage: readLineage(lineage),
-  };
+  const { accounts, unread = [], settings, lineage } = await decryptSyncPayload(payload, vaultKey);
+  return { accounts, unread, settings: settings as JsonRecord | undefined, lineage: readLineage(lineage) };
 }
+
+/** Whether the mailbox of an account is one of these. */
+export const isOneOf = (accounts: readonly JsonRecord[], { email }: MailAccount) =>
+  accounts.some((other) => String(other.email).toLowerCase() === email.toLowerCase());
 
 /**
  * Opens the copy of each run and remembers the last one. Most runs meet the same again, and to derive its key takes 32 MB

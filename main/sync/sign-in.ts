@@ -106,8 +106,8 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
     const { email, legacyPassphrase } = await current();
     if (email !== session.email || !legacyPassphrase) return undefined;
     try {
-      const { accounts, settings } = await decryptRemoteVault(remote.payload, legacyPassphrase);
-      return await encryptedRemoteVault(accounts, settings, session.vaultKey ?? '');
+      const copy = await decryptRemoteVault(remote.payload, legacyPassphrase);
+      return await encryptedRemoteVault(copy, session.vaultKey ?? '');
     } catch (error) {
       if (errorCode(error) === 'DECRYPT_FAILED') return undefined;
       throw error;
@@ -174,8 +174,8 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       if (profile.accounts.length === 0) {
         throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
       }
-      const settings = captureSyncSettings(profile);
-      const payload = await encryptedRemoteVault(profile.accounts, settings, legacy.vaultKey ?? '');
+      const copy = { accounts: profile.accounts, settings: captureSyncSettings(profile) };
+      const payload = await encryptedRemoteVault(copy, legacy.vaultKey ?? '');
       checkSession(await current(), legacy);
       if (counters.authGeneration !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
       const { upgradeCredential, revision = 0 } = legacy;

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -6,7 +7,6 @@ import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { noteAgreement } from './baselines.ts';
 import { withWrite } from './lineage.ts';
-import { createSignInChoice } from './mailbox-choice.ts';
 import {
   accountsOfBoth,
   agreedBy,
@@ -20,6 +20,7 @@ import {
   checkRemote,
   createCopyOpening,
   encryptedRemoteVault,
+  isOneOf,
   lineageOf,
   type OpenedCopy,
   pauseFirstArchive,
@@ -28,7 +29,7 @@ import {
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
 import { applySyncSettings } from './settings/settings-in-copy.ts';
-import { type SyncSettings, settingsInCopy } from './settings/synced-settings.ts';
+import { settingsInCopy } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import { takeAccounts } from './taken-accounts.ts';
 
@@ -43,7 +44,7 @@ const PATIENCE = 3;
 type NextCopy = {
   revision: number;
   seal: string | undefined;
-  settings: SyncSettings | undefined;
+  settings: JsonRecord | undefined;
 };
 
 /**
@@ -52,9 +53,9 @@ type NextCopy = {
  */
 export function createSyncAttempt(context: AccountSyncContext) {
   const { load, mutate, request, current, clearSession, counters } = context;
-  const { preview, refreshConnectedMail, carryMailbox, settingsChanged } = context;
-  const chooseSignIn = createSignInChoice(context.testConnection);
+  const { preview, chooseSignIn, refreshConnectedMail, carryMailbox, settingsChanged } = context;
   const copies = createCopyOpening();
+  let runsWithoutAnswer = 0;
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: RunStart): void {
     const isSame =
@@ -105,25 +106,29 @@ export function createSyncAttempt(context: AccountSyncContext) {
     const read = checkRemote(await request(session, '/v1/vault'));
     const remote: OpenedCopy =
       read.payload === null
-        ? { accounts: [], settings: undefined, lineage: [] }
+        ? { accounts: [], unread: [], settings: undefined, lineage: [] }
         : await copies.open(read.payload, session.vaultKey ?? '');
-    await learnConnections(started, read);
+    if (!(await knowsConnections(started, read))) return;
     const profile = await load();
     requireUnchanged(profile, started);
+    // What can't be read there is as it is here: no change of anybody's.
+    remote.accounts.push(...profile.accounts.filter((account) => isOneOf(remote.unread, account)));
     const run = await planRun(profile, started, read, remote, chooseSignIn);
     await commit(run, await writeServerCopy(run));
   }
 
   /**
    * The settings of connected mailboxes travel another way, and so must a change that was made here meanwhile. Whoever wrote
-   * a copy that is new here may have known earlier which mailboxes these are: it isn't read before the answer is there.
+   * a copy that is new here may have known earlier which mailboxes these are: the next runs look at it once the answer is there.
    */
-  async function learnConnections({ session, auto }: RunStart, { payload }: ServerCopy): Promise<void> {
-    if (!session.managedDataKey || (await refreshConnectedMail())) return;
-    const isNew = payload !== null && sealOf(payload) !== (await load()).syncCopiesSeen?.at(-1);
-    if (isNew && (auto.failures ?? 0) < PATIENCE) {
-      throw new UserError('Список подключённых ящиков недоступен.');
+  async function knowsConnections({ session }: RunStart, { payload }: ServerCopy): Promise<boolean> {
+    if (!session.managedDataKey || (await refreshConnectedMail())) {
+      runsWithoutAnswer = 0;
+      return true;
     }
+    const isNew = payload !== null && sealOf(payload) !== (await load()).syncCopiesSeen?.at(-1);
+    runsWithoutAnswer += 1;
+    return !isNew || runsWithoutAnswer > PATIENCE;
   }
 
   /** Answers the copy that the service has once the changes of this computer are in it. */
@@ -143,12 +148,12 @@ export function createSyncAttempt(context: AccountSyncContext) {
     return { revision: read.revision, seal: sealOf(read.payload), settings };
   }
 
-  async function push(run: PlannedRun, settings: SyncSettings | undefined): Promise<NextCopy> {
+  async function push(run: PlannedRun, settings: JsonRecord | undefined): Promise<NextCopy> {
     const { read, remote, accounts } = run;
     const { session } = run.started;
     const lineage = lineageOf(remote, read);
-    const { vaultKey = '' } = session;
-    const payload = await encryptedRemoteVault(accounts.remoteAfter, settings, vaultKey, lineage);
+    const next = { accounts: accounts.remoteAfter, unread: remote.unread, settings, lineage };
+    const payload = await encryptedRemoteVault(next, session.vaultKey ?? '');
     const agreed = agreedBy(run, run.profile, settings, { awaited: true });
     // Our own copy would otherwise look like somebody else's changes.
     await mutateUnchanged(run, (profile) => {
@@ -213,7 +218,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
 function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   const { conflicts } = accounts;
   const settingsConflicts = Object.entries(settingsInCopy).flatMap(([section, { label }]) =>
-    settings.conflicts.some((name) => name.split('\n', 1)[0] === section) ? [label] : [],
+    settings.conflicts.some(([name]) => name === section) ? [label] : [],
   );
   if (conflicts.length + settingsConflicts.length === 0) return {};
   return { status: 'conflict', conflicts, settingsConflicts };

@@ -3,7 +3,7 @@ import { isPassphrase } from '../../shared/passphrase.ts';
 import { isRecord } from '../../shared/records.ts';
 import {
   MAX_VAULT_BYTES,
-  parseVaultBytes,
+  usableVaultData,
   type VaultData,
   vaultBytes,
   vaultError,
@@ -56,7 +56,7 @@ export async function decryptSyncPayload(envelope: unknown, passphrase: string):
   try {
     const sealed = Buffer.concat([iv, tag, ciphertext]);
     using plaintext = await openSealedBytes(sealed, key, PURPOSE);
-    return parseVaultBytes(plaintext);
+    return usableVaultData(plaintext);
   } catch (error) {
     const message = 'Не удалось расшифровать хранилище. Проверьте ключ синхронизации.';
     throw vaultError(message, 'DECRYPT_FAILED', error);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { JsonRecord } from '../../shared/records.ts';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
@@ -15,7 +16,7 @@ import { travellingSettings } from './travelling-settings.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
-type TransferEntry = {
+export type TransferEntry = {
   /** The address in lower case, by which accounts are matched. */
   key: string;
   previous: MailAccount | undefined;
@@ -23,7 +24,7 @@ type TransferEntry = {
   status: 'new' | 'changed' | 'unchanged';
 };
 /** Where a reviewed copy came from, when it is the server's. */
-export type PulledCopy = ServerCopy & { settings: SyncSettings | undefined; session: SyncSession };
+export type PulledCopy = ServerCopy & { settings: JsonRecord | undefined; session: SyncSession };
 export type PendingTransfer = {
   id: string;
   entries: TransferEntry[];
@@ -84,7 +85,7 @@ export function compareWithProfile(
 /** With automatic sync on, what only one side changed travels by itself, and is no question. */
 function compareSettings(
   profile: ProfileDocument,
-  copied: SyncSettings | undefined,
+  copied: JsonRecord | undefined,
   accounts: readonly MailAccount[],
 ) {
   if (!copied) return { localSettings: undefined, incomingSettings: {} };

@@ -27,6 +27,7 @@ import {
   type PulledCopy,
   publicPreview,
   staleTransfer,
+  type TransferEntry,
 } from './transfer-preview.ts';
 import { travellingSettings } from './travelling-settings.ts';
 
@@ -36,7 +37,7 @@ const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Ve
 /** Carries accounts and settings by hand: to the service and back, or in a sealed file. The user reviews what comes. */
 export function createTransfer(context: AccountSyncContext) {
   const { load, mutate, request, usableSession, current, counters, preview } = context;
-  const { dialogs, settingsChanged, carryMailbox } = context;
+  const { dialogs, settingsChanged, carryMailbox, chooseSignIn } = context;
 
   async function prepare(
     began: number,
@@ -61,6 +62,13 @@ export function createTransfer(context: AccountSyncContext) {
     throw staleTransfer();
   }
 
+  /** A copy may be older than the password that opens the mailbox here. */
+  async function withWorkingSignIn({ key, account }: TransferEntry): Promise<TransferEntry['account']> {
+    const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
+    if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
+    return withLookOf((await chooseSignIn(ours, account, false)) ?? ours, account);
+  }
+
   return {
     async syncPush() {
       counters.autoGeneration += 1;
@@ -72,7 +80,7 @@ export function createTransfer(context: AccountSyncContext) {
       const profile = await load();
       const { accounts } = profile;
       const settings = captureSyncSettings(profile);
-      const payload = await encryptedRemoteVault(accounts, settings, session.vaultKey ?? '');
+      const payload = await encryptedRemoteVault({ accounts, settings }, session.vaultKey ?? '');
       checkSession(await current(), session);
       const body = { baseRevision: session.revision ?? 0, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
@@ -105,6 +113,10 @@ export function createTransfer(context: AccountSyncContext) {
       requireChoices(transfer, { id, replaceEmails, applySettings });
       if (transfer.remote) await requireUnchangedServer(transfer, transfer.remote);
       const sections = applySettings ? Object.keys(transfer.incomingSettings) : [];
+      const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
+      const replacing = await Promise.all(
+        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry)] as const),
+      );
       const result = await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
         if (transfer.remote) requireSameCopy(profile, transfer.remote);
@@ -114,10 +126,8 @@ export function createTransfer(context: AccountSyncContext) {
         const countBefore = profile.accounts.length;
         requireSameAccounts(profile, transfer);
         const added = transfer.entries.filter(({ status }) => status === 'new');
-        const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
-        const taken = [...added, ...replaced];
-        const incoming = taken.map(({ key, account }) => [key, account] as const);
-        takeAccounts(profile, incoming, carryMailbox);
+        const adding = added.map(({ key, account }) => [key, account] as const);
+        takeAccounts(profile, [...adding, ...replacing], carryMailbox);
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
           const all = transfer.entries.map(({ account }) => account);
@@ -127,7 +137,7 @@ export function createTransfer(context: AccountSyncContext) {
         return {
           added: added.length,
           replaced: replaced.length,
-          kept: transfer.entries.length - taken.length,
+          kept: transfer.entries.length - added.length - replaced.length,
         };
       });
       if (preview.current() === transfer) preview.clear();
@@ -142,13 +152,6 @@ export function createTransfer(context: AccountSyncContext) {
     async exportVault({ passphrase }) {
       const { accounts } = await load();
       const own = accounts.filter((account) => !account.cloudConnection).map(withoutAccountGrant);
-      if (own.length === 0) {
-        throw new UserError(
-          accounts.length === 0
-            ? 'На этом компьютере пока нет почтовых аккаунтов.'
-            : 'Сохранять нечего: все ящики подключены через Velmora Sync и появятся на другом компьютере после входа.',
-        );
-      }
       const envelope = await encryptSyncPayload({ accounts: own }, passphrase);
       const path = await dialogs.save({
         title: 'Сохранить зашифрованные аккаунты',

@@ -1,11 +1,15 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { MAIL_RULE_LIMIT } from '../../shared/rules/mail-rule.ts';
 import { chosenLook } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { isHandedOver } from '../settings/handed-over-rules.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
 import type { Baseline } from './account-auto-sync.ts';
 import { withGroupsOf, withoutUnusedGroups } from './settings/account-groups.ts';
 import {
   captureSyncSettings,
+  changedSettings,
   normalizeSyncSettings,
   readSettings,
   refFor,
@@ -18,7 +22,9 @@ import {
   reviewedThings,
   type SettingsPlan,
 } from './settings/single-things.ts';
+import { entriesBeside, standsAt } from './settings/stored-entries.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
+import type { Way } from './settings/three-way.ts';
 
 const REFERENCE = /^[0-9a-f]{64}$/;
 export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
@@ -40,36 +46,47 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   );
   const captured = captureSyncSettings(profile);
   const isOfBoth = new Set(accounts.map(refFor));
+  const handedOver = new Set(profile.accounts.filter(({ id }) => isHandedOver(profile, id)).map(refFor));
+  /** Rules that the service has taken over rest here and in the copy, out of sight, and count for nothing. */
+  const isInForce = (entry: unknown) => !(isRecord(entry) && handedOver.has(String(entry.accountId)));
   const own = ofBoth(captured, profile.accounts);
 
   /** `holders` are the accounts that the settings come with. */
-  function ofBoth(settings: SyncSettings, holders: readonly MailAccount[]): Compared {
+  function ofBoth(settings: JsonRecord, holders: readonly MailAccount[]): Compared {
     const looks = holders
       .filter((account) => isOfBoth.has(refFor(account)))
       .map((account) => [refFor(account), chosenLook(account)]);
-    return { ...normalizeSyncSettings(settings, accounts), mailboxes: Object.fromEntries(looks) };
+    const { mailRules, ...read } = normalizeSyncSettings(settings, accounts);
+    const rules = mailRules && { mailRules: mailRules.filter(isInForce) };
+    return { ...read, ...rules, mailboxes: Object.fromEntries(looks) };
   }
 
-  function travels(name: string, value: unknown): boolean | 'last' {
-    const [section = '', ...way] = name.split('\n');
+  function travels([section = '', ...way]: Way, value: unknown): boolean | 'last' {
     if (!refs || ONLY_COPIED.includes(section)) return true;
     const { criteria } = (value ?? {}) as { criteria?: { accountId?: string } };
     const mailbox = way.find((step) => REFERENCE.test(step)) ?? criteria?.accountId;
-    // What concerns no mailbox is in the document, as are the connected ones.
-    if (mailbox === undefined) return false;
+    // What concerns no mailbox is in the document, as are the connected ones. The list of searches is in both.
+    if (mailbox === undefined) return section === 'savedSearches' && way.length === 0;
     if (!isInDocument.has(mailbox)) return true;
     return isInDocument.get(mailbox) ? false : 'last';
   }
 
+  const termsFor = (copied: JsonRecord, copy: Compared) => ({
+    travels,
+    agreedElsewhere: settingsOfDocument(profile),
+    isUnread: (way: Way) => standsAt(copied, way) && !standsAt(copy, way),
+    beside: { own: entriesBeside(captured, own, isInForce), theirs: entriesBeside(copied, copy, isInForce) },
+  });
+
   return {
     plan(
-      copied: SyncSettings = {},
+      copied: JsonRecord = {},
       base: Baseline | undefined,
       terms: { isFirst?: boolean; keepsUnchanged?: boolean; takesCopy?: boolean },
     ): SettingsPlan {
       const copy = ofBoth(copied, accounts);
       // A mailbox may come into a group that travels another way, and isn't known on both sides yet.
-      const isApart = !travels('accountGroups', undefined);
+      const isApart = !travels(['accountGroups'], undefined);
       const withAll = (settings: Compared, { accountGroups: others = [] }: Compared) =>
         isApart ? { ...settings, accountGroups: withGroupsOf(settings.accountGroups, others) } : settings;
       const withUsed = (changed: Compared, { accountGroups: before = [] }: Compared, local?: string[]) => {
@@ -77,25 +94,42 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
         if (!isApart || !accountGroups) return changed;
         return { ...changed, accountGroups: withoutUnusedGroups(accountGroups, before, local) };
       };
-      const agreed = inSingleThings(base, captured, copied);
+      const agreed = inSingleThings(base, captured, normalizeSyncSettings(copied, accounts));
       const { pull, push, conflicts } = planSettings(withAll(own, copy), withAll(copy, own), agreed, {
         ...terms,
-        travels,
-        agreedElsewhere: settingsOfDocument(profile),
+        ...termsFor(copied, copy),
       });
       const localGroupIds = profile.workspaceSync?.localGroupIds;
       return { pull: withUsed(pull, own, localGroupIds), push: withUsed(push, copy), conflicts };
     },
 
+    /** The settings of the copy once these changes are in it. */
+    pushed(copied: JsonRecord | undefined, push: Compared): JsonRecord | undefined {
+      const before = normalizeSyncSettings(copied ?? {}, accounts);
+      const { mailRules: rules } = push;
+      if (!rules) return changedSettings(copied, before, push);
+      // A list that is too long would be none for an earlier version of the program.
+      const { mailRules: beside = 0 } = entriesBeside(
+        copied ?? {},
+        ofBoth(copied ?? {}, accounts),
+        isInForce,
+      );
+      const resting = before.mailRules?.filter((rule) => !isInForce(rule)) ?? [];
+      const mailRules = [...rules, ...resting].slice(0, MAIL_RULE_LIMIT - beside);
+      return changedSettings(copied, before, { ...push, mailRules });
+    },
+
     /** What both sides agree on once the copy has these settings, and this computer still its own or the planned ones. */
-    agreed: (previous: Baseline | undefined, copied: SyncSettings | undefined, planned: Compared = {}) =>
+    agreed: (previous: Baseline | undefined, copied: JsonRecord | undefined, planned: Compared = {}) =>
       agreedThings(
         previous,
         { own, planned: { ...own, ...planned }, copy: ofBoth(copied ?? {}, accounts) },
         travels,
       ),
-    reviewed: (previous: Baseline | undefined, copied: SyncSettings) =>
-      reviewedThings(previous, own, ofBoth(copied, accounts), travels),
+    reviewed(previous: Baseline | undefined, copied: JsonRecord) {
+      const copy = ofBoth(copied, accounts);
+      return reviewedThings(previous, own, copy, termsFor(copied, copy));
+    },
   };
 }
 

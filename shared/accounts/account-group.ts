@@ -48,11 +48,30 @@ export function groupDescendants(groups: readonly AccountGroup[], rootId: string
   return found;
 }
 
-/**
- * The usable groups of a stored profile. A damaged group, or one that no top-level group leads to, is left out, so
- * that it never keeps the profile from opening.
- */
+/** The usable groups of a stored profile, each in its place. A damaged one never keeps the profile from opening. */
 export function publicAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
+  return inSoundPlaces(storedAccountGroups(profile));
+}
+
+/** A group whose parent is gone, or that two computers have put into itself, stands at the top. */
+export function inSoundPlaces(
+  groups: readonly AccountGroup[],
+  isElsewhere: (id: string) => boolean = () => false,
+): AccountGroup[] {
+  const parents = new Map(groups.map(({ id, parentId }) => [id, parentId]));
+  return groups.map((group) => {
+    const { id, parentId } = group;
+    const around = new Set<string>();
+    for (let next = parentId; next && !around.has(next); next = parents.get(next) ?? null) around.add(next);
+    const isSound = parentId === null || parents.has(parentId) || isElsewhere(parentId);
+    if (isSound && !around.has(id)) return group;
+    parents.set(id, null);
+    return { ...group, parentId: null };
+  });
+}
+
+/** The usable groups as they are stored. */
+export function storedAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
   if (!Array.isArray(profile.accountGroups)) return [];
   const accountIds = new Set(profile.accounts.map((account) => account.id));
   const groups = new Map<string, AccountGroup>();
@@ -61,8 +80,7 @@ export function publicAccountGroups(profile: GroupedProfile<{ id: string }>): Ac
     if (!group || groups.has(group.id)) continue;
     groups.set(group.id, { ...group, accountIds: group.accountIds.filter((id) => accountIds.has(id)) });
   }
-  const reachable = new Set(groupDescendants([...groups.values()], null));
-  return [...groups.values()].filter((group) => reachable.has(group));
+  return [...groups.values()];
 }
 
 /** The accounts of a group and of all its subgroups, in the profile's order. */

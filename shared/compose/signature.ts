@@ -70,12 +70,7 @@ export function normalizeSignatureSettings(value: unknown): SignatureSettings {
     throw new UserError('Можно сохранить до 20 шаблонов подписей.');
   }
   const templates = source.templates.map(readTemplate);
-  const ids = new Set<unknown>(templates.map(({ id }) => id));
-  if (ids.size !== templates.length) throw malformed();
-  const readTemplateId = (id: unknown) => {
-    if (typeof id !== 'string' || !ids.has(id)) throw malformed();
-    return id;
-  };
+  const readTemplateId = templateIdIn(templates);
   const settings = {
     templates,
     accounts: readMap(source.accounts, (entry) => readAccountFields(entry, readTemplateId)),
@@ -85,6 +80,45 @@ export function normalizeSignatureSettings(value: unknown): SignatureSettings {
     throw new UserError('Общий размер подписей превышает 192 КБ. Уменьшите или удалите изображения.');
   }
   return settings;
+}
+
+/** What can be used of settings that another version of the program may have written. */
+export function usableSignatureSettings(value: unknown): SignatureSettings {
+  const source = isRecord(value) ? value : {};
+  const found = Array.isArray(source.templates) ? source.templates : [];
+  const usable = found.flatMap((template) => unlessMalformed(() => readTemplate(template)) ?? []);
+  const templates = [...new Map(usable.map((template) => [template.id, template])).values()];
+  templates.splice(MAX_SIGNATURE_TEMPLATES);
+  const readTemplateId = templateIdIn(templates);
+  const usableMap = <Entry>(map: unknown, readEntry: (entry: unknown) => Entry): Record<string, Entry> => {
+    const entries = Object.entries(isRecord(map) ? map : {}).sort(([one], [other]) => (one < other ? -1 : 1));
+    const read = entries.flatMap(([key, entry]) =>
+      Object.entries(unlessMalformed(() => readMap({ [key]: entry }, readEntry)) ?? {}),
+    );
+    return Object.fromEntries(read);
+  };
+  return {
+    templates,
+    accounts: usableMap(source.accounts, (entry) => readAccountFields(entry, readTemplateId)),
+    groups: usableMap(source.groups, readTemplateId),
+  };
+}
+
+function unlessMalformed<Value>(read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
+function templateIdIn(templates: readonly SignatureTemplate[]): (id: unknown) => string {
+  const ids = new Set<unknown>(templates.map(({ id }) => id));
+  if (ids.size !== templates.length) throw malformed();
+  return (id) => {
+    if (typeof id !== 'string' || !ids.has(id)) throw malformed();
+    return id;
+  };
 }
 
 function readTemplate(value: unknown): SignatureTemplate {

@@ -12,7 +12,7 @@ export type ExternalImagePreferences = {
 export const IMAGE_POLICY_CHANGED =
   'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.';
 
-const MAX_TRUSTED_ENTRIES = 40;
+export const MAX_TRUSTED_ENTRIES = 40;
 
 /** The domain in lower-case ASCII, or nothing when it is not a full domain name. */
 export function exactDomain(value: unknown): string | undefined {
@@ -45,6 +45,21 @@ export function normalizeExternalImagePreferences(input: unknown, strict = false
   }
   if (strict) throw new UserError('Укажите режим картинок и точные адреса или домены отправителей.');
   return { mode: 'block', senders: [], domains: [] };
+}
+
+/** What can be used of a policy that another version may have written. Undefined where its mode is unknown. */
+export function usableImagePolicy(input: unknown): ExternalImagePreferences | undefined {
+  const { mode, senders, domains } = isRecord(input) ? input : {};
+  const usable = (value: unknown, normalize: (entry: unknown) => string | undefined) => {
+    const entries = Array.isArray(value) ? value.flatMap((entry) => normalize(entry) ?? []) : [];
+    return [...new Set(entries)].slice(0, MAX_TRUSTED_ENTRIES);
+  };
+  if (mode !== 'block' && mode !== 'allow' && mode !== 'trusted') return undefined;
+  return {
+    mode,
+    senders: usable(senders, (entry) => exactSender(entry)?.address),
+    domains: usable(domains, exactDomain),
+  };
 }
 
 /** The policies that accounts of the profile have of their own, by account id. */

@@ -25,12 +25,20 @@ type Accounts = readonly { id: string }[];
 export const MAIL_RULE_LIMIT = 50;
 const ACTIONS: readonly unknown[] = ['read', 'archive', 'spam', 'move'];
 
-/** The usable rules of a list, in their order. With `strict` the first problem is thrown instead. */
-export function mailRules(value: unknown, accounts: Accounts, strict = false): MailRule[] {
-  if (!Array.isArray(value) || value.length > MAIL_RULE_LIMIT) {
-    if (strict) throw new UserError('Допустимо до 50 правил почты.');
-    return [];
+/**
+ * The usable rules of a list, in their order. With `strict` the first problem is thrown instead. A longer list than one may
+ * make comes about when a mailbox is back, whose rules the sync service kept meanwhile.
+ */
+export function mailRules(
+  value: unknown,
+  accounts: Accounts,
+  strict = false,
+  limit = MAIL_RULE_LIMIT,
+): MailRule[] {
+  if (strict && !(Array.isArray(value) && value.length <= limit)) {
+    throw new UserError('Допустимо до 50 правил почты.');
   }
+  if (!Array.isArray(value)) return [];
   const rules = new Map<string, MailRule>();
   for (const entry of value) {
     try {

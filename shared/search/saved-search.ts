@@ -37,9 +37,10 @@ const FIELDS = ['folder', 'accountId', 'groupId', 'recentDays', ...FLAGS, ...Obj
 /** The stored searches that can still be used. */
 export function publicSavedSearches(value: unknown): SavedSearch[] {
   const searches = new Map<string, SavedSearch>();
-  for (const entry of Array.isArray(value) ? value.slice(0, MAX_SEARCHES) : []) {
+  for (const entry of Array.isArray(value) ? value : []) {
     const search = readSavedSearch(entry);
     if (search && !searches.has(search.id)) searches.set(search.id, search);
+    if (searches.size === MAX_SEARCHES) break;
   }
   return [...searches.values()];
 }

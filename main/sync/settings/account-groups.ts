@@ -1,15 +1,19 @@
-import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts/account-group.ts';
+import {
+  type AccountGroup,
+  inSoundPlaces,
+  storedAccountGroups,
+} from '../../../shared/accounts/account-group.ts';
+import { stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import {
   accountsOf,
   idOf,
+  type MailboxRefs,
   type Participants,
   type SharedSetting,
   translateIds,
-  withOtherEntries,
 } from './setting-contract.ts';
-import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
-import { fieldsOf, listOf, members } from './three-way.ts';
+import { fieldsOf, listOf, members, within } from './three-way.ts';
 
 const MAX_GROUPS = 100;
 
@@ -18,35 +22,32 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
   keys: ['accountGroups'],
   empty: [],
   read(stored, mailboxes) {
-    const groups = publicAccountGroups({ accounts: accountsOf(mailboxes), accountGroups: stored });
-    if (mailboxes.isShared && groups.length < (stored as unknown[]).length) throw unreadableSettings();
+    const groups = storedAccountGroups({ accounts: accountsOf(mailboxes), accountGroups: stored });
     return groups.map((group) => ({ ...group, accountIds: translateIds(group.accountIds, mailboxes) }));
   },
   own(profile, participants) {
     const shared = sharedGroupIds(profile, participants);
-    return publicAccountGroups(profile).filter(({ id }) => shared.has(id));
+    return storedAccountGroups(profile).filter(({ id }) => shared.has(id));
   },
-  merge(versions, terms) {
-    const merged = mergeGroups(versions, terms);
-    // A group whose parent one side deleted can't be kept anywhere, and choosing a side doesn't bring the parent back.
-    const usable = publicAccountGroups({ accounts: [], accountGroups: merged });
-    if (usable.length < merged.length || usable.length > MAX_GROUPS) throw new SharedSettingsConflict(false);
-    return merged;
-  },
-  write(stored, incoming, { profile, isShared, isOther, localGroupIds }) {
-    const previous = profile ? publicAccountGroups(profile) : (stored as AccountGroup[]);
+  merge: within(
+    (versions, terms) =>
+      inSoundPlaces(mergeGroups(versions, terms), (id) => terms.isUnread?.([...terms.way, id]) ?? false),
+    (groups, beside) => groups.length + beside <= MAX_GROUPS,
+  ),
+  write(_, incoming, { profile, isOther, localGroupIds }) {
+    const previous = storedAccountGroups(profile);
     const known = new Map(previous.map((group) => [group.id, group]));
     const ids = new Set(incoming.map(idOf));
     // Here they hold mailboxes that the deciding side never saw in them.
     const held = previous.filter(
-      ({ id, accountIds }) => profile && !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isOther),
+      ({ id, accountIds }) => !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isOther),
     );
     const local = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));
     const staying = [...local, ...held];
     for (const { id } of staying) ids.add(id);
     const groups = incoming.map((group) => {
       const members = known.get(group.id)?.accountIds ?? [];
-      return { ...group, accountIds: withOtherEntries(members, group.accountIds, isOther, isShared) };
+      return { ...group, accountIds: [...group.accountIds, ...members.filter(isOther)] };
     });
     // A group of this computer alone outlives the one that it was put into.
     const own = staying.map((group) => ({
@@ -60,10 +61,40 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
 
 const mergeGroups = listOf(fieldsOf<AccountGroup>({ accountIds: members }), idOf);
 
+/**
+ * A group that was made on two computers is one: ours takes the id of theirs, in all settings that name it. Answers whether
+ * there was one. `refs` are what theirs call our mailboxes.
+ */
+export function joinSameGroups(
+  profile: ProfileDocument,
+  theirs: readonly AccountGroup[],
+  refs: MailboxRefs,
+): boolean {
+  const contentOf = ({ id, accountIds, ...rest }: AccountGroup) => stableJson([rest, accountIds.toSorted()]);
+  const named = (group: AccountGroup) => ({
+    ...group,
+    accountIds: translateIds(group.accountIds, { ids: refs }),
+  });
+  const ours = storedAccountGroups(profile);
+  const isOf = (groups: readonly AccountGroup[], { id }: AccountGroup) =>
+    groups.some((group) => group.id === id);
+  for (const group of ours.filter((one) => !isOf(theirs, one))) {
+    const twin = theirs.find((one) => !isOf(ours, one) && contentOf(one) === contentOf(named(group)));
+    if (!twin) continue;
+    const { accountGroups, savedSearches, mailSignatures } = profile;
+    const settings = JSON.stringify({ accountGroups, savedSearches, mailSignatures });
+    Object.assign(profile, JSON.parse(settings.replaceAll(group.id, twin.id)));
+    // The groups in it may have a twin only now.
+    joinSameGroups(profile, theirs, refs);
+    return true;
+  }
+  return false;
+}
+
 /** A group of this computer alone is shared from when it holds a shared mailbox, and so are the groups around it. */
 export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }: Participants): Set<string> {
   return groupsWithAncestors(
-    publicAccountGroups(profile),
+    storedAccountGroups(profile),
     ({ id, accountIds }) => !localGroupIds.has(id) || accountIds.some((member) => refs.has(member)),
   );
 }

@@ -6,7 +6,7 @@ import {
   normalizeAppearancePatch,
 } from '../../../shared/appearance/appearance.ts';
 import { portableAppearance } from '../../settings/portable-appearance.ts';
-import type { SharedSetting } from './setting-contract.ts';
+import { type SharedSetting, withoutUnread } from './setting-contract.ts';
 import { fieldsOf } from './three-way.ts';
 
 type Appearance = Partial<AppearancePreferences>;
@@ -16,7 +16,8 @@ export const appearance: SharedSetting<Appearance> = {
   label: 'Тема и оформление',
   keys: ['sharedPortableAppearance', 'appearance'],
   empty: {},
-  read: (stored, { isShared }) => (isShared ? normalizeAppearancePatch : normalizeAppearance)(stored),
+  read: (stored, { isShared }) =>
+    isShared ? normalizeAppearancePatch(stored) : withoutUnread(normalizeAppearance(stored) ?? {}, stored),
   own(profile) {
     const shared = portableAppearance(profile);
     const patch = normalizeAppearancePatch(shared?.preferences);

@@ -4,11 +4,10 @@ import {
 } from '../../../shared/notices/notification-preferences.ts';
 import {
   accountsOf,
-  type ProfilePlace,
   type SharedSetting,
   type SyncedSetting,
   translateIds,
-  withOtherEntries,
+  withoutUnread,
 } from './setting-contract.ts';
 import { fieldsOf, members } from './three-way.ts';
 
@@ -18,8 +17,7 @@ export const railFavoriteAccounts: SharedSetting<string[]> = {
   empty: [],
   read: translateIds,
   merge: members,
-  write: (stored, incoming, { profile, isOther }) =>
-    withOtherEntries(stored as string[], incoming, isOther, !profile),
+  write: (stored, incoming, { isOther }) => [...incoming, ...(stored as string[]).filter(isOther)],
 };
 
 const { accountIds: _, ...DEFAULTS } = cleanPreferences({}, []);
@@ -30,12 +28,15 @@ export const notificationPreferences: SyncedSetting<Partial<NotificationPreferen
   empty: {},
   read(stored, mailboxes) {
     const preferences = cleanPreferences(stored, accountsOf(mailboxes));
-    return { ...preferences, accountIds: translateIds(preferences.accountIds, mailboxes) };
+    return {
+      ...withoutUnread(preferences, stored),
+      accountIds: translateIds(preferences.accountIds, mailboxes),
+    };
   },
   merge: (versions, terms) => mergePreferences(versions, terms) ?? versions.own,
-  write(stored, incoming, { profile, isOther }: ProfilePlace) {
+  write(stored, incoming, { profile, isOther }) {
     const { accountIds } = cleanPreferences(stored, profile.accounts);
-    return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds ?? [], isOther) };
+    return { ...incoming, accountIds: [...(incoming.accountIds ?? []), ...accountIds.filter(isOther)] };
   },
 };
 

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
+import { usablePreferences, validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import {
   idOf,
   type Mailboxes,
@@ -9,8 +9,7 @@ import {
   type SharedSetting,
   translateEntries,
 } from './setting-contract.ts';
-import { unreadableSettings } from './settings-conflict.ts';
-import { fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
+import { fieldsOf, listOf, type Merge, passes, whole, within } from './three-way.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
@@ -44,9 +43,21 @@ export const composePreferences: SharedSetting<PortableComposePreferences[]> = {
   },
 };
 
+/** In the document that the browser shares, which keeps there whom its user wrote to. */
+export const sharedComposePreferences: SharedSetting<PortableComposePreferences[]> = {
+  ...composePreferences,
+  complete(next, former) {
+    const ids = new Set(next.map(({ accountId }) => accountId));
+    const gone = (former as ComposePreferences[]).filter(
+      ({ accountId, recipients }) => !ids.has(accountId) && recipients?.length > 0,
+    );
+    const emptied = gone.map((entry) => ({ ...entry, signature: '', templates: [] }));
+    return [...next.map((entry) => ({ recipients: [], ...entry })), ...emptied];
+  },
+};
+
 /** An entry that came from elsewhere was saved on purpose there. */
 function noteConfigured({ profile, isShared, mailboxes }: Place, next: ReadonlyMap<string, unknown>): void {
-  if (!profile) return;
   const configured = new Set(profile.configuredComposeAccounts);
   for (const accountId of mailboxes) {
     if (next.has(accountId)) configured.add(accountId);
@@ -56,24 +67,15 @@ function noteConfigured({ profile, isShared, mailboxes }: Place, next: ReadonlyM
   if (configured.size > 0 || !isShared || !isNew) profile.configuredComposeAccounts = [...configured];
 }
 
-function cleanEntries(
-  stored: readonly unknown[],
-  { ids, configured, isShared }: Mailboxes,
-): PortableComposePreferences[] {
+function cleanEntries(stored: readonly unknown[], { configured }: Mailboxes): PortableComposePreferences[] {
   const entries = new Map<string, PortableComposePreferences>();
   for (const entry of stored) {
-    if (isShared && !isRecord(entry)) throw unreadableSettings();
     if (!isRecord(entry) || typeof entry.accountId !== 'string') continue;
     const { accountId } = entry;
-    try {
-      const preferences = validatePreferences(entry);
-      const isSet = preferences.signature !== '' || preferences.templates.length > 0;
-      if (!configured || configured.has(accountId) || isSet) {
-        entries.set(accountId, { accountId, ...preferences });
-      }
-    } catch (error) {
-      // One damaged entry must not keep the others from travelling.
-      if (isShared && ids.has(accountId)) throw error;
+    const preferences = usablePreferences(entry);
+    const isSet = preferences.signature !== '' || preferences.templates.length > 0;
+    if (!configured || configured.has(accountId) || isSet) {
+      entries.set(accountId, { accountId, ...preferences });
     }
   }
   return [...entries.values()];
@@ -83,19 +85,16 @@ const mergeFields = fieldsOf<PortableComposePreferences>(
   { templates: listOf<ComposeTemplate>(whole, idOf) },
   { signature: '' },
 );
-const mergeEntries = listOf<PortableComposePreferences>(
-  (versions, terms) => {
-    const merged = mergeFields(versions, terms);
-    if (!merged) return undefined;
-    const { accountId, signature, templates } = merged;
-    const displaced = terms.isFirst ? versions.own?.signature : undefined;
-    const isKept = !displaced || displaced === signature || templates.some(({ text }) => text === displaced);
-    const all = isKept ? templates : [...templates, asTemplate(displaced)];
-    return unlessTooMuch(versions, terms, () => ({
-      accountId,
-      ...validatePreferences({ signature, templates: all }),
-    }));
-  },
+const mergeEntry: Merge<PortableComposePreferences | undefined> = (versions, terms) => {
+  const merged = mergeFields(versions, terms);
+  if (!merged) return undefined;
+  const { signature, templates } = merged;
+  const displaced = terms.isFirst ? versions.own?.signature : undefined;
+  const isKept = !displaced || displaced === signature || templates.some(({ text }) => text === displaced);
+  return isKept ? merged : { ...merged, templates: [...templates, asTemplate(displaced)] };
+};
+const mergeEntries = listOf(
+  within(mergeEntry, (entry) => !entry || passes(() => validatePreferences(entry))),
   ({ accountId }) => accountId,
 );
 

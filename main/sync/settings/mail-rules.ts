@@ -1,26 +1,36 @@
-import { mailRules as cleanRules, type MailRule } from '../../../shared/rules/mail-rule.ts';
+import { mailRules as cleanRules, MAIL_RULE_LIMIT, type MailRule } from '../../../shared/rules/mail-rule.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
-import {
-  accountsOf,
-  idOf,
-  type ProfilePlace,
-  type SyncedSetting,
-  translateEntries,
-  withOtherEntries,
-} from './setting-contract.ts';
-import { listOf, whole } from './three-way.ts';
+import { isHandedOver } from '../../settings/handed-over-rules.ts';
+import { accountsOf, idOf, type SyncedSetting, translateEntries } from './setting-contract.ts';
+import { listOf, type Versions, whole, within } from './three-way.ts';
+
+const mergeRules = listOf<MailRule>(whole, idOf);
 
 export const mailRules: SyncedSetting<MailRule[]> = {
   label: 'Почтовые правила',
   empty: [],
   read: (stored, mailboxes) => translateEntries(cleanRules(stored, accountsOf(mailboxes)), mailboxes),
-  merge: listOf<MailRule>(whole, idOf),
-  write(stored, incoming, { profile, isOther }: ProfilePlace) {
+  merge: within(
+    (versions, terms) => withoutTwins(mergeRules(versions, terms), versions),
+    (rules, beside) => rules.length + beside <= MAIL_RULE_LIMIT,
+  ),
+  write(stored, incoming, { profile, isOther }) {
     const ids = new Set(incoming.map(idOf));
-    const stays = ({ id, accountId }: MailRule) => isOther(accountId) && !ids.has(id);
-    const rules = withOtherEntries(cleanRules(stored, profile.accounts), incoming, stays);
-    const checked = cleanRules(rules, profile.accounts, true);
-    storeMailRules(profile, checked);
-    return checked;
+    const staying = cleanRules(stored, profile.accounts).filter(
+      ({ id, accountId }) => !ids.has(id) && (isOther(accountId) || isHandedOver(profile, accountId)),
+    );
+    const rules = [...incoming, ...staying];
+    storeMailRules(profile, rules);
+    return rules;
   },
 };
+
+/** Two computers may have made the same rule. One that a person has twice on one of them is left alone. */
+function withoutTwins(rules: readonly MailRule[], { own, theirs }: Versions<MailRule[]>): MailRule[] {
+  const isIn = (list: readonly MailRule[], rule: MailRule) => list.some(({ id }) => id === rule.id);
+  return rules.filter((rule, index) => {
+    const twins = rules.slice(0, index).filter((other) => sameJson({ ...other, id: rule.id }, rule));
+    return !twins.some((twin) => ![own, theirs].some((list) => isIn(list, twin) && isIn(list, rule)));
+  });
+}

@@ -2,36 +2,41 @@ import { randomUUID } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import {
   normalizeSignatureSettings,
+  type RevisedSignatureSettings,
   type SignatureSettings,
   type SignatureTemplate,
+  usableSignatureSettings,
 } from '../../../shared/compose/signature.ts';
-import { sameJson } from '../../kit/json-document.ts';
 import { idOf, type Place, type SharedSetting, translateRecord, withOthers } from './setting-contract.ts';
-import { fieldsOf, listOf, recordOf, unlessTooMuch, whole } from './three-way.ts';
+import { fieldsOf, listOf, passes, recordOf, whole, within } from './three-way.ts';
 
 export const mailSignatures: SharedSetting<SignatureSettings> = {
   label: 'Подписи писем',
   keys: ['mailSignatures'],
   empty: { templates: [], accounts: {}, groups: {} },
   read(stored, mailboxes) {
-    const signatures = normalizeSignatureSettings(stored);
+    const signatures = usableSignatureSettings(stored);
     return { ...signatures, accounts: translateRecord(signatures.accounts, mailboxes, (entry) => entry) };
   },
-  merge(versions, terms) {
-    const merged = mergeParts(versions, terms) ?? versions.own;
-    const spare = [...versions.own.templates, ...versions.theirs.templates];
-    return unlessTooMuch(versions, terms, () => withNamedTemplates(merged, spare));
-  },
+  merge: within(
+    (versions, terms) => {
+      const merged = mergeParts(versions, terms) ?? versions.own;
+      return withNamedTemplates(merged, [...versions.own.templates, ...versions.theirs.templates]);
+    },
+    (merged) => passes(() => normalizeSignatureSettings(merged)),
+  ),
   write(stored, incoming, place) {
-    const previous = normalizeSignatureSettings(stored);
-    const { templates } = incoming;
+    const previous = usableSignatureSettings(stored);
     const accounts = withOthers(previous.accounts, incoming.accounts, place);
     const groups = place.isShared ? incoming.groups : groupChoices(previous, incoming, place);
-    const next = withNamedTemplates({ templates, accounts, groups }, previous.templates);
-    if (place.profile) return next;
-    const revised = { ...next, revision: randomUUID() };
-    return sameJson(next, previous) ? (stored as SignatureSettings) : revised;
+    return normalizeSignatureSettings(
+      withNamedTemplates({ ...incoming, accounts, groups }, previous.templates),
+    );
   },
+  complete: (next, former): RevisedSignatureSettings => ({
+    ...withNamedTemplates(next, former.templates),
+    revision: randomUUID(),
+  }),
 };
 
 const mergeParts = fieldsOf<SignatureSettings>({
@@ -47,15 +52,16 @@ function groupChoices(
   { profile, ownGroupIds }: Place,
 ): Record<string, string> {
   const kept = Object.entries(previous.groups).filter(([id]) => ownGroupIds?.has(id));
-  const known = new Set(profile && publicAccountGroups(profile).map(idOf));
+  const known = new Set(publicAccountGroups(profile).map(idOf));
   return Object.fromEntries([...kept, ...Object.entries(incoming.groups)].filter(([id]) => known.has(id)));
 }
 
-/** Checked settings. A template that was deleted while someone chose it elsewhere comes back: the choice is newer. */
+/** A template that was deleted while someone chose it elsewhere comes back: the choice is newer. */
 function withNamedTemplates(
-  { templates, accounts, groups }: SignatureSettings,
-  spare: readonly SignatureTemplate[],
+  settings: SignatureSettings,
+  spare: readonly SignatureTemplate[] = [],
 ): SignatureSettings {
+  const { templates = [], accounts = {}, groups = {} } = settings;
   const named = new Set([
     ...Object.values(accounts).map(({ templateId }) => templateId),
     ...Object.values(groups),
@@ -64,5 +70,5 @@ function withNamedTemplates(
   for (const template of spare) {
     if (named.has(template.id) && !known.has(template.id)) known.set(template.id, template);
   }
-  return normalizeSignatureSettings({ templates: [...known.values()], accounts, groups });
+  return { ...settings, templates: [...known.values()] };
 }

@@ -6,7 +6,9 @@ import {
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import {
   type ExternalImagePreferences,
+  MAX_TRUSTED_ENTRIES,
   normalizeExternalImagePreferences,
+  usableImagePolicy,
 } from '../../../shared/mail/external-images.ts';
 import type { FolderAppearances } from '../../../shared/mail/folder.ts';
 import { sameJson } from '../../kit/json-document.ts';
@@ -22,7 +24,15 @@ import {
 } from '../../settings/mailbox-scope.ts';
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
 import { type SharedSetting, translateRecord, withOthers } from './setting-contract.ts';
-import { eachVersion, fieldsOf, type Merge, members, recordOf as mergeRecords, whole } from './three-way.ts';
+import {
+  eachVersion,
+  fieldsOf,
+  type Merge,
+  members,
+  recordOf as mergeRecords,
+  whole,
+  within,
+} from './three-way.ts';
 
 type SharedKey =
   | 'sharedMailboxAppearance'
@@ -62,10 +72,10 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
     merge: mergeRecords(merge),
     write(stored, incoming, place) {
       const { profile, isShared, mailboxes } = place;
-      const present = profile && !isShared ? own(profile, new Map([...mailboxes].map((id) => [id, id]))) : {};
+      const present = isShared ? {} : own(profile, new Map([...mailboxes].map((id) => [id, id])));
       for (const id of mailboxes) {
         // A mailbox that was disconnected still has its settings where all devices shared them.
-        const scope = profile && !isShared && folderAppearanceScope(profile, id);
+        const scope = !isShared && folderAppearanceScope(profile, id);
         if (scope && !sameJson(read(present[id], false), incoming[id])) {
           const entries = withSharedEntry(sharedOf(profile), scope, incoming[id] ?? blank);
           Object.assign(profile, { [keys[0]]: entries });
@@ -107,7 +117,13 @@ export const mailboxAppearance: SharedSetting<Record<string, MailboxAppearance>>
   keys: ['sharedMailboxAppearance'],
   own: (profile, refs) =>
     Object.fromEntries([...refs].map(([accountId, id]) => [accountId, storedMailboxAppearance(profile, id)])),
-  read: (look) => unlessEmpty(normalizeMailboxAppearance(look)),
+  read(look) {
+    try {
+      return unlessEmpty(normalizeMailboxAppearance(look));
+    } catch {
+      return undefined;
+    }
+  },
   merge: fieldsOf(),
 });
 
@@ -121,13 +137,21 @@ export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachM
   withoutOld: (name, { base }, { isUntouched }) => (isUntouched && base === undefined ? undefined : name),
 });
 
+const trustedEntries = within<string[] | undefined>(
+  members,
+  (entries = []) => entries.length <= MAX_TRUSTED_ENTRIES,
+);
+
 export const externalImagePreferences: SharedSetting<Record<string, ExternalImagePreferences>> =
   ofEachMailbox<ExternalImagePreferences>({
     label: 'Загрузка внешних изображений',
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
     own: effectiveExternalImagePreferences,
-    merge: fieldsOf<ExternalImagePreferences>({ senders: members, domains: members }, { mode: 'block' }),
-    read: (policy) => normalizeExternalImagePreferences(policy),
+    merge: fieldsOf<ExternalImagePreferences>(
+      { senders: trustedEntries, domains: trustedEntries },
+      { mode: 'block' },
+    ),
+    read: usableImagePolicy,
     withoutOld(policy, { base }, { profile, accountId }) {
       const old = profile.externalImagePreferences?.[accountId];
       const isOld = old && sameJson(policy, normalizeExternalImagePreferences(old));

@@ -8,18 +8,16 @@ import {
 import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { sharedGroupIds } from './account-groups.ts';
-import { idOf, type SharedSetting, withOtherEntries } from './setting-contract.ts';
-import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
-import { listOf, whole } from './three-way.ts';
+import { idOf, type SharedSetting } from './setting-contract.ts';
+import { SharedSettingsConflict } from './settings-conflict.ts';
+import { listOf, whole, within } from './three-way.ts';
 
 export const savedSearches: SharedSetting<SavedSearch[]> = {
   label: 'Сохранённые поиски',
   keys: ['savedSearches'],
   empty: [],
-  read(stored, { ids, isShared }) {
-    const searches = publicSavedSearches(stored);
-    if (isShared && searches.length < (stored as unknown[]).length) throw unreadableSettings();
-    return searches.flatMap((search) => {
+  read(stored, { ids }) {
+    return publicSavedSearches(stored).flatMap((search) => {
       const { accountId } = search.criteria;
       if (accountId === undefined) return [search];
       const wanted = ids.get(accountId);
@@ -31,22 +29,22 @@ export const savedSearches: SharedSetting<SavedSearch[]> = {
     const isLocal = (groupId = '') => participants.localGroupIds.has(groupId) && !shared.has(groupId);
     return publicSavedSearches(profile.savedSearches).filter(({ criteria }) => !isLocal(criteria.groupId));
   },
-  merge(versions, terms) {
-    const merged = withOwnNames(listOf<SavedSearch>(whole, idOf)(versions, terms));
-    if (merged.length > MAX_SEARCHES) throw new SharedSettingsConflict(false);
-    return merged;
-  },
-  write(stored, incoming, { profile, isShared, isOther, localGroupIds }) {
+  merge: within(
+    (versions, terms) => withOwnNames(mergeSearches(versions, terms)),
+    (searches, beside) => searches.length + beside <= MAX_SEARCHES,
+  ),
+  write(stored, incoming, { isShared, isOther, localGroupIds }) {
     const ids = new Set(incoming.map(idOf));
     const stays = ({ id, criteria: { accountId, groupId = '' } }: SavedSearch) =>
       !ids.has(id) && (accountId === undefined ? isShared && localGroupIds.has(groupId) : isOther(accountId));
-    const previous = profile ? publicSavedSearches(stored) : (stored as SavedSearch[]);
-    const searches = withOtherEntries(previous, incoming, stays, !profile);
+    const searches = [...incoming, ...publicSavedSearches(stored).filter(stays)];
     if (searches.length <= MAX_SEARCHES) return searches;
     if (isShared) throw new SharedSettingsConflict(false);
     throw new UserError('При объединении получилось больше 30 сохранённых поисков.');
   },
 };
+
+const mergeSearches = listOf<SavedSearch>(whole, idOf);
 
 /** Two computers may have called different searches the same: the second is told apart by a number. */
 function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {

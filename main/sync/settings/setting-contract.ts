@@ -8,12 +8,16 @@ export type SyncedSetting<Value extends object> = {
   label: string;
   /** Nothing is set. It also tells whether the setting is a list or an object: anything else is damaged. */
   empty: Value;
-  /** The usable part of a stored value, as far as it concerns these mailboxes, with their ids translated. */
+  /**
+   * What can be used of a stored value, as far as it concerns these mailboxes, with their ids translated. What is left out
+   * because only another version can read it is never compared, changed or deleted.
+   */
   read(stored: unknown, mailboxes: Mailboxes): Value | undefined;
-  /** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
   merge(versions: Versions<Value>, terms: MergeTerms): Value;
-  /** What takes the place of a stored value: the incoming one, with what belongs to other mailboxes. */
+  /** What takes the place of the value in a profile: the incoming one, with what belongs to other mailboxes. */
   write(stored: unknown, incoming: Value, place: Place): Value;
+  /** What a value on the service needs beside its changes. */
+  complete?(next: Value, former: Value): Value;
 };
 
 /**
@@ -50,20 +54,16 @@ export type Participants = {
 export type Mailboxes = {
   /** The ids that a stored value names mailboxes by, to those wanted. */
   ids: ReadonlyMap<string, string>;
-  /** For the shared document: what is damaged fails. Left out, it would look as if it had been deleted. */
+  /** For the shared document, which has only what was chosen. */
   isShared: boolean;
   /** The accounts whose compose preferences were saved on purpose, even when they are empty. */
   configured?: ReadonlySet<unknown>;
 };
 
-/** Where a setting is written. */
+/** The profile that a setting is written into. */
 export type Place = {
-  /**
-   * Absent for the shared document itself. There, entries of others keep their places: two devices with different
-   * mailboxes would otherwise reorder the list for each other for ever.
-   */
-  profile?: ProfileDocument;
-  /** Whether the setting comes from the shared document or goes there. */
+  profile: ProfileDocument;
+  /** Whether the setting comes from the shared document. */
   isShared: boolean;
   /** The mailboxes that the incoming settings decide about. */
   mailboxes: ReadonlySet<string>;
@@ -74,9 +74,6 @@ export type Place = {
   /** Groups that never held a mailbox of the others: their signatures are this computer's business. */
   ownGroupIds?: ReadonlySet<string>;
 };
-
-/** For a setting that only travels in the server copy. */
-export type ProfilePlace = Place & { profile: ProfileDocument };
 
 export const idOf = ({ id }: { id: string }) => id;
 
@@ -97,7 +94,7 @@ export function accountsOf({ ids }: Mailboxes): { id: string }[] {
   return [...ids.keys()].map((id) => ({ id }));
 }
 
-export function translateIds(stored: unknown, { ids }: Mailboxes): string[] {
+export function translateIds(stored: unknown, { ids }: Pick<Mailboxes, 'ids'>): string[] {
   return Array.isArray(stored) ? [...new Set(stored.flatMap((id) => ids.get(id) ?? []))] : [];
 }
 
@@ -134,14 +131,10 @@ export function withOthers<Entry>(
   return { ...(Object.fromEntries(others) as Record<string, Entry>), ...incoming };
 }
 
-/** The incoming entries and behind them, or where they stood, those that stay. */
-export function withOtherEntries<Entry>(
-  stored: readonly Entry[],
-  incoming: readonly Entry[],
-  stays: (entry: Entry) => boolean,
-  keepsPlaces = false,
-): Entry[] {
-  if (!keepsPlaces) return [...incoming, ...stored.filter(stays)];
-  const next = [...incoming];
-  return [...stored.flatMap((entry) => (stays(entry) ? [entry] : next.splice(0, 1))), ...next];
+/** Without the fields that are stored with another value: only another version can read that, and a default is no choice. */
+export function withoutUnread<Fields extends object>(read: Fields, stored: unknown): Partial<Fields> {
+  const given = stored as JsonRecord;
+  const isRead = ([field, value]: [string, unknown]) =>
+    typeof value === 'object' || given[field] === undefined || given[field] === value;
+  return Object.fromEntries(Object.entries(read).filter(isRead)) as Partial<Fields>;
 }

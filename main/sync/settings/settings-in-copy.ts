@@ -13,6 +13,7 @@ import {
   type SyncedSetting,
   storedIn,
 } from './setting-contract.ts';
+import { withChanges } from './stored-entries.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];
@@ -67,6 +68,27 @@ export function applySyncSettings(
 /** The same for an address on every computer, and of no use for finding the address out of a short list. */
 export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
+}
+
+/**
+ * The settings of a copy after a change. All else in them stays as it was written: by other versions of the program, and for
+ * accounts that only others have.
+ */
+export function changedSettings(
+  stored: JsonRecord | undefined,
+  before: SyncSettings,
+  changes: SyncSettings,
+): JsonRecord | undefined {
+  const next: JsonRecord = { ...stored };
+  for (const [name, { complete }] of SETTINGS) {
+    const [former, incoming] = [before, changes].map(
+      (settings) => (settings as Record<string, object>)[name],
+    );
+    if (!incoming) continue;
+    const changed = withChanges(stored?.[name], former, incoming) as object;
+    next[name] = complete ? complete(changed, (stored?.[name] ?? {}) as object) : changed;
+  }
+  return Object.keys(next).length > 0 ? next : undefined;
 }
 
 /** The usable part of settings that name mailboxes by these ids, with the ids wanted. */

@@ -30,6 +30,6 @@ test.each<Case>([
   if (does === 'push') expect(plan.push).toEqual({ mailboxes: {}, ...own });
   if (does === 'pull') expect(plan.pull).toEqual({ mailboxes: {}, ...copy });
 
-  const reviewed = planSettings(own, copy, reviewedThings(known, own, copy, terms.travels), terms);
+  const reviewed = planSettings(own, copy, reviewedThings(known, own, copy, terms), terms);
   expect(reviewed.conflicts).toEqual([]);
 });

@@ -3,7 +3,19 @@ import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, hashJson } from '../account-auto-sync.ts';
 import type { SyncedSetting } from './setting-contract.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
-import { type Choose, fieldsOf, type MergeTerms, recordOf, type Versions } from './three-way.ts';
+import {
+  type Choose,
+  fieldsOf,
+  isWithin,
+  type MergeTerms,
+  recordOf,
+  type Versions,
+  type Way,
+} from './three-way.ts';
+
+/** How a way is written down, in the baselines of a profile and in the shared document. */
+export const nameOf = (way: Way) => way.join('\n');
+export const wayOf = (name: string): Way => name.split('\n');
 
 /** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
 export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
@@ -12,7 +24,7 @@ export type Section = keyof SyncSettings;
  * Whether a thing travels in the server copy. `last`: it is about to move into the shared document. What others have changed in
  * the copy before that still comes over, and no change of ours goes there any more.
  */
-type Travels = (name: string, value: unknown) => boolean | 'last';
+type Travels = (way: Way, value: unknown) => boolean | 'last';
 
 const SECTIONS = Object.entries({
   ...settingsInCopy,
@@ -24,8 +36,8 @@ export type SettingsPlan = {
   /** The sections that change here, and in the server copy. */
   pull: Compared;
   push: Compared;
-  /** The names of the things that both sides changed. */
-  conflicts: string[];
+  /** The things that both sides changed, and the lists that would become too long. */
+  conflicts: Way[];
 };
 
 type Terms = {
@@ -38,7 +50,8 @@ type Terms = {
   travels: Travels;
   /** What all devices last agreed on in another place. */
   agreedElsewhere: SyncSettings;
-};
+  beside?: Partial<Record<'own' | 'theirs', MergeTerms['beside']>>;
+} & Pick<MergeTerms, 'isUnread'>;
 
 /** Compares every single thing with what was last agreed on, so that no change takes another one along. */
 export function planSettings(
@@ -47,62 +60,62 @@ export function planSettings(
   base: Baseline | undefined,
   terms: Terms,
 ): SettingsPlan {
-  const { isFirst = false, takesCopy, agreedElsewhere } = terms;
-  const conflicts = new Set<string>();
+  const { isFirst = false, takesCopy, agreedElsewhere, isUnread, beside } = terms;
+  const conflicts = new Map<string, Way>();
   let isAlike = true;
 
   const chooseFor =
-    (isHere: boolean): Choose =>
-    ({ base: agreed, own: here, theirs: there }, name) => {
-      const stays = isHere ? here : there;
-      const change = changedBy(name, here, there, base, terms);
+    (side: 'own' | 'theirs'): Choose =>
+    (versions, way, isFull) => {
+      const { base: agreed, own: here, theirs: there } = versions;
+      const stays = versions[side];
+      const isAsked = isFull && terms.travels(way, here) === true;
+      const change = isAsked ? 'both' : !isFull && changedBy(way, here, there, base, terms);
       if (!change) return stays;
       isAlike = false;
-      const isAgreed = (value: unknown) => agreed !== undefined && sameJson(value, agreed);
-      if (change === 'them' || (change === 'both' && (isFirst || isAgreed(here)))) return there;
-      if (change === 'us' || (change === 'both' && isAgreed(there))) return here;
-      if (change === 'both') conflicts.add(name);
+      if (!isFull) {
+        const isAgreed = (value: unknown) => agreed !== undefined && sameJson(value, agreed);
+        if (change === 'them' || (change === 'both' && (isFirst || isAgreed(here)))) return there;
+        if (change === 'us' || (change === 'both' && isAgreed(there))) return here;
+      }
+      if (change === 'both') conflicts.set(nameOf(way), way);
       return takesCopy && (change === 'both' || there !== undefined) ? there : stays;
     };
 
-  function merge(isHere: boolean): Compared {
-    const before = isHere ? own : copy;
-    const choice = { choose: chooseFor(isHere), isFirst };
+  function merge(side: 'own' | 'theirs'): Compared {
+    const before = side === 'own' ? own : copy;
+    const choice = { side, choose: chooseFor(side), isFirst, isUnread, beside: beside?.[side] };
     const changed = SECTIONS.flatMap((entry) => {
       const [section, { empty }] = entry;
       if (!own[section] && !copy[section]) return [];
-      try {
-        const merged = mergeSection(entry, [agreedElsewhere, own, copy], choice);
-        return sameJson(merged, before[section] ?? empty) ? [] : [[section, merged]];
-      } catch {
-        // Together they are more than can be kept: the user chooses one of them.
-        conflicts.add(section);
-        return takesCopy && isHere ? [[section, copy[section] ?? empty]] : [];
-      }
+      const merged = mergeSection(entry, [agreedElsewhere, own, copy], choice as Omit<MergeTerms, 'way'>);
+      return sameJson(merged, before[section] ?? empty) ? [] : [[section, merged]];
     });
     return Object.fromEntries(changed);
   }
-  const pull = merge(true);
+  const pull = merge('own');
   return isAlike
     ? { pull: {}, push: {}, conflicts: [] }
-    : { pull, push: merge(false), conflicts: [...conflicts] };
+    : { pull, push: merge('theirs'), conflicts: [...conflicts.values()] };
 }
 
 /** Who has changed a thing that both sides have differently. Undefined where the server copy doesn't decide about it. */
 function changedBy(
-  name: string,
+  way: Way,
   here: unknown,
   there: unknown,
   { local, remote } = NOTHING,
-  { travels, keepsUnchanged }: Pick<Terms, 'travels' | 'keepsUnchanged'>,
+  { travels, keepsUnchanged, isUnread }: Pick<Terms, 'travels' | 'keepsUnchanged' | 'isUnread'>,
 ): 'us' | 'them' | 'both' | 'nobody' | undefined {
-  const way = !sameJson(here, there) && travels(name, here ?? there);
-  if (!way) return undefined;
+  if (sameJson(here, there) || (there === undefined && isUnread?.(way))) return undefined;
+  const direction = travels(way, here ?? there);
+  if (!direction) return undefined;
+  const name = nameOf(way);
   // What was agreed on and is there no more has been deleted. That is a change, too.
   const hasChanged = (value: unknown, known: string | undefined) =>
     (value !== undefined || known !== undefined) && hashOf(value) !== known;
   const isOurs = hasChanged(here, local[name]);
-  if (way === 'last' && isOurs) return undefined;
+  if (direction === 'last' && isOurs) return undefined;
   const isNews = there === undefined && remote[name] === undefined && !keepsUnchanged;
   if (hasChanged(there, remote[name])) return isOurs ? 'both' : 'them';
   return isOurs || isNews ? 'us' : 'nobody';
@@ -118,7 +131,7 @@ export function agreedThings(
   travels: Travels,
 ): Baseline {
   const [here, meant, there] = [hashesOf(own), hashesOf(planned), hashesOf(copy)];
-  const { values } = thingsOf(copy);
+  const things = thingsOf(copy);
   const next: Baseline = { local: {}, remote: {} };
   const note = (name: string, local: string | undefined, remote: string | undefined) => {
     if (local !== undefined) next.local[name] = local;
@@ -128,7 +141,8 @@ export function agreedThings(
     const isKnown = name in formerHere || name in formerThere;
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
-    else if (isKnown || travels(name, values.get(name))) note(name, formerHere[name], formerThere[name]);
+    else if (isKnown || travels(wayOf(name), things.get(name)?.value))
+      note(name, formerHere[name], formerThere[name]);
     // The copy has it from before it moved into the document. An empty hash makes what is here a change of ours, should it come back.
     else if (here[name] !== undefined) note(name, '', there[name]);
   }
@@ -140,13 +154,15 @@ export function reviewedThings(
   previous: Baseline = NOTHING,
   own: Compared,
   copy: Compared,
-  travels: Travels,
+  terms: Terms,
 ): Baseline {
   const next = { local: { ...previous.local }, remote: { ...previous.remote } };
-  visitThings(own, copy, (name, { own: here, theirs: there }) => {
-    if (changedBy(name, here, there, previous, { travels }) !== 'both') return;
-    next.local[name] = hashOf(here);
-    next.remote[name] = hashOf(there);
+  const { conflicts } = planSettings(own, copy, previous, terms);
+  visitThings(own, copy, (way, { own: here, theirs: there }) => {
+    const isAsked = !sameJson(here, there) && conflicts.some((conflict) => isWithin(way, conflict));
+    if (!isAsked && changedBy(way, here, there, previous, terms) !== 'both') return;
+    next.local[nameOf(way)] = hashOf(here);
+    next.remote[nameOf(way)] = hashOf(there);
   });
   return next;
 }
@@ -172,32 +188,32 @@ export function inSingleThings(
 }
 
 type Hashes = Record<string, string>;
-type Things = { values: Map<string, unknown>; hashes: Hashes };
+type Things = ReadonlyMap<string, { value: unknown; hash: string }>;
 
 /** Most runs meet the same settings again, of which a person may have thousands. */
-let latest: (Things & { settings: Compared }) | undefined;
+let latest: { things: Things; settings: Compared } | undefined;
 function thingsOf(settings: Compared): Things {
-  if (latest && sameJson(latest.settings, settings)) return latest;
-  const values = new Map<string, unknown>();
-  visitThings(settings, settings, (name, { own: value }) => {
-    if (value !== undefined) values.set(name, value);
+  if (latest && sameJson(latest.settings, settings)) return latest.things;
+  const things = new Map<string, { value: unknown; hash: string }>();
+  visitThings(settings, settings, (way, { own: value }) => {
+    if (value !== undefined) things.set(nameOf(way), { value, hash: hashOf(value) });
   });
-  const hashes = Object.fromEntries([...values].map(([name, value]) => [name, hashOf(value)]));
-  latest = { settings: structuredClone(settings), values, hashes };
-  return latest;
+  latest = { settings: structuredClone(settings), things };
+  return things;
 }
 
 export const hashOf = (value: unknown) => hashJson({ value });
 
 /** A hash for every single thing. */
-export const hashesOf = (settings: Compared): Hashes => thingsOf(settings).hashes;
+export const hashesOf = (settings: Compared): Hashes =>
+  Object.fromEntries([...thingsOf(settings)].map(([name, { hash }]) => [name, hash]));
 
 function visitThings(
   own: Compared,
   copy: Compared,
-  visit: (name: string, versions: Versions<unknown>) => void,
+  visit: (way: Way, versions: Versions<unknown>) => void,
 ): void {
-  const terms = { choose: (({ own: value }) => value) as Choose, visit };
+  const terms = { side: 'own', choose: (({ own: value }) => value) as Choose, visit } as const;
   for (const entry of SECTIONS) {
     if (own[entry[0]] || copy[entry[0]]) mergeSection(entry, [{}, own, copy], terms);
   }
@@ -206,8 +222,8 @@ function visitThings(
 function mergeSection(
   [section, { empty, merge }]: (typeof SECTIONS)[number],
   settings: [base: Compared, own: Compared, copy: Compared],
-  terms: Pick<MergeTerms, 'choose' | 'isFirst' | 'visit'>,
+  terms: Omit<MergeTerms, 'way'>,
 ): object {
   const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
-  return merge({ base, own, theirs: copy }, { ...terms, name: section, preferred: undefined });
+  return merge({ base, own, theirs: copy }, { ...terms, way: [section] });
 }

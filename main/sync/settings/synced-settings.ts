@@ -1,7 +1,7 @@
 import { accountGroups } from './account-groups.ts';
 import { appearance } from './appearance.ts';
 import { notificationPreferences, railFavoriteAccounts } from './chosen-accounts.ts';
-import { composePreferences } from './compose-preferences.ts';
+import { composePreferences, sharedComposePreferences } from './compose-preferences.ts';
 import { mailRules } from './mail-rules.ts';
 import { mailSignatures } from './mail-signatures.ts';
 import {
@@ -36,7 +36,7 @@ export const settingsInDocument = {
   accountGroups,
   railFavoriteAccounts,
   savedSearches,
-  composePreferences,
+  composePreferences: sharedComposePreferences,
   signatures: mailSignatures,
 };
 

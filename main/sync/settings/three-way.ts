@@ -1,46 +1,54 @@
 import { sameJson } from '../../kit/json-document.ts';
-import { SharedSettingsConflict, type Side } from './settings-conflict.ts';
+import { withChanges } from './stored-entries.ts';
 
 /** One value as both sides last agreed on it, as it is here and as the service has it. Absent is a value, too. */
 export type Versions<Value> = { base: Value; own: Value; theirs: Value };
-/** Takes one of the versions of a thing. It is called by its way through the settings, a line for each step. */
-export type Choose = <Value>(versions: Versions<Value>, name: string) => Value;
+/** Where a thing stands in the settings: the section, the entry in it, the field of that. */
+export type Way = readonly string[];
+/** Takes one of the versions of a thing. `isFull`: a list would become too long, so it can only come from one side. */
+export type Choose = <Value>(versions: Versions<Value>, way: Way, isFull?: boolean) => Value;
 
 export type MergeTerms = {
+  /** Whom the result is for. Both sides get the same, but for what is undecided or settled apart. */
+  side: keyof Versions<unknown>;
   choose: Choose;
-  name: string;
+  way: Way;
   /** Learns of every single thing that is compared. */
-  visit?(name: string, versions: Versions<unknown>): void;
-  /** Wins where both sides changed the same. */
-  preferred: Side | undefined;
+  visit?(way: Way, versions: Versions<unknown>): void;
   /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
   isFirst?: boolean;
+  /** How many entries of others stand in the list of a section, where the result goes. */
+  beside?: Readonly<Record<string, number>>;
+  /** Whether the service has something there that this program can't read. It is left as it is. */
+  isUnread?(way: Way): boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 
-/** Takes the side that changed a value. Where both did, the preferred one wins, or it is a conflict. */
-export function createChoice(preferred?: Side): Choose {
-  return ({ base, own, theirs }) => {
-    if (sameJson(own, theirs) || sameJson(theirs, base)) return own;
-    if (sameJson(own, base)) return theirs;
-    if (!preferred) throw new SharedSettingsConflict(true);
-    return preferred === 'windows' ? own : theirs;
+/** Both sides together may have more than can be kept. Nothing of it is dropped: all of the value comes from one side. */
+export function within<Value>(
+  merge: Merge<Value>,
+  fits: (merged: Value, beside: number) => boolean,
+): Merge<Value> {
+  return (versions, terms) => {
+    const merged = merge(versions, terms);
+    const before = versions[terms.side];
+    const isAsBefore = sameJson(withChanges(before, before, merged), before);
+    const beside = terms.beside?.[terms.way.join()] ?? 0;
+    return isAsBefore || fits(merged, beside) ? merged : terms.choose(versions, terms.way, true);
   };
 }
 
-/** Both sides together may have more than can be kept. Then the user decides whose version it is to be. */
-export function unlessTooMuch<Value>(
-  { own, theirs }: Versions<Value>,
-  { preferred, isFirst }: MergeTerms,
-  merge: () => Value,
-): Value {
+/** Whether a check that throws lets it pass. */
+export function passes(check: () => unknown): boolean {
   try {
-    return merge();
+    check();
+    return true;
   } catch {
-    if (!preferred || isFirst) throw new SharedSettingsConflict(true);
-    return preferred === 'windows' ? own : theirs;
+    return false;
   }
 }
+
+export const isWithin = (way: Way, around: Way) => around.every((step, index) => way[index] === step);
 
 export function eachVersion<Value, Result>(
   { base, own, theirs }: Versions<Value>,
@@ -50,8 +58,8 @@ export function eachVersion<Value, Result>(
 }
 
 /** All of a value comes from one side. */
-export function whole<Value>(versions: Versions<Value>, { choose, name }: MergeTerms): Value {
-  return choose(versions, name);
+export function whole<Value>(versions: Versions<Value>, { choose, way }: MergeTerms): Value {
+  return choose(versions, way);
 }
 
 /** Who is in a list. Adding one and removing another never contradict each other. */
@@ -93,7 +101,7 @@ export function fieldsOf<Entry extends object>(
       return new Map(chosen);
     });
     const mergeField: Merge<unknown> = (field, within) =>
-      (merges[within.name.slice(terms.name.length + 1)] ?? whole)(field, within);
+      (merges[within.way.at(-1) ?? ''] ?? whole)(field, within);
     return { ...defaults, ...Object.fromEntries(mergeMaps(fields, terms, mergeField)) } as Entry;
   };
 }
@@ -108,9 +116,9 @@ function mergeMaps<Entry>(
   const merged = new Map<string, Entry>();
   for (const key of new Set([...theirs.keys(), ...own.keys(), ...base.keys()])) {
     const versionsOfEntry = eachVersion(versions, (entries) => entries.get(key));
-    const name = `${terms.name}\n${key}`;
-    terms.visit?.(name, versionsOfEntry);
-    const entry = mergeEntry(versionsOfEntry, { ...terms, name });
+    const way = [...terms.way, key];
+    terms.visit?.(way, versionsOfEntry);
+    const entry = mergeEntry(versionsOfEntry, { ...terms, way });
     if (entry !== undefined) merged.set(key, entry);
   }
   return merged;

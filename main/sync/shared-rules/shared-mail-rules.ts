@@ -1,18 +1,17 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../shared/records.ts';
-import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FolderOperation } from '../../changes/mail-mutation.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { sameSession } from '../session-keeper.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createRuleHandOver } from './rule-hand-over.ts';
-import { connectedAccounts, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
+import { connectedAccounts, localRulesOf, splitRules, storeLocalRules, visibleRules } from './rule-scopes.ts';
 import {
   checkedRules,
   connectionChanged,
@@ -62,8 +61,8 @@ export function createSharedMailRules(dependencies: Dependencies) {
     await changeIf(mutate, (profile) => {
       if (!sameSession(profile.sync, session)) throw connectionChanged();
       if (!isDeepStrictEqual(profile.mailRulesPending, pending)) return false;
+      if (isApplied) storeLocalRules(profile, mailRules(pending.local, profile.accounts));
       delete profile.mailRulesPending;
-      if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
       return true;
     });
   }
@@ -89,7 +88,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     if (split.local.some((rule) => isHandedOver(profile, rule?.accountId))) {
       throw new UserError('Войдите в Velmora Sync, чтобы изменить общие правила.');
     }
-    const local = mailRules(split.local, profile.accounts, true);
+    const local = mailRules(split.local, profile.accounts, true, Math.max(MAIL_RULE_LIMIT, current.length));
     mailRules(split.shared, profile.accounts, true);
     if (shown && !isDeepStrictEqual(shown.local, current)) throw rulesConflict();
 
@@ -125,7 +124,9 @@ export function createSharedMailRules(dependencies: Dependencies) {
 
     if (!service) {
       if (changesLocal) {
-        await changeLocal((document) => storeMailRules(document, mailRules(local, document.accounts, true)));
+        await changeLocal((document) =>
+          storeLocalRules(document, mailRules(local, document.accounts, true, Infinity)),
+        );
       }
       return show(shown?.snapshot, session.token);
     }

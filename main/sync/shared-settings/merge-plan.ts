@@ -2,22 +2,23 @@ import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
+import { joinSameGroups } from '../settings/account-groups.ts';
 import { idOf, type MailboxRefs, type Participants } from '../settings/setting-contract.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
-import { hashesOf } from '../settings/single-things.ts';
+import { hashesOf, nameOf } from '../settings/single-things.ts';
+import { entriesBeside, standsAt } from '../settings/stored-entries.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { createChoice, type Versions } from '../settings/three-way.ts';
+import { type Choose, isWithin, type Versions, type Way } from '../settings/three-way.ts';
 import { agreedInCopy } from './agreed-in-copy.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
   applyNative,
   isSharedAlike,
-  type Merged,
   mergeShared,
   projectNative,
   projectRemote,
@@ -60,47 +61,65 @@ export function planMerge(
   const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
   const lineage = readLineage(document.lineage);
-  const stored = { revision, isEmpty: revision === 0, lineage, hasAllMarks: true };
-  const setBack = isReset ? undefined : setBackTo(record ?? {}, stored);
+  const setBack = isReset ? undefined : setBackTo(record ?? {}, { revision, lineage });
   const theirs = projectRemote(document, mailboxes);
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   const arrived = writes.findLast(({ mark }) => lineage.includes(mark));
-  const remembered = isReset || setBack ? undefined : (arrived?.own ?? record?.applied);
-  const base = setBack === 'known' ? theirs : agreedSettings(remembered, record?.accounts, refs);
+  const remembered = isReset || setBack ? {} : (arrived?.own ?? record?.applied ?? {});
+  // A client that doesn't know a setting leaves all of it out. That has deleted nothing.
+  const stillThere: JsonRecord = Object.fromEntries(
+    Object.entries(remembered).filter(([name]) => name in document),
+  );
+  const base = setBack === 'known' ? theirs : agreedSettings(stillThere, record?.accounts, refs);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, theirs });
   const versions = { base, own, theirs };
   const copied = agreedInCopy(profile, refs, document);
+  const isUnread = (way: Way) => standsAt(document, way) && !standsAt(theirs, way);
+  const beside = { own: entriesBeside(membersOf(profile), own), theirs: entriesBeside(document, theirs) };
 
-  function merge(preferred?: Side): Merged {
-    if (isReset) return { merged: theirs, open: [] };
+  function merge(answer?: Side): Merged {
+    const open = new Map<string, Way>();
     // Whoever joins the others takes their version where only one can stand.
-    const isFirst = !record && !preferred;
-    const side = isFirst ? 'browser' : preferred;
-    const choice = createChoice(side);
-    const choose = setBack ? choice : copied.knowing(choice);
-    return mergeShared(versions, { preferred: side, isFirst, choose });
+    const isFirst = !record && !answer;
+    const resultFor = (side: 'own' | 'theirs') => {
+      const choose: Choose = (given, way, isFull) => {
+        if (given.theirs === undefined && isUnread(way)) return given[side];
+        if (!isFull) {
+          const { base: agreed, own: here, theirs: there } = setBack ? given : copied.knowing(given, way);
+          if (sameJson(here, there) || sameJson(there, agreed)) return here;
+          if (sameJson(here, agreed) || isFirst) return there;
+        }
+        if (answer) return answer === 'windows' ? given.own : given.theirs;
+        open.set(nameOf(way), way);
+        return given[side];
+      };
+      return mergeShared(versions, { side, choose, isFirst, isUnread, beside: beside[side] });
+    };
+    if (isReset) return { here: theirs, there: theirs, open: [] };
+    return { here: resultFor('own'), there: resultFor('theirs'), open: [...open.values()] };
   }
-  const { merged, open, conflict } = settleConflict(merge, versions, resolution);
+  const { here, there, open, conflict } = settleConflict(merge, versions, resolution);
   // Once anything had been agreed on, the next run would take the rest of an older document for news.
   if (conflict && setBack) throw conflict;
-  // What the user is to choose stays as it is on both sides. Everything else travels meanwhile.
-  const withOpen = (settings: WorkspaceProjection, undecided: WorkspaceProjection): WorkspaceProjection => ({
-    ...settings,
-    ...Object.fromEntries(open.map((name) => [name, (undecided as JsonRecord)[name]])),
-  });
-  const here = withOpen(merged, own);
-  const there = withOpen(merged, theirs);
-  const next = isReset ? document : remoteState(document, there, mailboxes);
+  const next = isReset ? document : remoteState(document, theirs, there);
   const deleted = isReset ? [] : copied.deleted();
   if (deleted.length > 0) next.deletedInCopy = deleted;
   // What can't be stored here must not reach the others either.
   const after = { ...profile };
   applyNative(after, here, participants);
 
+  /** What the user is to choose, or this program can't read, stays as it was agreed on before. */
+  const agreedFrom = (own: WorkspaceProjection, choose: Choose) =>
+    mergeShared({ base, own, theirs: there }, { side: 'base', choose });
+  const alike = agreedFrom(here, (found) => (sameJson(found.own, found.theirs) ? found.own : found.base));
+  const sent = agreedFrom(own, (found, way) =>
+    isUnread(way) || open.some((around) => isWithin(way, around)) ? found.base : found.own,
+  );
   // A mailbox that is connected no more may be back some day.
+  const former = record?.applied ?? { appearance: {} };
   const applied = isReset
-    ? merged
-    : (remoteState(record?.applied ?? {}, withOpen(merged, base), mailboxes) as WorkspaceProjection);
+    ? theirs
+    : (remoteState(former, projectRemote(former, mailboxes), alike) as WorkspaceProjection);
   const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
@@ -133,43 +152,47 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && sameJson(record, agreed) && isSharedAlike(profile, after),
-    write: { mark, own: withOpen(own, base) },
+    write: { mark, own: sent },
   };
+}
+
+/** Groups that are in the document under other ids. */
+export function joinGroupsOf(profile: ProfileDocument, { document }: FetchedDocument): boolean {
+  const refs = accountRefs(profile);
+  const { accountGroups = [] } = projectRemote(document, new Set(refs.values()));
+  return joinSameGroups(profile, accountGroups, refs);
 }
 
 /** What this computer and the service last agreed on for the mailboxes that are connected now. */
 function agreedSettings(
-  applied: WorkspaceProjection | undefined,
+  applied: JsonRecord,
   accounts: Record<string, string> | undefined,
   refs: MailboxRefs,
 ): WorkspaceProjection {
   const same = [...refs].filter(([accountId, id]) => !accounts || accounts[id] === accountId);
   return {
     ...projectRemote({}, new Set(refs.values())),
-    ...projectRemote(applied ?? {}, new Set(same.map(([, id]) => id))),
+    ...projectRemote(applied, new Set(same.map(([, id]) => id))),
   };
 }
 
-/** Makes a choice when it is for this very conflict, and tells only of one that can succeed. */
+/** What both sides get, and what is left to the user: there each keeps its own. */
+type Merged = { here: WorkspaceProjection; there: WorkspaceProjection; open: Way[] };
+
+/** Makes a choice when it is for this very conflict. */
 function settleConflict(
-  merge: (preferred?: Side) => Merged,
+  merge: (answer?: Side) => Merged,
   { base, own, theirs }: Versions<WorkspaceProjection>,
   resolution: Resolution | undefined,
 ): Merged & { conflict: SharedSettingsConflict | undefined } {
   const found = merge();
   if (found.open.length === 0) return { ...found, conflict: undefined };
-  const asked = [base, own, theirs].map((settings) =>
-    found.open.map((name) => (settings as JsonRecord)[name]),
-  );
-  const fingerprint = hash('sha256', stableJson([found.open, asked]));
-  const settled = resolution?.fingerprint === fingerprint ? merge(resolution.side) : found;
-  if (settled.open.length === 0) return { ...settled, conflict: undefined };
-  const canResolve = (['windows', 'browser'] as const).some(
-    (side) => merge(side).open.length < settled.open.length,
-  );
-  const labels = settled.open.map((name) => settingsInDocument[name as keyof WorkspaceProjection].label);
-  const conflict = new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined, labels);
-  return { ...settled, conflict };
+  const names = [...new Set(found.open.map(([name = '']) => name))];
+  const asked = [base, own, theirs].map((settings) => names.map((name) => (settings as JsonRecord)[name]));
+  const fingerprint = hash('sha256', stableJson([names, asked]));
+  if (resolution?.fingerprint === fingerprint) return { ...merge(resolution.side), conflict: undefined };
+  const labels = names.map((name) => settingsInDocument[name as keyof WorkspaceProjection].label);
+  return { ...found, conflict: new SharedSettingsConflict(true, fingerprint, labels) };
 }
 
 /** Stores what a plan has brought about. False when it no longer fits the profile: the next one knows our write again. */

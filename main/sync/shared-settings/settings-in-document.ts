@@ -12,9 +12,9 @@ import {
   type SharedSetting,
   storedIn,
 } from '../settings/setting-contract.ts';
-import { SharedSettingsConflict, type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import { withChanges } from '../settings/stored-entries.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { type Choose, createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
+import { eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
@@ -33,19 +33,13 @@ export function projectNative(profile: ProfileDocument, participants: Participan
   });
 }
 
-/** The settings of a document that concern these mailboxes. What is damaged fails as a whole. */
+/** What can be used of a document's settings that concern these mailboxes. */
 export function projectRemote(
   document: WorkspaceDocument,
   mailboxes: ReadonlySet<string>,
 ): WorkspaceProjection {
   const ids = new Map([...mailboxes].map((id) => [id, id]));
-  return project((name, setting) => {
-    const stored = document[name];
-    if (stored === undefined) return undefined;
-    // A look that can't be read is one that was never chosen.
-    if (!isOfForm(stored, setting) && name !== 'appearance') throw unreadableSettings();
-    return setting.read(stored, { ids, isShared: true });
-  });
+  return project((name, setting) => setting.read(storedIn(document, name, setting), { ids, isShared: true }));
 }
 
 /** Ours without what is left from before it was shared, where the service already knows better. */
@@ -61,46 +55,29 @@ export function withoutSupersededLegacySettings(
   });
 }
 
-/** What both sides get, but for the settings that are left open: both changed the same there, and no side is preferred. */
-export type Merged = { merged: WorkspaceProjection; open: string[] };
-
-export function mergeShared(
+export const mergeShared = (
   versions: Versions<WorkspaceProjection>,
-  {
-    preferred,
-    isFirst = false,
-    choose = createChoice(preferred),
-  }: { preferred?: Side | undefined; isFirst?: boolean; choose?: Choose } = {},
-): Merged {
-  const terms = { choose, preferred, isFirst };
-  const open: string[] = [];
-  const merged = project((name, setting) => {
-    try {
-      return setting.merge(
-        eachVersion(versions, (settings) => sectionOf(settings, name)),
-        { ...terms, name },
-      );
-    } catch (error) {
-      if (!(error instanceof SharedSettingsConflict)) throw error;
-      open.push(name);
-      return undefined;
-    }
-  });
-  return { merged, open };
-}
+  terms: Omit<MergeTerms, 'way'>,
+): WorkspaceProjection =>
+  project((name, setting) =>
+    setting.merge(
+      eachVersion(versions, (settings) => sectionOf(settings, name)),
+      { ...terms, way: [name] },
+    ),
+  );
 
-/** The document with the merged settings. What this program doesn't know, and other mailboxes, stay as they are. */
+/** The document with changed settings. What this program doesn't know, and other mailboxes, stay as they are. */
 export function remoteState(
   document: WorkspaceDocument,
-  merged: WorkspaceProjection,
-  mailboxes: ReadonlySet<string>,
+  before: WorkspaceProjection,
+  after: WorkspaceProjection,
 ): WorkspaceDocument {
   const next: WorkspaceDocument = { ...document };
-  const isOther = (id: string) => !mailboxes.has(id);
-  const place: Place = { isShared: true, mailboxes, isOther, localGroupIds: new Set() };
   for (const [name, setting] of SETTINGS) {
-    const value = setting.write(storedIn(document, name, setting), sectionOf(merged, name), place);
-    put(next, name, setting, value);
+    const [former, wanted] = [sectionOf(before, name), sectionOf(after, name)];
+    const stored = storedIn(document, name, setting) as object;
+    const changed = withChanges(stored, former, wanted) as object;
+    if (!sameJson(changed, stored)) put(next, name, setting, setting.complete?.(changed, stored) ?? changed);
   }
   return next;
 }

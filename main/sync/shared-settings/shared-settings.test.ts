@@ -86,24 +86,6 @@ test('a choice counts only for the versions that the user was asked about', asyn
   expect(await query(there)).toBe('договор');
 });
 
-test('a conflict that no choice can settle offers none', async () => {
-  // Together they have more than a person can keep.
-  const searches = (half: number) => (profile: ProfileDocument) => {
-    profile.savedSearches = Array.from({ length: 16 }, (_, number) => {
-      const id = SEARCH.slice(0, -4) + String(half * 100 + number).padStart(4, '0');
-      return { id, name: id, criteria: { folder: 'INBOX', query: 'счёт' } };
-    });
-  };
-  for (const { settings } of [here, there]) await settings.refresh(true);
-  for (const [half, { mutate, settings }] of [here, there].entries()) {
-    await mutate(searches(half));
-    await settings.refresh(true);
-  }
-  const profile = await there.load();
-  expect(there.settings.error(profile)).toContain('Оба варианта сохранены');
-  expect(there.settings.conflict(profile)).toBe(false);
-});
-
 test('two computers may call different searches the same', async () => {
   for (const { settings } of [here, there]) await settings.refresh(true);
   for (const [index, { mutate }] of [here, there].entries()) {
@@ -119,6 +101,44 @@ test('two computers may call different searches the same', async () => {
     expect(profile.savedSearches?.map(({ name }) => name)).toEqual(['Счета', 'Счета (2)']);
     expect(settings.error(profile)).toBeUndefined();
   }
+});
+
+test('groups and searches that were made alike on two computers are one; two groups put into each other come apart', async () => {
+  const set = (computer: string, accountIds: string[]) => (profile: ProfileDocument) => {
+    const [outer, inner, search] = [1, 2, 3].map(
+      (number) => `00000000-0000-4000-8000-0000000000${computer}${number}`,
+    );
+    profile.accountGroups = [
+      { id: outer ?? '', name: 'Работа', parentId: null, accountIds },
+      { id: inner ?? '', name: 'Счета', parentId: outer ?? '', accountIds: [] },
+    ];
+    profile.savedSearches = [
+      { id: search ?? '', name: 'Счета', criteria: { folder: 'INBOX', query: 'счёт', groupId: inner ?? '' } },
+    ];
+  };
+  await here.mutate(set('a', ['a-2', 'a-1', 'a-own']));
+  await there.mutate(set('b', ['b-1', 'b-2']));
+  for (const { settings } of [here, there, here]) await settings.refresh(true);
+  const [outer, inner] = (await here.load()).accountGroups ?? [];
+  for (const { load, settings } of [here, there]) {
+    const profile = await load();
+    expect(profile.accountGroups).toMatchObject([{ id: outer?.id }, { id: inner?.id, parentId: outer?.id }]);
+    expect(profile.savedSearches).toMatchObject([{ criteria: { groupId: inner?.id } }]);
+    expect(settings.error(profile)).toBeUndefined();
+  }
+
+  const put = ({ mutate }: SyncDevice, index: number, parentId: string | null | undefined) =>
+    mutate(({ accountGroups }) => void Object.assign(accountGroups?.[index] ?? {}, { parentId }));
+  await put(here, 1, null);
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  await put(here, 0, inner?.id);
+  await put(there, 1, outer?.id);
+  for (const { settings } of [here, there, here]) await settings.refresh(true);
+  const parents = async ({ load }: SyncDevice) =>
+    (await load()).accountGroups?.map(({ parentId }) => parentId);
+  expect(await parents(here)).toContain(null);
+  expect(await parents(here)).toEqual(await parents(there));
+  for (const { load, settings } of [here, there]) expect(settings.error(await load())).toBeUndefined();
 });
 
 test('a group can be deleted although it also holds a mailbox that only others have', async () => {

@@ -1,0 +1,39 @@
+import type { ProfileStore } from '../main/profile/profile-document.ts';
+import { openWorkspace, sealWorkspace } from '../main/sync/shared-settings/sealed-settings.ts';
+import { decryptSyncPayload, encryptSyncPayload } from '../main/sync/sync-payload-envelope.ts';
+import type { JsonRecord } from '../shared/records.ts';
+import { serverCopy } from './sync-service/server-copy.ts';
+import type { SyncService } from './sync-service/sync-service.ts';
+import { workspaceDocument } from './sync-service/workspace-document.ts';
+
+const EMAIL = 'anna@example.org';
+type Computer = Pick<ProfileStore, 'load'>;
+
+/** Changes the settings that all clients share, as the browser would, or another version of the program. */
+export async function editDocument(
+  service: SyncService,
+  { load }: Computer,
+  change: (document: JsonRecord) => unknown,
+): Promise<void> {
+  const { sync = {} } = await load();
+  const record = workspaceDocument(service.user(EMAIL));
+  const document = await openWorkspace(record, sync);
+  change(document);
+  const revision = record.revision + 1;
+  Object.assign(record, { revision, payload: await sealWorkspace(document, sync, revision) });
+}
+
+/** Changes the sealed copy of accounts and settings, as another version of the program would. */
+export async function editCopy(
+  service: SyncService,
+  { load }: Computer,
+  change: (copy: JsonRecord) => unknown,
+): Promise<void> {
+  const { vaultKey = '' } = (await load()).sync ?? {};
+  const record = serverCopy(service.user(EMAIL));
+  if (record.payload === null) return;
+  const copy = await decryptSyncPayload(record.payload, vaultKey);
+  change(copy);
+  const payload = await encryptSyncPayload(copy, vaultKey);
+  Object.assign(record, { revision: record.revision + 1, payload });
+}
