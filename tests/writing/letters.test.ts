@@ -237,6 +237,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '3, 4',
   },
   {
+    letter: 'written on after its mailbox is gone, and the program is killed',
+    steps:
+      'A writes (line: done in silence); B waits; B disconnects for good; A attaches in S (killed after: 8)',
+    stays: '2 | ',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

@@ -257,8 +257,9 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const { record } = found;
         // Nobody else would tell that the letter may not leave at its time.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        // What was typed on a letter that has left, or is about to, stays as one of its own.
-        if (isOther && known && isAwaited() && !departureOf(record)) throw refusalOf(record);
+        // What was typed on a letter that has left, or that the service has no more, stays as one of its own.
+        const isLocked = record !== undefined && !departureOf(record);
+        if (isOther && known && isAwaited() && isLocked) throw refusalOf(record);
         // Here is only an older text of the letter, and nobody waits for that one to leave.
         const isOlder = isUntouched(draft) && !item && known && record && isAhead(record, known);
         if (isOther && isOlder) return await forget(draft, known);
