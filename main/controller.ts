@@ -281,6 +281,7 @@ export function createController(options: ControllerOptions): Controller {
     fetchImpl,
     accountsChanged,
     connectionTrouble: cloudMail.connectionTrouble,
+    firstAnswer: cloudMail.firstAnswer,
     notify: options.notices.showAdvice,
   });
   const automation = createAutomation({

@@ -5,7 +5,11 @@ import { createLetterTurns } from './compose/drafts/letter-turns.ts';
 import { createLocalDrafts, type LocalDraftsDependencies } from './compose/drafts/local-drafts.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { createLetterOperations, type LetterOperationsDependencies } from './compose/letter-operations.ts';
-import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import {
+  createScheduledMail,
+  publicSchedule,
+  type ScheduledMailDependencies,
+} from './compose/schedule/scheduled-mail.ts';
 import { createDraftTransfer } from './compose/transfer/draft-transfer.ts';
 import { joinTables } from './kit/join-tables.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
@@ -19,12 +23,13 @@ type Dependencies = Omit<LocalDraftsDependencies, 'turns' | 'sendThere'> &
   Pick<LetterOperationsDependencies, 'syncOrigin' | 'fetchImpl' | 'connectionTrouble'> & {
     dialogs: FileDialogs;
     accountsChanged: (accountId?: string) => void;
+    firstAnswer: ScheduledMailDependencies['firstAnswer'];
     /** Shows what needs the user's look on the desktop. */
     notify: WritingNotices['showAdvice'];
   };
 
 /** Letters on their way out: drafts and what they are written with, the sending and its schedule. */
-export function createWriting({ notify, ...dependencies }: Dependencies) {
+export function createWriting({ notify, firstAnswer, ...dependencies }: Dependencies) {
   const { load, mutate, dialogs, accountsChanged } = dependencies;
 
   /** A draft that was begun on the sync service may have its files only there. */
@@ -45,7 +50,14 @@ export function createWriting({ notify, ...dependencies }: Dependencies) {
     turns,
     sendThere: (...letter) => letters.sendThere(...letter),
   });
-  const schedule = createScheduledMail({ load, mutate, localDrafts, turns, changed: accountsChanged });
+  const schedule = createScheduledMail({
+    load,
+    mutate,
+    localDrafts,
+    turns,
+    changed: accountsChanged,
+    firstAnswer,
+  });
   const letters = createLetterOperations({ ...dependencies, localDrafts, schedule, turns });
   const tellOfTroubles = createLetterTroubles({ load, notify });
   const { attachments } = localDrafts;

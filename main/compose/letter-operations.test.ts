@@ -3,7 +3,8 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { needsLook } from '../../shared/compose/scheduled-mail.ts';
 import { altered, lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
 import { sharedDrafts } from '../../tests/sync-service/draft-records.ts';
-import type { Computer } from '../../tests/writing/computer.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { type Computer, MAILBOXES } from '../../tests/writing/computer.ts';
 import type { ArrivedLetter } from '../../tests/writing/mail-servers.ts';
 import { createWorld, FILES, type World } from '../../tests/writing/world.ts';
 import { publicDrafts } from './drafts/stored-draft.ts';
@@ -405,6 +406,23 @@ test('a letter counts as scheduled only when the service has it, for which the l
   expect(await a.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
   await watch(a, 90);
   expect(arrived.map(({ text }) => text)).toEqual(['В поезде']);
+});
+
+test('a profile from before its mailbox was connected for all devices does not send what the service has sent', async () => {
+  const a = buy('A');
+  const { id } = await keepsNone(() => a.saveDraft(letter));
+  await a.scheduleDraft({ id, sendAt: inHours(1) });
+  const { document, files } = await a.backUp();
+  const login = { email: MAILBOXES.S, password: 'x' };
+  const own = { ...testAccount(login, { host: 'mail.example.org', port: 993 }), id: 'S' };
+  const accounts = document.accounts.map((account) => (account.id === 'S' ? own : account));
+  await watch(a, 90);
+  expect(arrived).toHaveLength(1);
+  await a.restore({ document: { ...document, accounts }, files });
+  const again = at(a);
+  await watch(again, 5);
+  expect(arrived).toHaveLength(1);
+  expect(await again.listScheduledMail()).toMatchObject([{ status: 'attention', hasDraft: true }]);
 });
 
 test('a scheduled letter that has moved without an answer can not be taken back here, and leaves once', async () => {

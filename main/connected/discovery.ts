@@ -44,6 +44,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
   let discovered: Discovery | undefined;
   let refreshing: { token: string | undefined; result: Promise<Discovery> } | undefined;
   let isStarted = false;
+  const { promise: answered, resolve: noteAnswer } = Promise.withResolvers<void>();
 
   function capabilities(sync: SyncSession | undefined): CloudMailCapabilities {
     if (!client.isUsable(sync)) return { providers: [] };
@@ -82,6 +83,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
         activeMailboxAddresses,
       };
       if (!sameJson(before, discovered.capabilities)) accountsChanged();
+      noteAnswer();
       return discovered;
     } catch (error) {
       const { sync } = await load();
@@ -152,6 +154,10 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
   return {
     capabilities,
     refresh,
+    /** Settles once the service has told which mailboxes it holds, or at once when nobody is signed in. */
+    async firstAnswer(): Promise<void> {
+      if (client.isUsable((await load()).sync)) await answered;
+    },
     start(): void {
       if (isStarted) return;
       isStarted = true;

@@ -143,6 +143,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
         news += 1;
       },
       connectionTrouble: cloudMail.connectionTrouble,
+      firstAnswer: cloudMail.firstAnswer,
       dialogs: { open: async () => chosen, save: async () => undefined },
       notify: async () => {},
       syncOrigin: service.origin,

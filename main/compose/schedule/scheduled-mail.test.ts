@@ -58,7 +58,14 @@ function start() {
     },
   });
   const changed = (accountId: string) => void changes.push(accountId);
-  const schedule = createScheduledMail({ load: store.load, mutate, localDrafts, turns, changed });
+  const schedule = createScheduledMail({
+    load: store.load,
+    mutate,
+    localDrafts,
+    turns,
+    changed,
+    firstAnswer: async () => {},
+  });
   return {
     ...schedule,
     ...schedule.operations,

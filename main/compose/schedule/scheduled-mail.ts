@@ -8,6 +8,7 @@ import { mailError } from '../../kit/mail-error.ts';
 import { orCancelled } from '../../kit/or-cancelled.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
+import { within } from '../../kit/within.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
@@ -34,12 +35,16 @@ const MAX_NOTE = 1_000;
 const PAUSE_MS = 60_000;
 /** The program waits no longer than five seconds for all that is to be stored. */
 const STOP_MS = 2_000;
+/** How long a letter that was overdue at the start waits for the sync service. */
+const FIRST_ANSWER_MS = 30_000;
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+export type ScheduledMailDependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   localDrafts: Pick<LocalDrafts, 'send' | 'isSending'>;
   turns: LetterTurns;
   /** The schedule shows something else than before. */
   changed(accountId: string): void;
+  /** Settles once the sync service has told of its mailboxes, if somebody is signed in there. */
+  firstAnswer(): Promise<void>;
 };
 export type ScheduledMail = ReturnType<typeof createScheduledMail>;
 
@@ -47,8 +52,10 @@ export type ScheduledMail = ReturnType<typeof createScheduledMail>;
  * Letters that wait for their time on this computer. Each leaves once at most: whoever sends, moves or takes back a letter has
  * its turn, and after a crash its draft tells whether it may have left.
  */
-export function createScheduledMail({ load, mutate, localDrafts, turns, changed }: Dependencies) {
+export function createScheduledMail(dependencies: ScheduledMailDependencies) {
+  const { load, mutate, localDrafts, turns, changed, firstAnswer } = dependencies;
   let running: Promise<void> | undefined;
+  let answer: Promise<void> | undefined;
   const stopping = new AbortController();
   /** Accounts whose server could not be reached, and when it is tried again. */
   const resting = new Map<string, number>();
@@ -107,6 +114,10 @@ export function createScheduledMail({ load, mutate, localDrafts, turns, changed 
   }
 
   async function sendNext(): Promise<void> {
+    if (!nextOf(await load())) return;
+    // A profile from a backup doesn't know yet that the service has got the mailbox since, and has sent the letter.
+    answer ??= within(FIRST_ANSWER_MS, firstAnswer());
+    await answer;
     const next = nextOf(await load());
     if (next) await turns.take(() => ({ id: next.draftId }), lookAfter);
   }
