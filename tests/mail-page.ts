@@ -43,7 +43,7 @@ export function openMailPage(
       folders: async () => [],
       summary: async () => null,
       returnedLetters: async () => new Set(),
-      sync: { invalidateFolderCatalog() {} },
+      sync: { invalidateFolderCatalog() {}, wake() {} },
     },
     offlineMail: { save: async () => {} },
     calendar: { importBuffer: async () => Promise.reject(new Error('There is no calendar.')) },

@@ -19,7 +19,7 @@ import { limitSummaries, queuedSummary } from './queued-summary.ts';
 
 /** About what a job and each of its messages take in the profile without a summary, and what all may take. */
 const JOB_SIZE = 500;
-const MESSAGE_SIZE = 150;
+const MESSAGE_SIZE = 250;
 const MAX_QUEUE_SIZE = 6_000_000;
 
 /** Adds a change of messages to the profile and answers its messages as listings will show them. */

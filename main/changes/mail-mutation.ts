@@ -3,6 +3,7 @@ import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
+import type { KnownLetter, KnownLetters } from '../mail/known-letter.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
 
 declare module '../profile/profile-document.ts' {
@@ -36,8 +37,9 @@ export type QueuedMessage = {
   /** Moves only: where the message is shown from now on. */
   target?: MessagePlace;
   summary?: QueuedSummary;
-  /** The read state of a message whose summary had no room. */
+  /** What is left of a summary that had no room: the read state, and which letter it is. */
   read?: boolean;
+  letter?: KnownLetter;
   /** Where the message is since the server answered: its new place, or the old one when the move was refused. */
   real?: MessagePlace;
 };
@@ -71,6 +73,8 @@ type JobState = {
   unasked?: boolean;
   /** Never stored: the server may have carried it out already. */
   mayBeDone?: boolean;
+  /** Never stored: the letters that the UIDs of the input mean. */
+  letters?: KnownLetters;
 };
 export type MessageJob = JobState &
   MailboxBinding &

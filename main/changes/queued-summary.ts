@@ -45,7 +45,10 @@ export function fullSummary(summary: QueuedSummary): MutationSummary {
   };
 }
 
-/** Drops the oldest summaries beyond a total; of those messages only the read state stays, for the unread counts. */
+/**
+ * Drops the oldest summaries beyond a total. Of those messages the read state stays, for the unread counts, and which letter
+ * it is.
+ */
 export function limitSummaries(jobs: readonly MailMutationJob[]): void {
   let room = MAX_SUMMARY_TEXT;
   for (const job of jobs.toReversed()) {
@@ -53,7 +56,8 @@ export function limitSummaries(jobs: readonly MailMutationJob[]): void {
       if (!message.summary) continue;
       room -= textLength(message.summary);
       if (room >= 0) continue;
-      message.read = message.summary.read === true;
+      const { read = false, date, messageId } = message.summary;
+      Object.assign(message, { read, letter: { date, ...(messageId && { messageId }) } });
       delete message.summary;
     }
   }

@@ -49,8 +49,13 @@ export async function readyJob(
       : 'elsewhere';
   });
   if (first) {
-    const presentUids = uids.filter((uid) => typeof uid === 'number');
-    return { job: moveInput(job, first, presentUids), uids };
+    const present = uids.flatMap((uid, index) => {
+      const { letter, summary = letter } = job.messages[index] ?? {};
+      return typeof uid === 'number' ? [{ uid, letter: summary }] : [];
+    });
+    const presentUids = present.map(({ uid }) => uid);
+    const letters = new Map(present.flatMap(({ uid, letter }) => (letter ? [[uid, letter]] : [])));
+    return { job: { ...moveInput(job, first, presentUids), letters }, uids };
   }
   // Like known messages that have left their folder, these are no failure of a bulk action.
   if (job.operation !== 'batchMessages' || uids.includes('lost')) throw unknownPlace();

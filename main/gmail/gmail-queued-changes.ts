@@ -51,14 +51,16 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
     const job = input as BatchInput | FlagInput;
     const numbers = await numbersOf(account);
     const isStale = Boolean(job.uidValidity) && job.uidValidity !== numbers.epoch;
-    // A change that waited while the numbers were made anew still knows its letters by what Gmail calls them.
+    // What Gmail calls a letter is certain. The numbers may have been made anew since, or come from a backup.
     const queuedIds = new Map(
       messages
-        .filter(({ source }) => source.uidValidity === job.uidValidity)
+        .filter(
+          ({ source, summary }) => source.uidValidity === job.uidValidity && isGmailId(summary?.emailId),
+        )
         .map(({ source, summary }) => [source.uid, summary?.emailId]),
     );
-    if (isStale && ![...queuedIds.values()].some(isGmailId)) throw staleMailbox();
-    const idOf = (uid: number) => (isStale ? queuedIds.get(uid) : numbers.lookup(uid));
+    if (isStale && queuedIds.size === 0) throw staleMailbox();
+    const idOf = (uid: number) => queuedIds.get(uid) ?? (isStale ? undefined : numbers.lookup(uid));
     const changes = 'action' in job ? flagChangesOf(job.action) : job;
     const { mutation, destination, options } =
       'action' in job && !changes

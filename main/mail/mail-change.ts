@@ -5,13 +5,15 @@ import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import { earlierCopies, latestMessages } from './earlier-copies.ts';
-import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
+import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
-import { assertMailboxEpoch } from './imap/imap-values.ts';
+import { assertMailboxEpoch, staleMailbox } from './imap/imap-values.ts';
+import { isOtherLetter, type KnownLetters } from './known-letter.ts';
 import { withClient } from './mail-connection.ts';
 import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
-import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
+import type { BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
+import { serializeMessage } from './message-summary.ts';
 
 type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 
@@ -19,7 +21,7 @@ type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 export async function updateFlags(
   context: MailServiceContext,
   account: MailAccount,
-  input: AccountMessageRef & FlagChanges,
+  input: Parameters<MailProvider['updateFlags']>[1],
   signal?: AbortSignal,
 ): Promise<{ ok: true }> {
   const uid = messageUid(input.uid);
@@ -29,7 +31,8 @@ export async function updateFlags(
   }
   const change = async (client: ImapClient): Promise<{ ok: true }> => {
     await openReferredFolder(client, input);
-    if (!(await isPresent(client, uid))) fail('Письмо не найдено', 'NOT_FOUND');
+    const [found] = await presentUids(client, [uid], input.letters);
+    if (found !== uid) fail('Письмо не найдено', 'NOT_FOUND');
     await storeFlags(client, [uid], input, 'Сервер не изменил флаг письма', signal);
     return { ok: true };
   };
@@ -52,10 +55,9 @@ export async function batchMessages(
     const latest = looksForCopies ? await latestMessages(client, destination, uids.length) : undefined;
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
-    const found = uids.length > 0 ? await client.fetch(uids, { uid: true }) : [];
+    const present = new Set(await presentUids(client, uids, input.letters));
     assertMailboxEpoch(client, input.uidValidity);
 
-    const present = new Set(found.map(({ uid }) => uid));
     const applied = uids.filter((uid) => present.has(uid));
     const gone = uids.filter((uid) => !present.has(uid));
     // Only a reference with a real UIDVALIDITY proves that a message is gone and not another one.
@@ -92,16 +94,34 @@ export async function moveMessage(
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
     // A server answers OK when it is asked to move a message that is gone.
-    if (!(await isPresent(client, uid))) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
+    const [found] = await presentUids(client, [uid]);
+    if (found !== uid) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
     await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
     return { ok: true, destination };
   });
 }
 
-async function isPresent(client: ImapClient, uid: number): Promise<boolean> {
-  const rows = await client.fetch([uid], { uid: true });
-  return rows.some((row) => row.uid === uid);
+/** Those of the messages that the open folder still has. Fails when one of them is another letter by now. */
+async function presentUids(
+  client: ImapClient,
+  uids: readonly number[],
+  letters: KnownLetters = new Map(),
+): Promise<number[]> {
+  if (uids.length === 0) return [];
+  const rows = await client.fetch(uids, letters.size > 0 ? LETTER_ITEMS : { uid: true });
+  const isOther = (row: FetchedMessage) => {
+    const known = letters.get(row.uid);
+    // Of a letter that the server can't read there is nothing to compare.
+    return known && row.headers && isOtherLetter(known, serializeMessage({ id: '' }, '', row, ''));
+  };
+  if (rows.some(isOther)) staleMailbox();
+  return rows.map(({ uid }) => uid);
 }
+
+const LETTER_ITEMS = {
+  internalDate: true,
+  headers: [{ fields: ['message-id', 'date'], maxLength: 4 * 1024 }],
+} as const;
 
 async function storeFlags(
   client: ImapClient,

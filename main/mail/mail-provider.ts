@@ -13,6 +13,7 @@ import type {
   ObservedMessage,
   ThreadListing,
 } from '../../shared/mail/message.ts';
+import type { KnownLetters } from './known-letter.ts';
 
 /** A message of the account that is handed in beside it. */
 export type AccountMessageRef = {
@@ -111,6 +112,8 @@ export type BatchInput = {
   destination?: string;
   /** The change was begun before, and nobody knows how far it came. */
   mayBeDone?: boolean;
+  /** Which letters are meant. When a number belongs to another one by now, nothing is changed. */
+  letters?: KnownLetters;
 };
 /** Takes a moved message back: the message `uid` in `folder`, moved to `destination`. */
 export type UndoMove = {
@@ -263,7 +266,7 @@ export type MailProvider = {
   fileSentCopy(account: MailAccount, copy: SentCopy): Promise<void>;
   updateFlags(
     account: MailAccount,
-    input: AccountMessageRef & FlagChanges,
+    input: AccountMessageRef & FlagChanges & Pick<BatchInput, 'letters'>,
     signal?: AbortSignal,
   ): Promise<{ ok: true }>;
   moveMessage(

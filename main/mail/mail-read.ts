@@ -4,7 +4,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageRef, ThreadListing } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
-import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
+import { assertMailboxEpoch, mailboxEpoch, staleMailbox } from './imap/imap-values.ts';
 import {
   readArchivedAttachments,
   readArchivedMessage,
@@ -94,9 +94,7 @@ export async function withRawMessages(
   const [first] = refs;
   if (!first) return;
   await withArchiveMailbox(context, account, first.folder, async ({ uidValidity, download }) => {
-    if (first.uidValidity !== uidValidity) {
-      fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
-    }
+    if (first.uidValidity !== uidValidity) staleMailbox();
     for (const ref of refs) await download(ref.uid, (source, size) => consume(source, size, ref));
   });
 }

@@ -18,6 +18,7 @@ test('new mail is told once, oldest first, in pages of sixteen', async () => {
 
   const first = await inboxNotificationPage(context, account);
   expect(first).toMatchObject({ messages: [], position: { uid: 3 }, head: { uid: 3 } });
+  await server.backUp(user.email);
 
   await server.addMessages(user.email, 'INBOX', [...letters(4, 23), ...letters(24, 24, true)]);
   const second = await inboxNotificationPage(context, account, first.position);
@@ -31,8 +32,14 @@ test('new mail is told once, oldest first, in pages of sixteen', async () => {
   expect(third.messages.map(({ subject }) => subject)).toEqual(['20', '21', '22', '23']);
   expect(third.position).toEqual(third.head);
 
+  await server.restore(user.email);
+  const before = await inboxNotificationPage(context, account, third.position);
+  await server.addMessages(user.email, 'INBOX', letters(30, 30));
+  const after = await inboxNotificationPage(context, account, before.position);
+  expect(after.messages.map(({ subject }) => subject)).toEqual(['30']);
+
   await server.renewUidValidity(user.email, 'INBOX');
-  const renewed = await inboxNotificationPage(context, account, third.position);
+  const renewed = await inboxNotificationPage(context, account, after.position);
   expect(renewed).toMatchObject({ messages: [], position: renewed.head });
 });
 

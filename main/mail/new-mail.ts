@@ -25,7 +25,8 @@ export function inboxNotificationPage(
     const uidValidity = mailboxEpoch(client);
     const head = { uid: await highestUid(client), uidValidity };
     if (!position || position.uidValidity !== uidValidity) return { position: head, head, messages: [] };
-    if (head.uid <= position.uid) return { position, head, messages: [] };
+    // A server that was restored from a backup goes on from a lower number.
+    if (head.uid <= position.uid) return { position: head, head, messages: [] };
 
     const upper = Math.min(head.uid, position.uid + UIDS_PER_LOOK);
     const found = await searchNewMail(client, `${position.uid + 1}:${upper}`, includeRead);

@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { ExecuteMutation, FlagInput, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
@@ -9,7 +10,7 @@ import type { MailboxRoutes } from './mailbox-route.ts';
 const KEPT_TIMES = 1_000;
 
 type Dependencies = MailboxRoutes & {
-  archiveSync: { invalidateFolderCatalog(accountId: string): void };
+  archiveSync: Pick<MailArchiveWorker, 'invalidateFolderCatalog' | 'wake'>;
   /** Writes a change that the server has into the local archive. */
   reflectQueuedMutation: MailArchiveView['reflectQueuedMutation'];
 };
@@ -26,6 +27,10 @@ export function createChangeExecution(dependencies: Dependencies) {
       .catch((error) => {
         // Somebody else has deleted it, and the stored folder list doesn't know.
         if (errorCode(error) === 'FOLDER_MISSING') archiveSync.invalidateFolderCatalog(account.id);
+        // The copy has other letters under its numbers than the server.
+        if (errorCode(error) === 'STALE_MAILBOX' && 'folder' in job.input) {
+          archiveSync.wake(account.id, job.input.folder, { invalidate: true, retryFailures: true });
+        }
         throw error;
       });
     carriedOutAt.set(job.id, Date.now());

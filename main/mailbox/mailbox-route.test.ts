@@ -142,7 +142,7 @@ test('what the server has done is written into the local archive, a reminder wit
   const archived: unknown[] = [];
   const { execute, markUnread } = createChangeExecution({
     ...routes,
-    archiveSync: { invalidateFolderCatalog: (accountId) => archived.push(accountId) },
+    archiveSync: { invalidateFolderCatalog: (accountId) => archived.push(accountId), wake() {} },
     reflectQueuedMutation: async (_account, operation, input, result) =>
       void archived.push([operation, input, result]),
   });

@@ -11,6 +11,7 @@ import type { MailServiceContext } from '../mail/mail-service-context.ts';
 import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
 import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+import { requireMeantLetters } from './meant-letters.ts';
 
 /** Whatever serves a mailbox: its mail operations, its queued changes and the tokens for its servers. */
 type MailboxRoute = {
@@ -88,17 +89,19 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const onThisComputer: MailboxRoute = {
     ask: async (account, operation, args) => perform(await directMail(), account, operation, args),
     // A change that is under way is not interrupted: nobody could tell whether the server has it.
-    execute: (account, { operation, input, mayBeDone }) =>
-      ask(account, operation, [{ ...input, ...(mayBeDone && { mayBeDone }) }]) as ReturnType<
-        MailboxRoute['execute']
-      >,
+    execute: (account, { operation, input, mayBeDone, letters }) =>
+      ask(account, operation, [
+        { ...input, ...(mayBeDone && { mayBeDone }), ...(letters && { letters }) },
+      ]) as ReturnType<MailboxRoute['execute']>,
     ...tokensOf(mailOAuth),
   };
   const outlookOnThisComputer: MailboxRoute = { ...onThisComputer, ...tokensOf(microsoftOAuth) };
   const connectedOutlook: MailboxRoute = {
     ...onThisComputer,
-    execute: (account, { id, operation, input }, signal) =>
-      cloudMail.enqueueMutation(account, id, operation, [input], { signal }),
+    async execute(account, job, signal) {
+      await requireMeantLetters(remoteMail, account, job, signal);
+      return cloudMail.enqueueMutation(account, job.id, job.operation, [job.input], { signal });
+    },
     getAccessToken: (account) => cloudMail.getAccessToken(account),
     async rejectAccessToken(account, token) {
       cloudMail.getAccessToken(account, token).catch(() => {});

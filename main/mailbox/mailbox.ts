@@ -35,7 +35,7 @@ type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Answers in place of the servers where it can. */
   localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary' | 'returnedLetters'> & {
-    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog'>;
+    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog' | 'wake'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
   /** Takes in the invitations of letters. */

@@ -7,6 +7,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import { queuedSummary } from '../changes/queued-summary.ts';
 import type { BatchInput } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -59,7 +60,8 @@ export function createMessageOperations(dependencies: Dependencies) {
   return {
     async readMessage(input) {
       const { account, place } = await locate(input);
-      const read = await mail.readMessage(account, { ...place, markRead: false });
+      const letter = queuedSummary(input.summary);
+      const read = await mail.readMessage(account, { ...place, markRead: false }, letter);
       const isCurrent = isCurrentMethodRef(account, input);
       const message = isCurrent ? await markRead(account, input, read) : read;
       await rememberRead(message);

@@ -57,7 +57,7 @@ export function createMessageOperations(
       return true;
     }
     try {
-      const known = summary && { listedRead: summary.read };
+      const known = summary && { listedRead: summary.read, summary: toMutationSummary(summary) };
       const answer = await requireDesktopBridge().readMessage({ ...messageRef(target), ...known });
       if (get().openRevision !== revision) return false;
       const message = summary

@@ -27,7 +27,10 @@ export type ExternalImageInput = {
 export const mailOperations = {
   listMessages: operation<MailListQuery, CursorListing>(),
   batchMessages: operation<MailAction[], MailActionResult[]>(),
-  readMessage: operation<MessageRef & { listedRead?: boolean }, FormattedMessage>(),
+  readMessage: operation<
+    MessageRef & { listedRead?: boolean; summary?: MutationSummary },
+    FormattedMessage
+  >(),
   listThread: operation<MessageRef, ThreadListing>(),
   updateMessage: operation<MessageRef & FlagChanges & { summary?: MutationSummary }, void>(),
   moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),

@@ -1,8 +1,10 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
+import { promisify } from 'node:util';
 import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 import type { AccessTokens } from './access-tokens.ts';
 import { type Certificate, trustedCertificate } from './certificate.ts';
@@ -59,6 +61,7 @@ export async function startDovecot(options: {
   const { path: folder, remove } = temporaryFolder('dovecot');
   const port = await freePort();
   const mailRoot = (email: string) => join(folder, 'home', email, 'mail');
+  const backupOf = (email: string) => join(folder, `backup of ${email}`);
   const log = () => readFile(join(folder, 'log'), 'utf8').catch(() => '');
   let server: OwnedProcess | undefined;
 
@@ -118,6 +121,16 @@ export async function startDovecot(options: {
     async renewUidValidity(email: string, path: string) {
       await renewUidValidity(await createFolder(email, path));
     },
+    async backUp(email: string) {
+      await copyFolder(mailRoot(email), backupOf(email));
+    },
+    /** Sets the whole mailbox back to its backup, as after a broken disk. */
+    async restore(email: string) {
+      await stop();
+      await rm(mailRoot(email), { recursive: true });
+      await copyFolder(backupOf(email), mailRoot(email));
+      await start();
+    },
     /** Another password; the old one no longer opens the mailbox. */
     changeUser(user: MailUser) {
       users.set(user.email, user);
@@ -125,6 +138,8 @@ export async function startDovecot(options: {
   };
 }
 export type Dovecot = Awaited<ReturnType<typeof startDovecot>>;
+
+const copyFolder = (from: string, to: string) => promisify(execFile)('cp', ['--archive', from, to]);
 
 async function greets(port: number, ca: string): Promise<boolean> {
   const socket = connect({ port, host: 'localhost', ca });

@@ -9,6 +9,8 @@ import {
   type ThreadListing,
 } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { staleMailbox } from '../../mail/imap/imap-values.ts';
+import { isOtherLetter, type KnownLetter } from '../../mail/known-letter.ts';
 import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
 import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
@@ -45,14 +47,21 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
   }
 
   const reading = {
+    /** `known` is the letter that was listed there. No other one is ever given. */
     async readMessage(
       account: MailAccount,
       ref: AccountMessageRef & { markRead?: boolean },
+      known?: KnownLetter,
     ): Promise<FormattedMessage> {
+      const isOther = (message: FormattedMessage) => known !== undefined && isOtherLetter(known, message);
       const message = await readStored(account, ref);
-      if (!message) {
+      if (!message || isOther(message)) {
         requireCurrentMethodRef(account, ref);
-        return remoteMail.readMessage(account, ref);
+        const live = await remoteMail.readMessage(account, ref);
+        if (message || isOther(live)) {
+          sync.wake(account.id, ref.folder, { invalidate: true, retryFailures: true });
+        }
+        return isOther(live) ? staleMailbox() : live;
       }
       const isOfPresentMethod = isCurrentMethodRef(account, ref);
       if (!message.read && ref.markRead !== false && isOfPresentMethod) {

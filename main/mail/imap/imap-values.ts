@@ -15,9 +15,12 @@ export function mailboxEpoch({ mailbox }: WithMailbox): string {
 
 /** Stops before a UID is used that now names another message. */
 export function assertMailboxEpoch(client: WithMailbox, expected: string | undefined): void {
-  if (expected && expected !== mailboxEpoch(client)) {
-    fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
-  }
+  if (expected && expected !== mailboxEpoch(client)) staleMailbox();
+}
+
+/** The numbers of a folder no longer mean the letters that they meant when it was listed. */
+export function staleMailbox(): never {
+  return fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
 }
 
 /** 0 when the open mailbox is empty. Without an answer it fails: taken for 0, every old message would count as new. */

@@ -40,6 +40,8 @@ export async function startDovecot(options: Parameters<typeof start>[0]): Promis
     addMessages: told('addMessages'),
     addLabelled: told('addLabelled'),
     renewUidValidity: told('renewUidValidity'),
+    backUp: told('backUp'),
+    restore: told('restore'),
     changeUser(user) {
       users.set(user.email, user);
     },
