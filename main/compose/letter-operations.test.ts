@@ -235,11 +235,23 @@ test('a letter that the service has no room for is sent there with its files eve
   const a = buy('A');
   const attachmentIds = await a.attach(FILES[0]);
   const route = 'PUT /v1/shared-drafts/{id}';
-  world.service.always(route, refused(413, { error: 'draft_quota_exceeded' }));
+  await a.state();
+  a.line.later = 'unreached';
   await a.saveDraft({ ...newLetter, attachmentIds });
+  a.line.later = 'fine';
+  world.service.always(route, refused(413, { error: 'draft_quota_exceeded' }));
   for (let minute = 0; minute < 60; minute += 1) await world.time.pass(1);
   expect(world.service.requests.filter((request) => request.route === route).length).toBeLessThan(12);
   expect(await a.drafts()).toMatchObject([{ text: 'Тайна' }]);
+});
+
+test('a new letter that the service has no room for is not called saved', async () => {
+  const a = buy('A');
+  const id = crypto.randomUUID();
+  world.service.next('PUT /v1/shared-drafts/{id}', refused(413, { error: 'draft_quota_exceeded' }));
+  await expect(a.saveDraft({ ...newLetter, id })).rejects.toThrow('Хранилище общих черновиков заполнено');
+  expect(await a.saveDraft({ ...newLetter, id })).toMatchObject({ shared: true });
+  expect(await textsOf(a)).toEqual(['Тайна']);
 });
 
 test('a sending comes to an end when the service has something under every id', async () => {
@@ -512,6 +524,15 @@ test('drafts of this computer move to the service as soon as it takes them, and 
   await a.deleteDraft(id);
   expect(await textsOf(a)).toEqual(['Дописано']);
   expect(world.service.malformed).toEqual([]);
+});
+
+test('the copy of a moved draft is offered until the letter has left', async () => {
+  const a = buy('A');
+  const { id } = await keepsNone(() => a.saveDraft(letter));
+  await watch(a);
+  expect(await a.listDraftRecovery()).toMatchObject([{ id }]);
+  await a.sendMessage({ ...letter, draftId: id });
+  expect(await a.listDraftRecovery()).toEqual([]);
 });
 
 test.each([

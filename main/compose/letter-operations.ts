@@ -150,7 +150,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         const draft = draftOf(profile, id);
         return draft ? publicDraft(draft, profile) : shared.getSharedDraft(id);
       },
-      ...createDraftRecovery(dependencies),
+      ...createDraftRecovery(parts),
 
       async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
         const scheduleHere = async (id: string) => {

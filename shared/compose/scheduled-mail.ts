@@ -9,11 +9,16 @@ export type ScheduledMailItem = {
   note?: string;
   scheduleRevision?: number;
   senderDisplayName?: string;
+  /** Stands for the sign-in that the mail server has refused. With another one the letter goes on. */
+  refusedSignIn?: string;
   /** Set while the send moves to the sync service, which may already hold it. */
   cloudTransfer?: { ownerId: string; connectionId: string; operationId: string };
 };
 
-export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'cloudTransfer' | 'status'> & {
+export type ScheduledMailView = Omit<
+  ScheduledMailItem,
+  'senderDisplayName' | 'refusedSignIn' | 'cloudTransfer' | 'status'
+> & {
   /** The last two only come from the sync service. */
   status: ScheduledMailStatus | 'rejected' | 'cancelled';
   hasDraft: boolean;

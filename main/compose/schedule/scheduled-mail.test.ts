@@ -6,6 +6,7 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { OutgoingMessage } from '../../mail/mail-provider.ts';
+import { RefusedSignIn } from '../../mail/smtp/smtp-send-error.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
 import { createLocalDrafts } from '../drafts/local-drafts.ts';
@@ -222,6 +223,27 @@ test('a refused letter comes back with the reason', async () => {
   expect(row?.note).toMatch(/^Адрес не существует\. Проверьте/);
   await program.cancelScheduledMail('a');
   await add('a', 1);
+});
+
+test('a letter whose password the server refuses leaves once there is another one, and is not tried before', async () => {
+  await add('a', 1);
+  pass(2);
+  answer = async () => {
+    throw new RefusedSignIn('Не удалось войти на SMTP-сервер.');
+  };
+  await program.tick();
+  answer = async () => ({});
+  await program.tick();
+  expect(await program.listScheduledMail()).toMatchObject([
+    { status: 'attention', note: expect.stringMatching(/вход в ящик/) },
+  ]);
+  expect(sent).toEqual(['a']);
+  await store.mutate((profile) => {
+    for (const account of profile.accounts) Object.assign(account, { password: 'new' });
+  });
+  await program.tick();
+  expect(await states()).toEqual(['a sent']);
+  expect(sent).toEqual(['a', 'a']);
 });
 
 test.each([

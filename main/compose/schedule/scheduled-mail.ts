@@ -4,12 +4,14 @@ import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import type { DraftContent } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { mailError } from '../../kit/mail-error.ts';
 import { orCancelled } from '../../kit/or-cancelled.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { within } from '../../kit/within.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
+import { RefusedSignIn } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { unreadableFile } from '../drafts/draft-attachments.ts';
@@ -64,8 +66,10 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
 
   /** The first letter that is due, or stuck on its way to the sync service. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
-    const isNext = (item: ScheduledMailItem) =>
-      isDue(item) ? isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS) : isStranded(profile, item);
+    const isNext = (item: ScheduledMailItem) => {
+      if (!isDue(item) && !hasNewSignIn(profile, item)) return isStranded(profile, item);
+      return isPauseOver(resting.get(item.accountId) ?? 0, PAUSE_MS);
+    };
     const next = profile.scheduledMail?.filter(isNext) ?? [];
     return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
   }
@@ -89,6 +93,13 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       return ended('sent', warning, refused);
     } catch (error) {
       const reason = mailError(error);
+      if (error instanceof RefusedSignIn) {
+        const refusedSignIn = signInOf(profile, accountId);
+        return {
+          ...ended('attention', reason, 'Письмо уйдёт, когда вход в ящик будет обновлён.'),
+          refusedSignIn,
+        };
+      }
       if (!isUnreached(error)) {
         return ended('attention', reason, 'Проверьте папку «Отправленные» перед повторной отправкой.');
       }
@@ -102,7 +113,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     const next = nextOf(profile);
     // Somebody has moved it or taken it back.
     if (next?.draftId !== id) return;
-    const item = { ...next };
+    const { refusedSignIn: _, ...item } = next;
     if (item.cloudTransfer) stopTransfer(item);
     else Object.assign(item, await send(profile, next));
     await mutate((now) => {
@@ -238,13 +249,22 @@ export const scheduledItem = (
 const isDue = ({ status, cloudTransfer, sendAt }: ScheduledMailItem) =>
   (status === 'pending' || status === 'sending') && !cloudTransfer && Date.parse(sendAt) <= Date.now();
 
+/** What the mail server is shown of the account. */
+function signInOf({ accounts }: ProfileDocument, accountId: string): string {
+  const { username, password, oauth } = accounts.find(({ id }) => id === accountId) ?? {};
+  return derivedUuid(JSON.stringify([username, password, oauth?.refreshToken]));
+}
+
+const hasNewSignIn = (profile: ProfileDocument, { refusedSignIn, accountId }: ScheduledMailItem) =>
+  refusedSignIn !== undefined && refusedSignIn !== signInOf(profile, accountId);
+
 /** For a profile whose last change is lost, which may have been that a letter is being sent. */
 export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
   for (const item of scheduledMail) if (isDue(item)) item.status = 'sending';
 }
 
 export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
-  return (profile.scheduledMail ?? []).map(({ senderDisplayName, cloudTransfer, ...item }) => {
+  return (profile.scheduledMail ?? []).map(({ senderDisplayName, refusedSignIn, cloudTransfer, ...item }) => {
     const draft = draftOf(profile, item.draftId);
     return {
       ...item,

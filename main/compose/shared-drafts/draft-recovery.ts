@@ -1,15 +1,31 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/draft-attachments.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
-import { letterOf } from '../drafts/stored-draft.ts';
+import { letterOf, type StoredDraft } from '../drafts/stored-draft.ts';
+import type { DraftSessions } from './draft-session.ts';
+import { migratedId, ownedConnection } from './shared-mailboxes.ts';
+
+type Dependencies = LettersHere & { sessions: DraftSessions };
 
 /** The drafts of this computer as they were when they moved to the service. */
-export function createDraftRecovery({ load, mutate, turns }: LettersHere) {
+export function createDraftRecovery({ load, mutate, turns, sessions }: Dependencies) {
+  /** Whether the service has sent the letter since. Brought back, it would leave once more. */
+  function hasLeft(profile: ProfileDocument, { id, accountId }: StoredDraft): boolean {
+    const session = sessions.select(profile);
+    const account = profile.accounts.find((entry) => entry.id === accountId);
+    if (!session || !account) return false;
+    const movedTo = migratedId(session.userId, ownedConnection(account, session.userId) ?? '', id);
+    return session.drafts.some((record) => record.id === movedTo && record.state === 'sent');
+  }
+
   return {
     async listDraftRecovery() {
-      const { draftRecovery = [] } = await load();
-      return draftRecovery.map((draft) => {
+      const profile = await load();
+      const { draftRecovery = [] } = profile;
+      const kept = draftRecovery.filter((draft) => !hasLeft(profile, draft));
+      return kept.map((draft) => {
         const { id, accountId, subject, updatedAt } = draft;
         return { id, accountId, subject, updatedAt, attachmentCount: storedAttachments(draft).length };
       });

@@ -28,7 +28,7 @@ import {
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { departureOf, destinationOf, isAhead, refusalOf, standing } from './letter-place.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { isOutOfReach, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 import { stopTransfer, travelOf } from './travelling-letter.ts';
 
@@ -267,7 +267,9 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
-        if (known && isAwaited() && !isOutOfReach(error)) await forget(draft, known);
+        const isTold =
+          isAwaited() && (known ? !isOutOfReach(error) : isRefusal(error) && !isOutOfReach(error));
+        if (isTold && there) await forget(draft, there);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
       }

@@ -6,12 +6,14 @@ import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { limitsSending } from '../server-limit.ts';
 
-type Stage = { stage: string; reason: string };
+type Stage = { stage: string; reason: string; isSignInRefused?: true };
 /** What the server may have had of the letter. */
 export type HandedOver = 'nothing' | 'a part' | 'all';
 
 /** The letter may have arrived: the server has had all of it, and never answered. */
 export class UnconfirmedDelivery extends UserError {}
+/** The server knows another password. Nothing has left. */
+export class RefusedSignIn extends UserError {}
 
 /**
  * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
@@ -26,9 +28,13 @@ export function smtpSendError(account: DirectAccount, error: unknown, handedOver
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
   // A server that breaks off in the middle may do so each time, and nobody sends it a large letter for ever.
   const isUnreached = handedOver === 'nothing' && isLostLine(failure);
-  const Failure =
-    failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : isUnreached ? UnreachedServer : UserError;
-  return new Failure(message, { code: 'MAIL_SMTP_SEND', cause: error });
+  return new (failureOf(failed, isUnreached))(message, { code: 'MAIL_SMTP_SEND', cause: error });
+}
+
+function failureOf(failed: Stage, isUnreached: boolean) {
+  if (failed === UNKNOWN_OUTCOME) return UnconfirmedDelivery;
+  if (failed.isSignInRefused) return RefusedSignIn;
+  return isUnreached ? UnreachedServer : UserError;
 }
 
 type Failure = ReturnType<typeof readFailure>;
@@ -112,7 +118,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOve
     const reason = oauth
       ? 'Не удалось подтвердить вход. Проверьте разрешения на отправку или войдите в аккаунт через браузер снова.'
       : 'Не удалось войти на SMTP-сервер. Проверьте имя пользователя, пароль и разрешение на отправку.';
-    return { stage: 'авторизация', reason };
+    return { stage: 'авторизация', reason, isSignInRefused: true };
   }
   if (command === 'MAIL FROM') {
     const reason =
