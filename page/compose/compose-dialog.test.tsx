@@ -40,6 +40,14 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
   await expect.element(field('Кому')).toHaveFocus();
 }
 
+test('what is typed after an address that was pasted before others stands behind that address', async () => {
+  await openComposer({});
+  await userEvent.keyboard('anna@example.org{Home}');
+  await navigator.clipboard.writeText('Глеб <gleb@example.org>');
+  await userEvent.keyboard('{Control>}v{/Control}, ');
+  await expect.element(field('Кому')).toHaveValue('gleb@example.org, anna@example.org');
+});
+
 test('Enter in the header sends the letter, and no known address is taken unasked', async () => {
   const sendMessage = vi.fn<DesktopBridge['sendMessage']>(() => new Promise(() => {}));
   await openComposer({ sendMessage });

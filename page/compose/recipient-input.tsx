@@ -86,10 +86,12 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         spellCheck={false}
         value={value}
         onChange={(event) => {
-          const list = inOneLine(event.target.value);
+          const field = event.target;
+          const list = inOneLine(field.value);
           const { inputType } = event.nativeEvent as InputEvent;
           const typed = inputType === 'insertFromPaste' ? withoutNames(list) : list;
           const changed = picked.current === value.trimEnd() ? afterPicked(picked.current, typed) : typed;
+          if (changed !== field.value) replaceBeforeCaret(field, changed);
           onChange(changed);
           // Nobody who has just ended an address asks for another one.
           show(hasBegun(changed));
@@ -119,6 +121,13 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
       )}
     </div>
   );
+}
+
+/** The browser would put the caret behind all addresses, and with it what is typed next. */
+function replaceBeforeCaret(field: HTMLTextAreaElement, value: string): void {
+  const after = field.value.length - field.selectionEnd;
+  field.value = value;
+  field.setSelectionRange(value.length - after, value.length - after);
 }
 
 const scrollIntoSight = (option: HTMLElement | null) => option?.scrollIntoView({ block: 'nearest' });
