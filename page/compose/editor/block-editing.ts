@@ -1,4 +1,4 @@
-import type { ClipboardEvent, FocusEvent, FormEvent, KeyboardEvent, MouseEvent } from 'react';
+import type { ClipboardEvent, DragEvent, FocusEvent, FormEvent, KeyboardEvent, MouseEvent } from 'react';
 import {
   COMPOSE_BLOCKS_MAX,
   type ComposeBlock,
@@ -29,12 +29,17 @@ import {
   rememberFields,
   type TextField,
 } from './editor-focus.ts';
-import { edgeOf } from './field-points.ts';
+import { edgeOf, pointAt } from './field-points.ts';
 import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
-import { pasteWithAddresses } from './pasted-text.ts';
+import { insertText, pastedText, pasteWithAddresses } from './pasted-text.ts';
 import { isDivisible } from './range-edits.ts';
 import { RangeSelection } from './range-selection.ts';
+
+const ERASING_KEYS = new Set(['Backspace', 'Delete']);
+/** After it, a press of Backspace is meant for what stands there now. */
+const PAUSE_MS = 800;
+const NOTHING_ERASED = { since: Number.NEGATIVE_INFINITY, isAtForm: false };
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
 
@@ -53,6 +58,10 @@ export class BlockEditing {
     blocks: () => this.#blocks,
     apply: (edit) => this.#apply(edit),
   });
+  #endComposition: (() => void) | undefined;
+  #erasing = NOTHING_ERASED;
+  /** Something is dragged that was selected in the letter itself. */
+  #isDragging = false;
   /** Waits until a change is on the screen. */
   #placeCaret: (() => void) | undefined;
 
@@ -126,9 +135,19 @@ export class BlockEditing {
     this.#setMenu(range && { anchor: field, range, active: 0 });
   };
 
+  /** What an input method writes, or a dead key with the letter after it. */
+  handleComposition({ type }: CompositionEvent): void {
+    if (type === 'compositionstart') this.#endComposition = this.selection.handleComposition();
+    else {
+      this.#endComposition?.();
+      this.#endComposition = undefined;
+    }
+  }
+
   /** Every key pressed in the editor. */
   handleKey = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.nativeEvent.isComposing) return;
+    if (!ERASING_KEYS.has(event.key)) this.#erasing = NOTHING_ERASED;
     const isDone =
       this.#handleMenuKey(event) ||
       this.selection.handleKey(event) ||
@@ -143,24 +162,55 @@ export class BlockEditing {
   };
 
   handlePaste = (event: ClipboardEvent): void => {
-    if (event.defaultPrevented || !this.#drawn) return;
-    const place = fieldPlace(this.#drawn.editor, event.target as Element);
-    const edit = place && pasteInto(this.#blocks, place, this.selection.range, event.clipboardData);
-    if (!edit) {
-      pasteWithAddresses(event);
-      return;
-    }
-    event.preventDefault();
-    this.selection.clear();
-    this.#apply(edit);
+    if (event.defaultPrevented) return;
+    if (this.#insert(event.target as Element, event.clipboardData)) event.preventDefault();
+    else pasteWithAddresses(event);
   };
 
-  /** A press on the empty space below the blocks. */
+  /** False when there is nothing but text to put in. */
+  #insert(target: Element, data: DataTransfer): boolean {
+    const place = this.#drawn && fieldPlace(this.#drawn.editor, target);
+    const edit = place && pasteInto(this.#blocks, place, this.selection.range, data);
+    if (!edit) return false;
+    this.selection.clear();
+    this.#apply(edit);
+    return true;
+  }
+
+  /** A press beside the text leads to the text nearest to it, and one below a table or a link to a new line there. */
   handleMouseDown = (event: MouseEvent): void => {
-    if (this.selection.handleMouseDown(event)) event.preventDefault();
-    if (event.target !== event.currentTarget || !this.#drawn?.document || this.#drawn.disabled) return;
+    const { document, disabled, editor } = this.#drawn ?? {};
+    this.#erasing = NOTHING_ERASED;
+    const { target, button, clientY } = event;
+    if (!editor || disabled) return;
+    // A task is ticked off without leaving the text.
+    if ((target as Element).matches('[type=checkbox]')) event.preventDefault();
+    const isBeside = !(target as Element).closest(CONTROLS);
+    const end = editor.querySelector('.compose-blocks')?.getBoundingClientRect().bottom ?? Infinity;
+    if (isBeside && button === 0 && clientY > end && this.#blocks.at(-1)?.type !== 'paragraph') {
+      event.preventDefault();
+      this.selection.clear();
+      this.#apply(goOnBelow(this.#blocks));
+    } else if ((document || isBeside) && this.selection.handleMouseDown(event, editor, isBeside)) {
+      event.preventDefault();
+    }
+  };
+
+  /** Text from another program lands where it is dropped. What is dragged within the letter is moved by the browser. */
+  handleDrag = (event: DragEvent): void => {
+    const { type, dataTransfer, target, clientX, clientY } = event;
+    if (type === 'dragstart' || type === 'dragend') this.#isDragging = type === 'dragstart';
+    const isText = dataTransfer.types.includes('text/plain') && !dataTransfer.types.includes('Files');
+    const isAddress = (target as Element).matches('.block-address');
+    if (!this.#drawn || this.#drawn.disabled || this.#isDragging || !isText || isAddress) return;
     event.preventDefault();
-    this.#apply(goOnBelow(this.#blocks));
+    const point = type === 'drop' ? pointAt(this.#drawn.editor, clientX, clientY) : undefined;
+    if (!point) return;
+    this.selection.clear();
+    focusText(point.field, point.offset);
+    const isPut =
+      this.#insert(point.field, dataTransfer) || insertText(point.field, pastedText(dataTransfer));
+    if (!isPut) this.#drawn.onExcess();
   };
 
   travel(step: 'onUndo' | 'onRedo'): void {
@@ -205,15 +255,17 @@ export class BlockEditing {
   }
 
   #handleEnter({ key, target, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
-    if (!this.#drawn || key !== 'Enter' || shiftKey) return false;
+    const hasCommand = ctrlKey || altKey || metaKey;
+    // A divider holds no text: what is typed there goes into a new line below it.
+    const isTyped = key.length === 1 && !hasCommand && !isTextField(target as Element);
+    if (!this.#drawn || !(isTyped || (key === 'Enter' && !shiftKey))) return false;
     const place = fieldPlace(this.#drawn.editor, target as Element);
     if (!place) return false;
-    const hasCommand = ctrlKey || altKey || metaKey;
     const edit = splitBlock(this.#blocks, place, hasCommand);
     if (edit) this.#apply(edit);
     // With these keys the browser itself breaks no line.
     else if (hasCommand) document.execCommand('insertLineBreak');
-    return edit !== undefined || hasCommand;
+    return !isTyped && (edit !== undefined || hasCommand);
   }
 
   #handleTextKey(event: KeyboardEvent): boolean {
@@ -230,10 +282,18 @@ export class BlockEditing {
     }
     if (moveBetweenFields(this.#drawn.editor, target as HTMLElement, key)) return true;
     const edit = this.#editByKey(key, place);
-    // A key that is held down takes away text, but stops before a link or a table.
-    const entersForm = isDivisible(this.#blocks[place.index]) && !isDivisible(edit?.blocks[edit.index]);
-    if (edit && !(event.repeat && entersForm)) this.#apply(edit);
+    const entersForm =
+      edit !== undefined && isDivisible(this.#blocks[place.index]) && !isDivisible(edit.blocks[edit.index]);
+    if (ERASING_KEYS.has(key) && this.#stopsErasing(event, entersForm)) return true;
+    if (edit) this.#apply(edit);
     return edit !== undefined;
+  }
+
+  /** Erasing in one go, with a key held down or pressed again and again, takes away text but no link and no table. */
+  #stopsErasing({ repeat, timeStamp }: KeyboardEvent, entersForm: boolean): boolean {
+    const goesOn = repeat || timeStamp - this.#erasing.since < PAUSE_MS;
+    this.#erasing = { since: timeStamp, isAtForm: entersForm || (goesOn && this.#erasing.isAtForm) };
+    return goesOn && this.#erasing.isAtForm;
   }
 
   #editByKey(key: string, place: FieldPlace): BlockEdit | undefined {
@@ -260,6 +320,9 @@ export class BlockEditing {
     }
   }
 }
+
+/** A press on them isn't meant for the text. */
+const CONTROLS = 'textarea, input, button, .block-menu';
 
 /** With Ctrl they reach a word or the whole letter; at the edge of a field they leave it as they do without. */
 const FARTHER_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End']);

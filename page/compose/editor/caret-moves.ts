@@ -1,4 +1,5 @@
 import { focusText, isTextField, type TextField, textFields } from './editor-focus.ts';
+import { LINE_EDGE } from './field-points.ts';
 import { measureCarets } from './text-measure.ts';
 
 /**
@@ -78,6 +79,3 @@ function focusLine(field: TextField, isLast: boolean, x: number): void {
   const found = document.caretPositionFromPoint(inside, isLast ? bottom - LINE_EDGE : top + LINE_EDGE);
   if (found?.offsetNode === field) focusText(field, found.offset);
 }
-
-/** Close enough to the edge of a field to be in its outer line. */
-const LINE_EDGE = 8;

@@ -57,6 +57,14 @@ async function openEditor({ text = '', blocks }: { text?: string; blocks?: Compo
 }
 
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+/** The left button, at a place in the window that may lie beside all fields. */
+async function pressAt(x: number, y: number): Promise<void> {
+  const target = document.elementFromPoint(x, y) ?? document.querySelector('.compose-editor');
+  const press = { clientX: x, clientY: y, bubbles: true, cancelable: true };
+  target?.dispatchEvent(new MouseEvent('mousedown', { buttons: 1, ...press }));
+  target?.dispatchEvent(new MouseEvent('mouseup', press));
+}
+
 const menu = page.getByRole('listbox', { name: 'Блоки письма' });
 const paragraph = (text: string) => ({ type: 'paragraph', text }) as const;
 
@@ -285,10 +293,68 @@ test('words go on below a link or a table, however one gets there, and never int
   await page.getByRole('button', { name: 'Удалить блок «Текст»' }).click();
   await expect.element(field('Текст ссылки')).toHaveFocus();
 
-  const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true });
-  document.querySelector('.compose-editor')?.dispatchEvent(press);
+  await pressAt(5, 5000);
   await userEvent.keyboard('Спасибо');
   expect(letter.blocks()).toEqual([link, paragraph('Спасибо')]);
+  for (const _ of 'Спасибо и ещё') await userEvent.keyboard('{Backspace}');
+  expect(letter.blocks()).toEqual([link, paragraph('')]);
+});
+
+test('what is typed on a divider stands below it', async () => {
+  const letter = await openEditor({ blocks: [paragraph('раз'), { type: 'divider' }] });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{Tab}ok');
+  expect(letter.text()).toBe('раз\n\n---\n\nok');
+});
+
+test('a press beside the text leads to the nearest place in it, and a tick leaves the caret there', async () => {
+  const letter = await openEditor({
+    blocks: [paragraph('один'), { type: 'checklist', items: [{ text: 'два', checked: false }] }],
+  });
+  const { bottom, right } = field('Текст письма').element().getBoundingClientRect();
+  await pressAt(right - 2, bottom + 3);
+  await userEvent.keyboard('!');
+  const { left, top } = field('Задача 1').element().getBoundingClientRect();
+  await pressAt(left - 3, top + 8);
+  await userEvent.keyboard('?');
+  await page.getByRole('checkbox').click();
+  await userEvent.keyboard('-');
+  expect(letter.text()).toBe('один!\n\n[x] ?-два');
+  await cleanup();
+
+  const plain = await openEditor({ text: 'раз' });
+  await field('Текст письма').click();
+  await pressAt(0, field('Текст письма').element().getBoundingClientRect().top - 4);
+  await userEvent.keyboard('!');
+  expect(plain.text()).toBe('!раз');
+});
+
+test('a dead key or an input method takes the place of what is selected across blocks, a dropped text does not', async () => {
+  const letter = await openEditor({ blocks: [paragraph('один'), paragraph('два'), paragraph('три')] });
+  const browser = cdp() as unknown as { send(method: string, input: object): Promise<unknown> };
+  const compose = async (text: string) => {
+    await browser.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
+    await browser.send('Input.insertText', { text });
+  };
+  await field('Текст письма').click();
+  await userEvent.keyboard('{Home}{ArrowRight>2/}{Shift>}{ArrowDown}{/Shift}');
+  const data = new DataTransfer();
+  data.setData('text/plain', '…');
+  const last = page.getByRole('textbox').last().element();
+  const { right, top } = last.getBoundingClientRect();
+  const place = { clientX: right - 2, clientY: top + 8, bubbles: true, cancelable: true };
+  last.dispatchEvent(new DragEvent('drop', { dataTransfer: data, ...place }));
+  await expect.poll(letter.text).toBe('один\n\nдва\n\nтри…');
+
+  await field('Текст письма').click();
+  await userEvent.keyboard('{Home}{ArrowRight>2/}{Shift>}{ArrowDown}{/Shift}');
+  await compose('ó');
+  await userEvent.keyboard('!');
+  expect(letter.text()).toBe('одó!а\n\nтри…');
+  await userEvent.keyboard('{ArrowDown}{End}{Shift>}{ArrowUp}{Home}{/Shift}');
+  await compose('é');
+  await userEvent.keyboard('!');
+  expect(letter.text()).toBe('é!');
 });
 
 test('a pasted table keeps its values under their headings, and the lines of a cell together', async () => {

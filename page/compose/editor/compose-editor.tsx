@@ -57,6 +57,10 @@ export function ComposeEditor(props: ComposeEditorProps) {
       onCopy={editing.handleCopy}
       onCut={editing.handleCopy}
       onMouseDown={editing.handleMouseDown}
+      onDragStart={editing.handleDrag}
+      onDragEnd={editing.handleDrag}
+      onDragOver={editing.handleDrag}
+      onDrop={editing.handleDrag}
     >
       {document ? (
         <ul className="compose-blocks" aria-label="Содержимое письма">
@@ -113,6 +117,9 @@ export function ComposeEditor(props: ComposeEditorProps) {
 /** The browser's own undo knows only one field, and it cuts off what is too long for one without a word. */
 function takeInput(editor: HTMLElement | null, editing: BlockEditing): () => void {
   const watching = new AbortController();
+  for (const step of ['compositionstart', 'compositionend'] as const) {
+    editor?.addEventListener(step, (event) => editing.handleComposition(event), { signal: watching.signal });
+  }
   editor?.addEventListener(
     'beforeinput',
     (event) => {

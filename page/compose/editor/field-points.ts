@@ -37,6 +37,9 @@ export function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint, opt
   );
 }
 
+/** Close enough to the edge of a field to be in its outer line. */
+export const LINE_EDGE = 8;
+
 /** The text under the mouse, or what comes closest to it. */
 export function pointAt(editor: Element, x: number, y: number): FieldPoint | undefined {
   const gap = (at: number, start: number, end: number) => Math.max(start - at, 0, at - end);
@@ -48,10 +51,13 @@ export function pointAt(editor: Element, x: number, y: number): FieldPoint | und
   }
   if (!nearest) return undefined;
   const { field, box } = nearest;
-  const inside = (at: number, start: number, end: number) => Math.min(Math.max(at, start + 1), end - 1);
+  if (y > box.bottom && field === textFields(editor).at(-1)) return { field, offset: field.value.length };
+  const inside = (at: number, start: number, end: number, edge: number) =>
+    Math.min(Math.max(at, start + edge), end - edge);
+  // Above and below its lines, a field would answer with its start and its end.
   const found = document.caretPositionFromPoint(
-    inside(x, box.left, box.right),
-    inside(y, box.top, box.bottom),
+    inside(x, box.left, box.right, 1),
+    inside(y, box.top, box.bottom, LINE_EDGE),
   );
   if (found?.offsetNode === field) return { field, offset: found.offset };
   return { field, offset: y < (box.top + box.bottom) / 2 ? 0 : field.value.length };

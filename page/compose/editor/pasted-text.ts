@@ -1,5 +1,5 @@
 import type { ClipboardEvent } from 'react';
-import { hasRoom } from './editor-focus.ts';
+import { hasRoom, type TextField } from './editor-focus.ts';
 import { parsePastedHtml } from './pasted-html.ts';
 import { type PastedPart, partsToText, readParts } from './pasted-parts.ts';
 
@@ -24,16 +24,20 @@ export function pastedText(clipboard: DataTransfer, parts = pastedParts(clipboar
 
 /** Puts in what the browser would, and the addresses. */
 export function pasteWithAddresses(event: ClipboardEvent): void {
-  const { clipboardData, target: field } = event;
+  const { clipboardData, target } = event;
   const text = pastedText(clipboardData);
-  if (text === clipboardData.getData('text/plain') || !(field instanceof HTMLTextAreaElement)) return;
-  if (!hasRoom(field, text)) return;
-  event.preventDefault();
-  const { selectionStart: start, selectionEnd: end } = field;
+  if (text === clipboardData.getData('text/plain') || !(target instanceof HTMLTextAreaElement)) return;
+  if (insertText(target, text)) event.preventDefault();
+}
+
+/** Writes into a field as if it had been typed. False when there is no room. */
+export function insertText(field: TextField, text: string): boolean {
+  if (!hasRoom(field, text)) return false;
   // The browser's own command needs seconds for many lines.
-  field.setRangeText(text, start, end, 'end');
+  field.setRangeText(text, field.selectionStart ?? 0, field.selectionEnd ?? 0, 'end');
   field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }));
   // Only who gets the focus is shown the caret.
   field.blur();
   field.focus();
+  return true;
 }

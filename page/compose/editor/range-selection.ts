@@ -47,27 +47,28 @@ export class RangeSelection {
     if (editor) clearRange(editor);
   };
 
-  /** A press in a field begins a selection; with Shift it extends the one that is there. */
-  handleMouseDown({ target, button, shiftKey, clientX, clientY }: MouseEvent): boolean {
-    const editor = this.#letter.editor();
+  /**
+   * A press in a field begins a selection; with Shift it extends the one that is there. Beside all fields the nearest text
+   * takes it, and then nothing is left to the browser.
+   */
+  handleMouseDown(event: MouseEvent, editor: HTMLElement, isBeside: boolean): boolean {
+    const { target, button, shiftKey, clientX, clientY } = event;
     // The menu of the right button is for what is selected.
-    if (button !== 0) return this.#ends !== undefined;
-    if (!editor || !(target instanceof HTMLTextAreaElement)) {
-      this.clear();
-      return false;
-    }
-    const point = pointAt(editor, clientX, clientY);
+    if (button === 2) return isBeside || this.#ends !== undefined;
+    const point =
+      isBeside || target instanceof HTMLTextAreaElement ? pointAt(editor, clientX, clientY) : undefined;
     const { activeElement } = document;
-    if (shiftKey && activeElement !== target && activeElement && editor.contains(activeElement)) {
+    if (point && shiftKey && activeElement !== target && activeElement && editor.contains(activeElement)) {
       const anchor = this.#ends?.anchor ?? (isTextField(activeElement) ? tailOf(activeElement) : undefined);
-      if (anchor && point && this.#extendTo(anchor, point)) {
+      if (anchor && (this.#extendTo(anchor, point) || (isBeside && anchor.field === point.field))) {
         focusHead(anchor, point);
         return true;
       }
     }
     this.clear();
-    if (point) this.#followMouse(editor, point);
-    return false;
+    if (point && isBeside) focusHead(point, point);
+    if (point && button === 0) this.#followMouse(editor, point, isBeside);
+    return isBeside;
   }
 
   /** True when the key is done with. */
@@ -88,9 +89,7 @@ export class RangeSelection {
     }
     if (key === 'Enter') return this.#replace([newParagraph(), newParagraph()]);
     if (MOVING_KEYS.has(key) || key === 'Escape') return this.#collapse(key);
-    // An input method begins to write with this key; it needs the place cleared.
-    if (key === 'Process' || key === 'Dead') this.#replace();
-    else if (key.length > 1) this.clear();
+    if (key.length > 1 && !isComposed(key)) this.clear();
     return false;
   }
 
@@ -98,8 +97,29 @@ export class RangeSelection {
   handleInput(event: InputEvent): void {
     if (!this.#ends || event.isComposing) return;
     event.preventDefault();
-    const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
+    const text = event.data ?? '';
+    // The clipboard may hold no text.
+    if (text === '' && event.inputType === 'insertFromPaste') return;
     this.#replace(text === '' ? [] : [newParagraph(text)]);
+  }
+
+  /**
+   * An input method or a dead key writes into the field with the focus, and stops when that changes. The rest of what is
+   * selected therefore goes once the text is there; the answer takes it away.
+   */
+  handleComposition(): (() => void) | undefined {
+    if (!this.#ends) return undefined;
+    const { anchor, head } = this.#ends;
+    const isForward = isBefore(anchor.field, head.field);
+    this.clear();
+    return () => {
+      const written = { field: head.field, offset: headOf(head.field).offset };
+      const [from, to] = isForward ? [anchor, { ...head, offset: 0 }] : [written, anchor];
+      const [start, end] = [this.#place(from), this.#place(to)];
+      if (!start || !end) return;
+      const edit = replaceRange(this.#letter.blocks(), { from: start, to: end });
+      this.#letter.apply({ ...edit, caret: (edit.caret ?? 0) + (isForward ? written.offset : 0) });
+    };
   }
 
   handleCopy({ clipboardData, type }: ClipboardEvent): boolean {
@@ -173,15 +193,17 @@ export class RangeSelection {
     if (offset !== head.offset) this.#extendTo(anchor, { ...head, offset });
   };
 
-  #followMouse(editor: HTMLElement, anchor: FieldPoint): void {
+  /** Within the field that was pressed, the browser selects by itself. */
+  #followMouse(editor: HTMLElement, anchor: FieldPoint, isBeside: boolean): void {
     const pressed = new AbortController();
     const { signal } = pressed;
     document.addEventListener(
       'mousemove',
       ({ buttons, clientX, clientY }) => {
         const head = buttons % 2 === 1 ? pointAt(editor, clientX, clientY) : undefined;
-        if (head) this.#extendTo(anchor, head);
-        else pressed.abort();
+        if (!head) pressed.abort();
+        else if (!this.#extendTo(anchor, head) && isBeside && head.field === anchor.field)
+          focusHead(anchor, head);
       },
       { signal },
     );
@@ -244,6 +266,9 @@ function moveHead(editor: Element, field: TextField, key: string): FieldPoint | 
 
 const MOVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End']);
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock']);
+
+/** Keys with which an input method begins to write, or a dead key. */
+const isComposed = (key: string) => key === 'Process' || key === 'Dead';
 
 /** The browser answers them with an event of their own. Insert and Shift with Delete are the older ones. */
 function isClipboardKey(event: KeyboardEvent): boolean {
