@@ -16,12 +16,19 @@ import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** Debian's packages, and the programs that show that each is there. Any one program is enough. */
+/** Debian's packages, and the programs or files that show that each is there. Any one is enough. */
 const window = {
-  // With its translations: date fields and the menus of text fields are the browser's own.
-  'chromium chromium-l10n': ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'],
+  // With its translations: date fields and the menus of text fields are the browser's own. Without the font, emoji in names
+  // and letters are empty boxes.
+  'chromium chromium-l10n fonts-noto-color-emoji': [
+    'chromium',
+    'chromium-browser',
+    'google-chrome-stable',
+    'google-chrome',
+  ],
 };
 const servers = {
+  'fonts-noto-color-emoji': ['/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf'],
   xvfb: ['Xvfb'],
   xdotool: ['xdotool'],
   'dovecot-imapd': ['dovecot'],
@@ -29,20 +36,9 @@ const servers = {
   'dbus-bin': ['dbus-send'],
   'gnome-keyring': ['gnome-keyring-daemon'],
   openssl: ['openssl'],
+  procps: ['ps'],
   unzip: ['unzip'],
 };
-/**
- * A second mail server for the tests. Debian lets only one be installed, so its packages are only unpacked, with the
- * libraries that it needs.
- */
-const courier = [
-  'courier-imap',
-  'courier-authlib',
-  'libcourier-unicode4',
-  'libgamin0',
-  'libgdbm6',
-  'libidn12',
-];
 /** What `npm run bench` compares the program with. */
 const yardsticks = { isync: ['mbsync'] };
 const needed = {
@@ -55,7 +51,6 @@ const needed = {
 requireNode();
 installNodePackages();
 installPrograms();
-installEmoji();
 if (process.argv[2] === 'test') unpackCourier();
 
 /**
@@ -119,9 +114,8 @@ function readPackages(file) {
 
 function installPrograms() {
   if (process.platform !== 'linux') return;
-  const missing = Object.keys(needed)
-    .filter((names) => !needed[names].some(isInstalled))
-    .flatMap((names) => names.split(' '));
+  const absent = Object.keys(needed).filter((names) => !needed[names].some(isInstalled));
+  const missing = [...new Set(absent.flatMap((names) => names.split(' ')))];
   if (missing.length === 0) return;
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
   if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing.join(', ')}`);
@@ -136,41 +130,36 @@ function installPrograms() {
   }
 }
 
-/** Emoji in names and letters are empty boxes without a font for them. The program works all the same. */
-function installEmoji() {
-  if (process.platform !== 'linux' || !isInstalled('apt-get') || process.getuid() !== 0) return;
-  if (existsSync('/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf')) return;
-  console.log('Installing a font for emoji...');
-  const install = () =>
-    spawnSync('apt-get', ['install', '-y', '--no-install-recommends', 'fonts-noto-color-emoji'], {
-      stdio: 'ignore',
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }).status === 0;
-  const update = () => spawnSync('apt-get', ['update', '-q'], { stdio: 'ignore' }).status === 0;
-  if (!install() && !(update() && install())) {
-    console.warn('It could not be had: "apt-get install fonts-noto-color-emoji" failed.');
-  }
-}
-
-/** Its tests are skipped without it. */
+/**
+ * A second mail server for the tests, which are skipped without it. Debian lets only one be installed, so its packages are only
+ * unpacked, with the libraries that it needs.
+ */
 function unpackCourier() {
   const folder = join(root, 'node_modules/.courier');
   if (existsSync(folder) || !isInstalled('apt-get')) return;
   console.log('Unpacking a second mail server for the tests...');
   const unfinished = mkdtempSync(`${folder}-`);
   const run = (command, ...args) =>
-    spawnSync(command, args, { cwd: unfinished, stdio: 'ignore' }).status === 0;
-  const download = () => run('apt-get', 'download', ...courier);
-  const unpack = () => readdirSync(unfinished).every((name) => run('dpkg-deb', '-x', name, 'unpacked'));
-  if ((download() || (run('apt-get', 'update') && download())) && unpack()) {
+    spawnSync(command, args, { cwd: unfinished, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
+  const isDone = (...command) => run(...command).status === 0;
+  const download = () => {
+    // Their names differ from one Debian to the next.
+    const { stdout } = run('apt-cache', 'depends', 'courier-imap');
+    const libraries = [...stdout.matchAll(/^[ |]+Depends: (lib(?!c6).+)$/gm)].map(([, name]) => name);
+    return isDone('apt-get', 'download', 'courier-imap', 'courier-authlib', ...libraries);
+  };
+  const unpack = () => readdirSync(unfinished).every((name) => isDone('dpkg-deb', '-x', name, 'unpacked'));
+  if ((download() || (isDone('apt-get', 'update') && download())) && unpack()) {
     renameSync(join(unfinished, 'unpacked'), folder);
   } else {
-    console.warn(`It could not be had: "apt-get download ${courier.join(' ')}" failed.`);
+    console.warn('It could not be had: "apt-get download courier-imap" failed.');
   }
   rmSync(unfinished, { recursive: true, force: true });
 }
 
 function isInstalled(program) {
+  // Other systems than Debian keep their files elsewhere.
+  if (program.startsWith('/')) return existsSync(program) || !isInstalled('apt-get');
   if (program === 'chromium' && process.env.VELMORA_CHROMIUM) return existsSync(process.env.VELMORA_CHROMIUM);
   // Servers lie where an ordinary user's PATH does not look.
   const directories = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];

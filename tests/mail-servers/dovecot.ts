@@ -8,7 +8,7 @@ import { promisify } from 'node:util';
 import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 import type { AccessTokens } from './access-tokens.ts';
 import { type Certificate, trustedCertificate } from './certificate.ts';
-import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
+import { type Capability, dovecotSettings, type SpecialFolders } from './dovecot-settings.ts';
 import { freePort } from './free-port.ts';
 import {
   addToMaildir,
@@ -68,11 +68,10 @@ export async function startDovecot(options: {
   await chmod(folder, 0o755);
   await mkdir(join(folder, 'home'));
   for (const { email } of options.users) await createFolder(email, 'INBOX');
-  const settings = { folder, port, specialFolders, separator, without, connections };
-  await writeFile(join(folder, 'dovecot.conf'), dovecotConfig(settings));
+  const settings = { folder, port, specialFolders, separator, without, connections, signInAddress };
+  await writeFile(join(folder, 'dovecot.conf'), dovecotSettings(settings));
   await writeFile(join(folder, 'certificate.pem'), certificate.cert);
   await writeFile(join(folder, 'key.pem'), certificate.key);
-  await writeFile(join(folder, 'sign-in.conf'), signInConfig(signInAddress));
 
   async function createFolder(email: string, path: string) {
     return createMaildir(mailRoot(email), path);

@@ -12,7 +12,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mailOwner } from './dovecot-config.ts';
+import { mailOwner } from './dovecot-settings.ts';
 
 export type StoredMessage = {
   source: string | Uint8Array;

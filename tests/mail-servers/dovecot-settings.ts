@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
+import { join } from 'node:path';
 
 /** What a server announces after sign-in; taking a name out makes clients treat it as a server without it. */
 const CAPABILITIES = [
@@ -22,21 +24,28 @@ export const mailOwner = {
   gid: isRoot ? 65534 : (process.getgid?.() ?? 0),
 };
 
-export function dovecotConfig(options: {
+type Options = {
   folder: string;
   port: number;
   specialFolders: SpecialFolders;
   separator: string;
   without: readonly Capability[];
   connections: number;
-}): string {
+  /** Dovecot asks this address whether a password or access token is right, so they can change at any time. */
+  signInAddress: string;
+};
+
+/** The settings in the words of the installed version. They differ between 2.3, as in Debian 12, and 2.4, as in Debian 13. */
+export function dovecotSettings(options: Options): string {
   const { folder, port, without } = options;
+  const { first, own, anyNumberOfClients } = isOlder() ? olderSettings(options) : newerSettings(options);
   const me = userInfo().username;
   const specialFolders = Object.entries(options.specialFolders).map(([use, name]) => {
     const flag = without.includes('SPECIAL-USE') ? '' : `special_use = ${use}`;
     return `mailbox "${name}" {\n auto = subscribe\n ${flag}\n }`;
   });
   return `
+${first}
 base_dir = ${folder}/run
 state_dir = ${folder}/state
 log_path = ${folder}/log
@@ -50,10 +59,7 @@ first_valid_uid = 1
 protocols = imap
 listen = 127.0.0.1
 ssl = required
-ssl_cert = <${folder}/certificate.pem
-ssl_key = <${folder}/key.pem
 
-mail_location = maildir:~/mail:LAYOUT=fs:UTF-8
 mail_fsync = never
 mail_max_userip_connections = ${options.connections}
 imap_capability = ${CAPABILITIES.filter((name) => !without.includes(name)).join(' ')}
@@ -66,18 +72,11 @@ namespace inbox {
 auth_mechanisms = plain login xoauth2 oauthbearer
 # Wrong passwords are part of many tests and must not slow down the ones after them.
 auth_failure_delay = 0
-passdb {
-  driver = oauth2
-  args = ${folder}/sign-in.conf
-}
-userdb {
-  driver = static
-  args = home=${folder}/home/%u
-}
+${own}
 
 service imap-login {
   ${isRoot ? '' : 'chroot ='}
-  service_count = 0
+  ${anyNumberOfClients}
   inet_listener imap {
     port = 0
   }
@@ -95,12 +94,64 @@ service anvil {
 `;
 }
 
-/** Dovecot asks this address whether a password or access token is right, so they can change at any time. */
-export const signInConfig = (address: string) => `
-grant_url = ${address}
+function isOlder(): boolean {
+  const env = { ...process.env, PATH: `${process.env.PATH}:/usr/sbin` };
+  return execFileSync('dovecot', ['--version'], { env, encoding: 'utf8' }).startsWith('2.3');
+}
+
+function olderSettings({ folder, signInAddress }: Options) {
+  const signIn = join(folder, 'sign-in.conf');
+  writeFileSync(
+    signIn,
+    `
+grant_url = ${signInAddress}
 use_grant_password = yes
 client_id = dovecot
 username_attribute = username
 active_attribute = active
 active_value = true
-`;
+`,
+  );
+  const own = `
+ssl_cert = <${folder}/certificate.pem
+ssl_key = <${folder}/key.pem
+mail_location = maildir:~/mail:LAYOUT=fs:UTF-8
+passdb {
+  driver = oauth2
+  args = ${signIn}
+}
+userdb {
+  driver = static
+  args = home=${folder}/home/%u
+}`;
+  return { first: '', own, anyNumberOfClients: 'service_count = 0' };
+}
+
+function newerSettings({ folder, signInAddress }: Options) {
+  const own = `
+ssl_server_cert_file = ${folder}/certificate.pem
+ssl_server_key_file = ${folder}/key.pem
+mail_driver = maildir
+mail_path = ~/mail
+mailbox_list_layout = fs
+mailbox_list_utf8 = yes
+oauth2 {
+  grant_url = ${signInAddress}
+  introspection_url = ${signInAddress}
+  introspection_mode = post
+  client_id = dovecot
+  client_secret = dovecot
+  username_attribute = username
+  active_attribute = active
+  active_value = true
+}
+passdb oauth2 {
+}
+userdb static {
+  fields {
+    home = ${folder}/home/%{user}
+  }
+}`;
+  const first = 'dovecot_config_version = 2.4.0\ndovecot_storage_version = 2.4.0';
+  return { first, own, anyNumberOfClients: 'restart_request_count = unlimited' };
+}
