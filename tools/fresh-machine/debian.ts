@@ -21,7 +21,7 @@ export function debianRoot(folder: string, version: string): string {
   const unfinished = `${root}-unfinished`;
   rmSync(unfinished, { recursive: true, force: true });
   run('debootstrap', '--variant=minbase', '--include=ca-certificates', suite, unfinished);
-  copyFileSync('/etc/resolv.conf', join(unfinished, 'etc/resolv.conf'));
+  for (const file of ['hosts', 'resolv.conf']) copyFileSync(`/etc/${file}`, join(unfinished, 'etc', file));
   // Where the network of this computer has a certificate of its own, the machine knows it too.
   copyFileSync('/etc/ssl/certs/ca-certificates.crt', join(unfinished, 'etc/ssl/certs/ca-certificates.crt'));
   run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', 'person');

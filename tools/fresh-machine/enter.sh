@@ -1,8 +1,9 @@
 #!/bin/sh
-# Runs a command inside a machine, as one of its users: enter.sh MACHINE DEBIAN USER COMMAND
+# Runs a command inside a machine, as one of its users: enter.sh MACHINE DEBIAN NODE USER COMMAND
 # It is started in namespaces of its own, so that every mount and process of the machine ends with it.
 set -e
-machine=$1 debian=$2 user=$3 command=$4
+exec 2>&1
+machine=$1 debian=$2 node=$3 user=$4 command=$5
 
 mount --make-rprivate /
 mkdir -p "$machine/changes" "$machine/work" "$machine/root"
@@ -21,7 +22,7 @@ mount -t devpts -o newinstance,ptmxmode=666 devpts dev/pts
 ln -s pts/ptmx dev/ptmx
 mount -t tmpfs -o mode=1777 tmpfs dev/shm
 mkdir -p -m 1777 tmp/.X11-unix
-for shared in $SHARED; do
+for shared in $node $SHARED; do
   if [ -d "$shared" ]; then mkdir -p "./$shared"; else touch "./$shared"; fi
   mount --bind "$shared" "./$shared"
 done
@@ -34,4 +35,5 @@ umount -l /old
 home=$(getent passwd "$user" | cut -d: -f6)
 cd "$home"
 [ ! -d velmora-mail ] || cd velmora-mail
+PATH=$node/bin:/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin
 exec setpriv --reuid "$user" --regid "$user" --init-groups env HOME="$home" USER="$user" sh -c "$command"

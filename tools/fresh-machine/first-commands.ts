@@ -4,37 +4,34 @@ import { startVirtualDisplay } from '../../tests/desktop/virtual-display.ts';
 import type { Machine } from './machine.ts';
 
 type Running = ReturnType<Machine['start']>;
-/** What the command came to, in words; nothing when it failed. */
-type Outcome = string | undefined;
+/** What a command has shown, in words; nothing when it failed. */
+type Outcome = { shown?: string | undefined; output: string };
 
 /** The commands that the README begins with. */
-export const firstCommands: Record<
-  string,
-  (machine: Machine) => Promise<{ outcome: Outcome; output: string }>
-> = {
-  async start(machine) {
+export const firstCommands: Record<string, (machine: Machine, log: string) => Promise<Outcome>> = {
+  async start(machine, log) {
     const display = await startVirtualDisplay();
     try {
-      const program = machine.start('npm start', { DISPLAY: display.name });
+      const program = machine.start('npm start', { log, DISPLAY: display.name });
       const isOpen = await comes(program, () => hasWindow(display.name));
       return await end(program, isOpen ? 'opened its window' : undefined);
     } finally {
       await display.close();
     }
   },
-  async sandbox(machine) {
-    const sandbox = machine.start('npm run sandbox');
+  async sandbox(machine, log) {
+    const sandbox = machine.start('npm run sandbox', { log });
     const isReady = await comes(sandbox, () =>
       sandbox.output().includes('Velmora Mail работает в песочнице'),
     );
     return end(sandbox, isReady ? 'is ready' : undefined);
   },
-  async test(machine) {
-    const tests = machine.start('npm test');
-    const code = await tests.ended;
+  async test(machine, log) {
+    const tests = machine.start('npm test', { log });
+    const [code] = await tests.ended;
     const output = tests.output();
-    const [count = ''] = output.match(/^\d+ passed, \d+ failed$/m) ?? [];
-    return { outcome: code === 0 ? count : undefined, output };
+    const [count] = output.match(/^\d+ passed, \d+ failed$/m) ?? [];
+    return { shown: code === 0 ? count : undefined, output };
   },
 };
 
@@ -47,10 +44,11 @@ async function comes(program: Running, isThere: () => boolean): Promise<boolean>
   return false;
 }
 
-async function end(program: Running, outcome: Outcome) {
-  if (program.isRunning()) program.interrupt();
+/** As Ctrl+C does. */
+async function end(program: Running, shown: string | undefined): Promise<Outcome> {
+  program.kill('SIGINT');
   await program.ended;
-  return { outcome, output: program.output() };
+  return { shown, output: program.output() };
 }
 
 function hasWindow(DISPLAY: string): boolean {

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEBIAN_VERSIONS, debianRoot, NODE_VERSIONS, nodeFolder } from './debian.ts';
 import { firstCommands } from './first-commands.ts';
-import { createMachine, type User } from './machine.ts';
+import { createMachine, type Machine, type User } from './machine.ts';
 
 /**
  * Plays the first commands of somebody who has just got the program, on fresh computers: each Debian, as root and as an
@@ -22,6 +22,8 @@ const folder = resolve(values.folder);
 const results = join(folder, 'results');
 mkdirSync(results, { recursive: true });
 
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
+
 for (const debian of values.debian.split(',')) {
   for (const node of values.node.split(',')) {
     for (const user of values.user.split(',')) await play(debian, node, user as User);
@@ -30,38 +32,30 @@ for (const debian of values.debian.split(',')) {
 
 async function play(debian: string, node: string, user: User): Promise<void> {
   const name = `Debian ${debian}, Node ${node}, ${user}`;
-  const machine = createMachine({
+  const machine = await createMachine({
     folder,
     debian: debianRoot(folder, debian),
     node: nodeFolder(folder, node),
     user,
   });
-  try {
-    await machine.clone();
-    for (const [index, command] of values.run.split(',').entries()) {
-      const log = join(results, `${name}, ${index + 1} ${command}.log`.replaceAll(/[ ,/]+/g, '-'));
-      await playCommand(command, log);
-    }
-  } finally {
-    machine.remove();
-  }
-
-  async function playCommand(command: string, log: string): Promise<void> {
-    const run = firstCommands[command];
-    if (!run) throw new Error(`There are ${Object.keys(firstCommands).join(', ')} to run.`);
+  for (const [index, command] of values.run.split(',').entries()) {
+    const log = join(results, `${name}, ${index + 1} ${command}.log`.replaceAll(/[ ,/]+/g, '-'));
+    writeFileSync(log, '');
     const since = performance.now();
-    let { outcome, output } = await run(machine);
-    const [, request] = output.match(/^ *sudo (apt-get install .+)$/m) ?? [];
-    if (outcome === undefined && request) {
-      const installing = machine.start(request, { as: 'root' });
-      await installing.ended;
-      const first = `${output}\n${installing.output()}\n`;
-      ({ outcome, output } = await run(machine));
-      output = first + output;
-    }
-    writeFileSync(log, output);
+    const shown = await playCommand(machine, command, log);
     const seconds = Math.round((performance.now() - since) / 1000);
-    console.log(`${name}: ${command} ${outcome ?? `FAILED, see ${log}`} (${seconds} s)`);
-    if (outcome === undefined) process.exitCode = 1;
+    console.log(`${name}: ${command} ${shown ?? `FAILED, see ${log}`} (${seconds} s)`);
+    if (!shown) process.exitCode = 1;
   }
+  machine.remove();
+}
+
+async function playCommand(machine: Machine, command: string, log: string): Promise<string | undefined> {
+  const run = firstCommands[command];
+  if (!run) throw new Error(`There are ${Object.keys(firstCommands).join(', ')} to run.`);
+  const { shown, output } = await run(machine, log);
+  const [, request] = output.match(/^ *sudo (apt-get install .+)$/m) ?? [];
+  if (shown || !request) return shown;
+  await machine.start(request, { log, as: 'root' }).ended;
+  return (await run(machine, log)).shown;
 }

@@ -1,6 +1,7 @@
-import { execFileSync, spawn } from 'node:child_process';
-import { chownSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, chownSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { startOwned } from '../../tests/owned-process.ts';
 
 export type User = 'root' | 'person';
 
@@ -10,46 +11,38 @@ const NETWORK = /^(NODE_EXTRA_CA_CERTS|SSL_CERT_FILE|npm_config_registry|(https?
 
 /**
  * A computer with nothing on it but Debian, Node and a fresh clone of the program. It shares the network and the processors
- * with this one, and keeps what is installed on it until `remove()`.
+ * with this one, and keeps what is installed on it until it is removed, at the latest with this process.
  */
-export function createMachine(options: { folder: string; debian: string; node: string; user: User }) {
+export async function createMachine(options: { folder: string; debian: string; node: string; user: User }) {
   const { folder, debian, node, user } = options;
   const path = mkdtempSync(join(folder, 'machine-'));
+  const remove = () => rmSync(path, { recursive: true, force: true, maxRetries: 5 });
+  process.once('exit', remove);
   // Only what npm has downloaded is kept from one machine to the next.
   const downloads = join(folder, `npm-of-${user}`);
   mkdirSync(downloads, { recursive: true });
   if (user === 'person') chownSync(downloads, 1000, 1000);
 
-  /** Starts a command of a shell in the folder of the program. */
-  function start(command: string, { DISPLAY = '', as = user, input = Buffer.of() } = {}) {
+  /** Starts a command of a shell in the folder of the program. Everything that it writes is added to the log. */
+  function start(command: string, { log = '', DISPLAY = '', as = user, input = Buffer.of() } = {}) {
     const network = Object.entries(process.env).filter(([name]) => NETWORK.test(name));
-    const enter = [join(import.meta.dirname, 'enter.sh'), path, debian, as, command];
-    const child = spawn('unshare', ['--mount', '--pid', '--ipc', '--fork', '--kill-child', ...enter], {
-      // A group of its own, so that all of it can get the signal that Ctrl+C sends.
-      detached: true,
-      env: {
-        ...Object.fromEntries(network),
-        PATH: `${join(node, 'bin')}:/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin`,
-        SHARED: [node, downloads, ...(DISPLAY ? [`/tmp/.X11-unix/X${DISPLAY.slice(1)}`] : [])].join(' '),
-        npm_config_cache: downloads,
-        LANG: 'C.UTF-8',
-        DISPLAY,
-      },
+    const namespaces = ['--mount', '--pid', '--ipc', '--fork', '--kill-child'];
+    const enter = [join(import.meta.dirname, 'enter.sh'), path, debian, node, as, command];
+    // It takes no gentler signal.
+    const running = startOwned('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...namespaces, ...enter], {
+      ...Object.fromEntries(network),
+      SHARED: DISPLAY ? `${downloads} /tmp/.X11-unix/X${DISPLAY.slice(1)}` : downloads,
+      npm_config_cache: downloads,
+      LANG: 'C.UTF-8',
+      DISPLAY,
     });
-    child.stdin.end(input);
+    running.stdin.end(input);
     let output = '';
-    for (const stream of [child.stdout, child.stderr]) {
-      stream.setEncoding('utf8').on('data', (text) => {
-        output += text;
-      });
-    }
-    const ended = new Promise<number>((resolve) => child.on('close', (code) => resolve(code ?? 1)));
-    return {
-      ended,
-      output: () => output,
-      isRunning: () => child.exitCode === null && child.signalCode === null,
-      interrupt: () => child.pid && process.kill(-child.pid, 'SIGINT'),
-    };
+    running.stdout.on('data', (text) => {
+      output += text;
+      if (log) appendFileSync(log, text);
+    });
+    return { ...running, output: () => output };
   }
 
   /** What is committed here, as somebody else would clone it. */
@@ -60,8 +53,11 @@ export function createMachine(options: { folder: string; debian: string; node: s
     const unpacking = start('mkdir velmora-mail && tar -x -C velmora-mail --no-same-owner', {
       input: packed,
     });
-    if ((await unpacking.ended) !== 0) throw new Error(unpacking.output());
+    const [code] = await unpacking.ended;
+    if (code !== 0) throw new Error(unpacking.output());
   }
-  return { start, clone, path, remove: () => rmSync(path, { recursive: true, force: true }) };
+
+  await clone();
+  return { start, remove };
 }
-export type Machine = ReturnType<typeof createMachine>;
+export type Machine = Awaited<ReturnType<typeof createMachine>>;
