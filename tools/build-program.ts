@@ -1,5 +1,7 @@
+import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { build, type Plugin } from 'rolldown';
+import { licenseTexts } from './licenses.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 /** Runs in the window before the page's own scripts. */
@@ -25,10 +27,11 @@ export async function buildProgram(): Promise<void> {
 /** Compiles a program with its threads, its processes and every package that it uses. */
 export async function compileProgram(input: string, directory: string): Promise<void> {
   const others: Record<string, string> = {};
+  const modules = new Set<string>();
   await build({
     ...OPTIONS,
     input,
-    plugins: [followLoads(others)],
+    plugins: [followLoads(others), noteModules(modules)],
     output: {
       ...SMALL,
       dir: directory,
@@ -40,14 +43,15 @@ export async function compileProgram(input: string, directory: string): Promise<
     },
   });
   for (const [name, script] of Object.entries(others)) {
-    await buildScript(script, join(directory, `${name}.cjs`));
+    await buildScript(script, join(directory, `${name}.cjs`), modules);
   }
+  await writeFile(join(directory, 'licenses.txt'), licenseTexts(modules));
 }
 
 /** Compiles into one file: a script of the sandbox can load no other. */
-export async function buildScript(input: string, file: string): Promise<void> {
+export async function buildScript(input: string, file: string, modules = new Set<string>()): Promise<void> {
   const output = { ...SMALL, file, format: 'cjs', codeSplitting: false } as const;
-  await build({ ...OPTIONS, input, plugins: [followLoads({})], output });
+  await build({ ...OPTIONS, input, plugins: [followLoads({}), noteModules(modules)], output });
 }
 
 /** What our sources load in a way that the bundler doesn't follow by itself. */
@@ -63,6 +67,15 @@ function followLoads(others: Record<string, string>): Plugin {
             others[name] = join(dirname(file), `${name}.ts`);
             return `new URL('./${name}.cjs', import.meta.url)`;
           }),
+    },
+  };
+}
+
+function noteModules(modules: Set<string>): Plugin {
+  return {
+    name: 'note-modules',
+    generateBundle() {
+      for (const path of this.getModuleIds()) modules.add(path);
     },
   };
 }

@@ -11,6 +11,8 @@ export const installers: Configuration = {
     'dist/{main,page}/**',
     'build-assets/{icon.ico,icon.png,build.json,mail-oauth.json,update-feed.json}',
   ],
+  // Beside the licences of Electron, where everybody can read them.
+  extraFiles: [{ from: 'dist/main/licenses.txt', to: 'LICENSES.packages.txt' }],
   // The compiled program holds every package that it uses: none is looked for.
   beforeBuild: async () => false,
   // Date fields, the spell checker's menu and the like speak the user's language.

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { build } from 'electron-builder';
@@ -57,6 +57,10 @@ test('the packed program needs nothing beside it: it opens, downloads mail and s
   const folder = temporaryFolder('package');
   const program = await packProgram(folder.path);
   expect(await readdir(program)).toEqual(['build-assets', 'dist', 'package.json']);
+  const licenses = await readFile(join(program, '../../LICENSES.packages.txt'), 'utf8');
+  // Code, the font of the window and one for PDF files.
+  const marks = ['===== imapflow ', 'The Inter Project Authors', 'LIBERATION FONT SOFTWARE'];
+  expect(marks.filter((mark) => !licenses.includes(mark))).toEqual([]);
 
   const anna = { email: 'anna@example.test', password: 'secret' };
   await using imap = await startDovecot({ users: [anna] });

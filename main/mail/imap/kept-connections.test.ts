@@ -24,7 +24,7 @@ beforeAll(async () => {
 afterAll(() => server.close());
 
 let before = 0;
-const allSignIns = async () => (await server.log()).match(/ Login: /g)?.length ?? 0;
+const allSignIns = async () => (await server.log()).match(/ (Login|Logged in): /g)?.length ?? 0;
 const signIns = async () => (await allSignIns()) - before;
 beforeEach(async () => {
   before = await allSignIns();

@@ -1,0 +1,42 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const ROOT = join(import.meta.dirname, '..');
+/** The folder of a package in the path of a file, also of one inside another. */
+const PACKAGE = /\/(node_modules\/(?:.*\/node_modules\/)?(?:@[^/]+\/)?[^/]+)\//;
+const LICENSE = /^(licen[cs]e|copying|notice)/i;
+
+type LockedPackage = { dev?: boolean; optional?: boolean; devOptional?: boolean };
+
+/**
+ * The licences of everything from others that the program is made of, as the installed packages bring them: code, fonts and
+ * what PDF files need. Some packages use others when they happen to be installed. Those are known by the compiled modules.
+ */
+export function licenseTexts(modules: Iterable<string>): string {
+  const lock: Record<string, LockedPackage> = JSON.parse(
+    readFileSync(join(ROOT, 'package-lock.json'), 'utf8'),
+  ).packages;
+  const compiled = [...modules].map((path) => PACKAGE.exec(path.replaceAll('\\', '/'))?.[1]);
+  const packages = Object.entries(lock).filter(
+    ([path, { dev, optional, devOptional }]) =>
+      path && (compiled.includes(path) || !(dev || optional || devOptional)),
+  );
+  return packages
+    .flatMap(([path]) => {
+      const { name, version } = JSON.parse(readFileSync(join(ROOT, path, 'package.json'), 'utf8'));
+      const files = licenseFiles(join(ROOT, path));
+      // What has none may not be passed on.
+      if (files.length === 0) throw new Error(`The package ${name} has no licence text`);
+      return files.map((file) => `===== ${name} ${version}\n\n${readFileSync(file, 'utf8').trim()}\n`);
+    })
+    .join('\n\n');
+}
+
+/** Fonts and the like lie in folders of a package that have licences of their own. */
+function licenseFiles(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) return entry.name === 'node_modules' ? [] : licenseFiles(path);
+    return LICENSE.test(entry.name) ? [path] : [];
+  });
+}
