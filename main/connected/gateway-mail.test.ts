@@ -95,10 +95,19 @@ test('a search of all folders is asked for in the words of the service', async (
   });
   expect(asked).toEqual([
     {
+      folder: 'INBOX',
+      limit: 60,
       stable: true,
       emailId: true,
+      headersOnly: true,
       query: 'смета',
       unreadOnly: true,
+      starredOnly: false,
+      exactFolder: false,
+      groupByFolder: false,
+      inboxStatus: false,
+      cacheOnly: false,
+      preferLive: true,
       filters: { from: '', attachmentsOnly: false, since },
       folderPositions: { INBOX: position },
     },

@@ -39,6 +39,9 @@ const FORWARDED = [
   'deleteMailFolder',
 ] as const;
 
+/** How many messages of a folder come at once. */
+const PAGE_SIZE = 60;
+
 /** The operations that can be asked for again without doing anything twice. */
 const READS = /^(?:archive|get|inbox|list|read)/;
 
@@ -155,17 +158,26 @@ function withoutFunctions(value: unknown): unknown {
   return Object.fromEntries(members);
 }
 
-/**
- * A list in the words of the service. Rows without a preview are filled from the letters stored here, of which there may be
- * none: the service has the beginning of each letter at hand, and it comes with the same answer.
- */
-function travellingList({ search = {}, headersOnly: _, ...options }: ListedMessages): object {
-  const { query, unreadOnly, starredOnly, exactSender, ...filters } = search;
+/** A list in the words of the service, which is told everything, also where nothing special is asked for. */
+function travellingList({ search = {}, ...options }: ListedMessages & { folder?: string }): object {
+  const { query = '', unreadOnly = false, starredOnly = false, exactSender, ...filters } = search;
   const { from = '', attachmentsOnly = false, ...days } = filters;
   return {
-    ...options,
+    folder: 'INBOX',
+    limit: PAGE_SIZE,
+    exactFolder: false,
+    groupByFolder: false,
+    inboxStatus: false,
+    headersOnly: false,
+    // Whether a stored list will do was decided here.
+    cacheOnly: false,
+    preferLive: true,
+    ...withoutAbsent(options),
     stable: true,
-    ...withoutAbsent({ query, unreadOnly, starredOnly, exactSender }),
+    query,
+    unreadOnly,
+    starredOnly,
+    ...(exactSender && { exactSender }),
     ...(Object.keys(filters).length > 0 && { filters: { from, attachmentsOnly, ...days } }),
   };
 }

@@ -1,7 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { UserError } from '../../shared/user-error.ts';
-import { repeatRead } from '../kit/repeated-reads.ts';
 import { silenceLimit } from '../kit/silence-limit.ts';
 import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts';
 import { readJson, replyPieces } from './gmail-replies.ts';
@@ -28,7 +27,7 @@ type GmailRequest<Reply> = {
   read?: (pieces: AsyncIterable<Uint8Array>) => Promise<Reply>;
 };
 
-/** Asks Gmail for one mailbox, always with the same access token. What changes something is never asked twice. */
+/** Asks Gmail for one mailbox, always with the same access token. Nothing is asked twice here. */
 export type AskGmail = <Reply = JsonRecord>(
   endpoint: string,
   request?: GmailRequest<Reply>,
@@ -110,10 +109,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
     async open(account: MailAccount, { accessToken, signal }: GmailAccess = {}): Promise<AskGmail> {
       signal?.throwIfAborted();
       const token = accessToken ?? (await getAccessToken(account));
-      return (endpoint, request = {}) => {
-        const once = () => send(token, signal, endpoint, request);
-        return request.method === undefined || request.method === 'GET' ? repeatRead(once, signal) : once();
-      };
+      return (endpoint, request = {}) => send(token, signal, endpoint, request);
     },
 
     /** Hands the token back that a failure is about. Whatever comes of that, the user is told the failure itself. */

@@ -2,6 +2,7 @@ import { roleNamed } from '../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { repeatRead } from '../kit/repeated-reads.ts';
 import type { BodyStructure } from '../mail/imap/imap-client.ts';
 import type { LetterHeader } from '../mail/letter/letter-header.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
@@ -49,7 +50,8 @@ export async function getMetadata(
     ? { format: 'full', fields: summaryFields }
     : { format: 'minimal', fields: labelFields };
   try {
-    const message = asGmailMessage(await ask(`/messages/${id}`, { query }));
+    // A page takes a request for each of its letters: one refusal in passing would hide them all.
+    const message = asGmailMessage(await repeatRead(() => ask(`/messages/${id}`, { query }), undefined));
     if (message.id !== id) throw invalidResponse();
     return message;
   } catch (error) {

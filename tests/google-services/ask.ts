@@ -5,16 +5,32 @@ const BASES = {
   calendar: 'https://www.googleapis.com/calendar/v3',
 };
 
+/** What every client says, unless the test itself says something else. */
+const USUAL: readonly [RegExp, string, string][] = [
+  [/^GET |\/(?:modify|trash|untrash)/, 'fields', '*'],
+  [/^GET .*\/(?:messages|history|events|calendarList)(?:\?|$)/, 'maxResults', '25'],
+  [/^GET .*\/(?:messages|threads)\/[^/]+(?:\?|$)/, 'format', 'full'],
+];
+
+function withUsual(route: string, path: string): string {
+  const [place, query] = path.split('?');
+  const parameters = new URLSearchParams(query);
+  for (const [pattern, name, value] of USUAL) {
+    if (pattern.test(route) && !parameters.has(name)) parameters.set(name, value);
+  }
+  return parameters.size > 0 ? `${place}?${parameters}` : path;
+}
+
 /** Asks as the program does, and gives the status together with the members of the reply, whose own `status` wins. */
 export function client({ fetch }: GoogleServices, service: keyof typeof BASES, accessToken: string) {
   return async (route: string, body?: object, more: Record<string, string> = {}) => {
-    const [method = '', path] = route.split(' ');
+    const [method = '', path = ''] = route.split(' ');
     const headers = { Authorization: `Bearer ${accessToken}`, Accept: 'application/json', ...more };
     const content = body && {
       body: JSON.stringify(body),
       headers: { ...headers, 'Content-Type': 'application/json' },
     };
-    const reply = await fetch(BASES[service] + path, { method, headers, ...content });
+    const reply = await fetch(BASES[service] + withUsual(route, path), { method, headers, ...content });
     const { status } = reply;
     return status === 204 ? { status } : { status, ...(await reply.json()) };
   };

@@ -63,6 +63,7 @@ export const calendarChapter: Chapter<CalendarCall> = {
     'GET /users/me/calendarList': {
       scopes: [CALENDAR_LIST_SCOPE],
       parameters: ['minAccessRole', 'showHidden', 'maxResults', 'pageToken'],
+      needs: ['maxResults', 'fields'],
       reply: { items: entry, nextPageToken: true },
       answer({ calendars, pages, query }) {
         requireParameters(query, { minAccessRole: 'reader', showHidden: 'true' });
@@ -74,6 +75,7 @@ export const calendarChapter: Chapter<CalendarCall> = {
 
     'GET /users/me/calendarList/{id}': {
       scopes: [CALENDAR_LIST_SCOPE],
+      needs: ['fields'],
       reply: entry,
       answer: ({ calendars, params }) => entryOf(calendars.calendar(params.id)),
     },
@@ -89,6 +91,7 @@ export const calendarChapter: Chapter<CalendarCall> = {
         'maxAttendees',
         'pageToken',
       ],
+      needs: ['maxResults', 'fields'],
       reply: { accessRole: true, items: eventShape, nextPageToken: true },
       answer({ calendars, pages, params, query }: Call & CalendarCall) {
         requireParameters(query, { singleEvents: 'true', showDeleted: 'false', timeZone: 'UTC' });

@@ -14,6 +14,8 @@ export type Endpoint<Context> = {
   scopes?: readonly string[];
   /** Query parameters that it knows besides `fields`. */
   parameters?: readonly string[];
+  /** Those among them, or `fields`, that every client sends. */
+  needs?: readonly string[];
   /** All that its reply can hold; absent when there is no reply. */
   reply?: Shape;
   answer: (call: Call & Context) => unknown;

@@ -1,5 +1,5 @@
 import { MalformedRequest } from '../stand-ins/forms.ts';
-import type { Chapter } from './chapter.ts';
+import type { Chapter, Endpoint } from './chapter.ts';
 import { selectFields } from './field-mask.ts';
 import type { Grant, Grants } from './grants.ts';
 import type { Quota } from './quota.ts';
@@ -47,7 +47,7 @@ export function createEndpoints<Context>(dependencies: Dependencies<Context>): I
       if (!(endpoint.scopes ?? chapter.scopes).some((scope) => grant.scopes.includes(scope))) {
         throw new GoogleRefusal(403, 'ACCESS_TOKEN_SCOPE_INSUFFICIENT');
       }
-      checkRequest(headers, query, { parameters: endpoint.parameters, hasBody: body !== undefined });
+      checkRequest(headers, query, endpoint, body !== undefined);
       if (quota?.spend(grant.email, endpoint.units ?? 1) === false) {
         throw new GoogleRefusal(403, 'rateLimitExceeded');
       }
@@ -71,9 +71,14 @@ function jsonReply(value: unknown): Response {
   return new Response(text, { headers: { 'Content-Type': 'application/json; charset=UTF-8' } });
 }
 
-type Expected = { parameters: readonly string[] | undefined; hasBody: boolean };
-
-function checkRequest(headers: Headers, query: URLSearchParams, { parameters = [], hasBody }: Expected) {
+function checkRequest(
+  headers: Headers,
+  query: URLSearchParams,
+  { parameters = [], needs = [] }: Pick<Endpoint<never>, 'parameters' | 'needs'>,
+  hasBody: boolean,
+) {
+  const missing = needs.find((name) => !query.has(name));
+  if (missing !== undefined) throw new MalformedRequest(`${missing} is missing`);
   const unknown = [...query.keys()].find((name) => name !== 'fields' && !parameters.includes(name));
   if (unknown !== undefined) throw new MalformedRequest(`${unknown} is no parameter of this request`);
   const empty = [...query].find(([, value]) => value === '');

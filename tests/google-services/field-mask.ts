@@ -9,6 +9,7 @@ type Selection = Map<string, Selection | undefined>;
 
 /** The part of a reply that `fields` asks for, such as "id,payload(headers(name,value))". */
 export function selectFields(reply: unknown, fields: string, shape: Shape): unknown {
+  if (fields === '*') return reply;
   return select(reply, readSelection(fields, shape));
 }
 

@@ -28,6 +28,7 @@ export const historyEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /history': {
     units: 2,
     parameters: ['startHistoryId', 'pageToken', 'maxResults', 'historyTypes'],
+    needs: ['startHistoryId', 'maxResults', 'fields'],
     reply: { history: record, historyId: true, nextPageToken: true },
     answer({ mailbox, pages, query }) {
       const start = query.get('startHistoryId') ?? '';

@@ -16,6 +16,7 @@ function withCounts({ messages }: GmailMailbox, { id, name, type }: GmailLabel) 
 export const labelEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /labels': {
     units: 1,
+    needs: ['fields'],
     reply: { labels: label },
     answer: ({ mailbox }) => ({ labels: mailbox.labels.all() }),
   },

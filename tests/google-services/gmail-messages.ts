@@ -72,6 +72,7 @@ function listed(mailbox: GmailMailbox, query: URLSearchParams): GmailMessage[] {
 function changed(name: string, change: (call: Call & GmailCall, message: GmailMessage) => void) {
   const endpoint: Endpoint<GmailCall> = {
     units: 5,
+    needs: ['fields'],
     reply: message,
     answer(call) {
       const stored = call.mailbox.message(call.params.id ?? '');
@@ -87,6 +88,7 @@ export const messageEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /messages': {
     units: 5,
     parameters: ['maxResults', 'labelIds', 'q', 'includeSpamTrash', 'pageToken'],
+    needs: ['maxResults', 'fields'],
     reply: { messages: message, nextPageToken: true, resultSizeEstimate: true },
     answer({ mailbox, pages, query }) {
       const items = listed(mailbox, query);
@@ -100,6 +102,7 @@ export const messageEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /messages/{id}': {
     units: 5,
     parameters: ['format'],
+    needs: ['format', 'fields'],
     reply: message,
     answer: (call) => messageResource(call.mailbox.message(call.params.id ?? ''), formatOf(call)),
   },
@@ -119,6 +122,7 @@ export const messageEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /threads/{id}': {
     units: 10,
     parameters: ['format'],
+    needs: ['format', 'fields'],
     reply: { id: true, historyId: true, messages: message },
     answer(call) {
       const { mailbox, params } = call;

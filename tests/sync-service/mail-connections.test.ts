@@ -27,6 +27,12 @@ beforeEach(() => {
   service.mail.mailboxes.set(anna.email, testAccount(anna, imap, smtp));
 });
 
+const EVERY_MESSAGE = {
+  ...{ folder: 'INBOX', query: '', limit: 60, stable: true, cacheOnly: false, preferLive: true },
+  ...{ exactFolder: false, groupByFolder: false, starredOnly: false, unreadOnly: false },
+  ...{ inboxStatus: false, headersOnly: false },
+};
+
 test('a mailbox is taken over with its password, and its mail is read, changed and sent from there', async () => {
   const wrong = await ask(`POST ${PATH}/imap`, { ...anna, password: 'wrong', servers });
   expect(wrong).toMatchObject({ error: 'mail_imap_credentials_invalid' });
@@ -53,7 +59,7 @@ test('a mailbox is taken over with its password, and its mail is read, changed a
     accepted: [anna.email],
     sentCopySaved: true,
   });
-  const { messages } = await operate('listMessages', { folder: 'INBOX', stable: true, limit: 10 });
+  const { messages } = await operate('listMessages', EVERY_MESSAGE);
   expect(messages).toMatchObject([{ accountId: 'local', subject: 'Себе', hasAttachments: true }]);
   const [{ uid, uidValidity }] = messages;
   const { size, base64 } = await operate('archiveDownload', 'INBOX', uidValidity, uid);

@@ -1,15 +1,28 @@
 import { buffer } from 'node:stream/consumers';
 import type {
+  AcrossFoldersOptions,
   ArchiveMailboxWindow,
+  ListingOptions,
   MailProvider,
   MailSearch,
   OutgoingMessage,
 } from '../../main/mail/mail-provider.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
-import { withoutAbsent } from '../../shared/records.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { isRevision, isText, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
+import {
+  isIsoTime,
+  isObject,
+  isRevision,
+  isText,
+  isTrue,
+  MalformedRequest,
+  oneOf,
+  Refusal,
+  readForm,
+} from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 import { knownConnection, mailLogins, requireConnected } from './connections.ts';
 import { requireUnusedByRules } from './mail-rules.ts';
@@ -55,13 +68,9 @@ const inWindow =
 const OPERATIONS: Record<string, Operation> = {
   listFolders: same('listFolders', 0),
   getInboxUnreadCount: same('getInboxUnreadCount', 0),
-  listMessages: (mail, account, list: TravellingList) =>
-    mail.listMessages(account, { folder: 'INBOX', ...listingOf(list) }),
-  listAcrossFolders: (mail, account, { folderPositions = {}, ...list }: TravellingList) =>
-    mail.listAcrossFolders(account, {
-      ...listingOf(list),
-      positions: new Map(Object.entries(folderPositions)),
-    }),
+  listMessages: (mail, account, list: unknown) => mail.listMessages(account, readList(list).oneFolder),
+  listAcrossFolders: (mail, account, list: unknown) =>
+    mail.listAcrossFolders(account, readList(list).allFolders),
   readMessage: same('readMessage', 1),
   listThread: same('listThread', 1),
   readAttachment: same('readAttachment', 1),
@@ -126,33 +135,65 @@ function gatewayRefusal(error: unknown): Refusal {
   return PASSED_ON.has(code) ? new Refusal(409, code) : new Refusal(503, 'mail_provider_unavailable');
 }
 
-type TravellingList = Pick<MailSearch, 'query' | 'unreadOnly' | 'starredOnly' | 'exactSender'> & {
-  stable?: boolean;
-  filters?: Pick<MailSearch, 'from' | 'attachmentsOnly'> & { since?: string; before?: string };
-  folderPositions?: Record<string, ListPosition | null>;
-};
+const isFlag = oneOf(true, false);
+const isPosition = (value: unknown): value is ListPosition =>
+  isRecord(value) && isRevision(value.beforeUid) && isText(value.uidValidity);
 
-function listingOf({
-  stable,
-  filters,
-  query,
-  unreadOnly,
-  starredOnly,
-  exactSender,
-  ...list
-}: TravellingList) {
-  if (!stable) throw new MalformedRequest('a list by offset, which has no position to go on from');
-  const { since, before, ...texts } = filters ?? {};
+function readList(value: unknown) {
+  const list = readForm(
+    value,
+    {
+      folder: isText,
+      query: isText,
+      limit: isRevision,
+      stable: isTrue,
+      exactFolder: isFlag,
+      groupByFolder: isFlag,
+      starredOnly: isFlag,
+      unreadOnly: isFlag,
+      inboxStatus: isFlag,
+      headersOnly: isFlag,
+      cacheOnly: isFlag,
+      preferLive: isFlag,
+    },
+    {
+      exactSender: isText,
+      filters: isObject,
+      position: isPosition,
+      verifyMessages: Array.isArray,
+      emailId: isTrue,
+      folderPositions: isObject,
+    },
+  );
+  if (list.filters) {
+    readForm(
+      list.filters,
+      { from: isText, attachmentsOnly: isFlag },
+      { since: isIsoTime, before: isIsoTime },
+    );
+  }
+  const { folder, limit, exactFolder, inboxStatus, headersOnly, position, verifyMessages } = list;
+  const { query, unreadOnly, starredOnly, exactSender, filters = {}, folderPositions = {} } = list;
+  const { since, before, ...texts } = filters as Record<'since' | 'before', string | undefined>;
   const days = { ...(since && { since: new Date(since) }), ...(before && { before: new Date(before) }) };
-  const search = withoutAbsent({
-    query,
-    unreadOnly,
-    starredOnly,
-    exactSender,
-    ...texts,
-    ...days,
-  }) as MailSearch;
-  return { ...list, ...(Object.keys(search).length > 0 && { search }) };
+  const wanted = {
+    ...(query && { query }),
+    ...(unreadOnly && { unreadOnly }),
+    ...(starredOnly && { starredOnly }),
+  };
+  const search: MailSearch = { ...wanted, ...(exactSender && { exactSender }), ...texts, ...days };
+  const shared = { inboxStatus, headersOnly, ...(Object.keys(search).length > 0 && { search }) };
+  const verify = verifyMessages && { verifyMessages: verifyMessages as MessageRef[] };
+  const oneFolder: ListingOptions = {
+    ...shared,
+    folder,
+    limit,
+    exactFolder,
+    ...(position ? { position } : verify),
+  };
+  const positions = new Map(Object.entries(folderPositions as Record<string, ListPosition | null>));
+  const allFolders: AcrossFoldersOptions = { ...shared, ...verify, positions };
+  return { oneFolder, allFolders };
 }
 
 type Travelling = Omit<OutgoingMessage, 'attachments'> & {
