@@ -9,7 +9,7 @@ import { workspaceDocument } from './sync-service/workspace-document.ts';
 const EMAIL = 'anna@example.org';
 type Computer = Pick<ProfileStore, 'load'>;
 
-/** Changes the settings that all clients share, as the browser would, or another version of the program. */
+/** Changes the settings that all clients share, as the browser would, or another version of the program. It only looks when it answers false. */
 export async function editDocument(
   service: SyncService,
   { load }: Computer,
@@ -18,7 +18,7 @@ export async function editDocument(
   const { sync = {} } = await load();
   const record = workspaceDocument(service.user(EMAIL));
   const document = await openWorkspace(record, sync);
-  change(document);
+  if (change(document) === false) return;
   const revision = record.revision + 1;
   Object.assign(record, { revision, payload: await sealWorkspace(document, sync, revision) });
 }
@@ -33,7 +33,7 @@ export async function editCopy(
   const record = serverCopy(service.user(EMAIL));
   if (record.payload === null) return;
   const copy = await decryptSyncPayload(record.payload, vaultKey);
-  change(copy);
+  if (change(copy) === false) return;
   const payload = await encryptSyncPayload(copy, vaultKey);
   Object.assign(record, { revision: record.revision + 1, payload });
 }

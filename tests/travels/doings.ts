@@ -168,6 +168,38 @@ export const DOINGS = {
   'sets the quiet time': (doing) =>
     setNotices(doing, () => ({ quietStart: `21:${10 + (doing.number % 50)}` })),
 
+  /** To all that there may be but for one or two, the same on every computer. */
+  async 'has long had full lists'(doing) {
+    const { computer, mailbox } = doing;
+    const { program, store } = computer;
+    const numbers = (count: number) => Array.from({ length: count }, (_, index) => `${1000 + index}`);
+    const idOf = (number: string) => `00000000-0000-4000-9000-${mailbox.email.length}0000000${number}`;
+    await setPictures(doing, ({ senders }) => ({
+      mode: 'trusted',
+      senders: [...new Set([...numbers(39).map((number) => `${number}@mail.ru`), ...senders])],
+    }));
+    const { templates } = await program.getComposePreferences(mailbox.id);
+    const kept = numbers(19).map((text) => ({ id: idOf(text), name: 'Ответ', subject: '', text }));
+    const others = templates.filter(({ id }) => !kept.some((template) => template.id === id));
+    await editCompose(doing, { templates: [...kept, ...others] });
+    await editRules(doing, (rules) => [
+      ...rules.filter(({ id }) => !numbers(24).map(idOf).includes(id)),
+      ...numbers(24).map((number) => {
+        const rule = { id: idOf(number), accountId: mailbox.id, from: `${number}@mail.ru`, subject: '' };
+        return { ...rule, enabled: true, action: 'read' as const };
+      }),
+    ]);
+    await store.mutate((profile) => {
+      const { savedSearches = [] } = profile;
+      const known = new Set(savedSearches.map(({ id }) => id));
+      const more = numbers(14).map((query) => {
+        const criteria = { folder: 'INBOX', query, accountId: mailbox.id };
+        return { id: idOf(query), name: `Поиск ${query} ${mailbox.email}`, criteria };
+      });
+      profile.savedSearches = [...savedSearches, ...more.filter(({ id }) => !known.has(id))].slice(0, 30);
+    });
+  },
+
   'chooses a theme': ({ computer: { program }, number }) =>
     program.setAppearance({ preferences: { theme: number % 2 ? 'dark' : 'gray' } }),
 

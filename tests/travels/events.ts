@@ -1,3 +1,5 @@
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { editCopy, editDocument } from '../other-programs.ts';
 import { held, lost, type Play, refused } from '../stand-ins/plays.ts';
 import { changeStatus, connectionOf, connectMailbox } from '../sync-service/connections.ts';
 import { CLIENT_IDS } from '../sync-service/mail-settings.ts';
@@ -117,10 +119,34 @@ export const SERVICE_EVENTS = {
     const connection = user && connectionOf(user, ADDRESSES[number % 2] ?? '');
     if (connection) changeStatus(connection, 'disconnected');
   },
-  'the service is restored from a backup'(_, number, { service, backups }) {
+  /** It keeps only the settings that it knows. */
+  async 'the browser changes the settings'({ store, isSignedIn }, number, { service }) {
+    if (!(await isSignedIn())) return;
+    await editDocument(service, store, (document) => {
+      for (const name of ['lineage', 'deletedInCopy', 'mailboxAppearance']) delete document[name];
+      document.appearance = { ...(document.appearance as object), focus: number % 2 === 0 };
+    });
+  },
+  /** This one can't read what it says, and leaves it alone. */
+  async 'another version sets what only it knows'({ store, isSignedIn }, number, { service, unread }) {
+    if (!(await isSignedIn())) return;
+    const id = `odd${number}`;
+    const add = (settings: JsonRecord, names: readonly string[]) => {
+      for (const name of names) {
+        const list = settings[name];
+        if (!Array.isArray(list)) continue;
+        settings[name] = [...list, { id, kind: 'newer' }];
+        unread.add(`${name} ${id}`);
+      }
+    };
+    await editDocument(service, store, (document) => add(document, ['accountGroups', 'composePreferences']));
+    await editCopy(service, store, ({ settings }) => isRecord(settings) && add(settings, ['mailRules']));
+  },
+  'the service is restored from a backup'(_, number, { service, backups, unread }) {
     const user = service.findUser(EMAIL);
     const backup = backups.at(-1 - (number % 4));
     if (!user || !backup) return;
+    unread.clear();
     Object.assign(serverCopy(user), backup.copy);
     Object.assign(workspaceDocument(user), backup.document);
   },

@@ -1,5 +1,13 @@
 import type { Belonging } from './belongings.ts';
 
+/** How many of a kind there may be, by section, and whether each mailbox may have as many. */
+const LIMITS: Record<string, { max: number; isOfMailbox?: true }> = {
+  'Загрузка внешних изображений': { max: 41, isOfMailbox: true },
+  'Настройки редактора писем': { max: 20, isOfMailbox: true },
+  'Сохранённые поиски': { max: 30 },
+  'Почтовые правила': { max: 50 },
+};
+
 /** Somebody has set a thing, or taken it away, knowing all that it was set to `over` what was there. */
 type Change = {
   by: string;
@@ -35,6 +43,20 @@ export function createJudge() {
   const isReplaced = ({ changes }: Thing, change: Change) => changes.some(({ over }) => over.has(change));
   const newest = (thing: Thing) => thing.changes.filter((change) => !isReplaced(thing, change));
   const isDisputed = (thing: Thing) => new Set(newest(thing).map(({ value }) => value)).size > 1;
+
+  /** Whether all computers together have more of a kind than one may have. */
+  function isCrowded({ section, mailbox }: Thing): boolean {
+    const { max, isOfMailbox } = LIMITS[section] ?? { max: Number.POSITIVE_INFINITY };
+    const present = [...things.values()].filter(
+      (thing) =>
+        thing.section === section &&
+        (!isOfMailbox || thing.mailbox === mailbox) &&
+        [...known.values()].some((seen) => seen.get(thing.text)?.value !== undefined),
+    );
+    return present.length > max;
+  }
+
+  const isAsked = (thing: Thing) => isDisputed(thing) || isCrowded(thing);
 
   /** From now on either of what was set may count. */
   function settle({ changes }: Thing): void {
@@ -78,7 +100,9 @@ export function createJudge() {
         if (doing) {
           const over = new Set(last && [last, ...last.over]);
           // Put back to what it was, it is no change that another computer could see.
-          const isPutBack = [...over].some((earlier) => earlier.value === value);
+          const isPutBack =
+            [...over].some((earlier) => earlier.value === value) ||
+            (value !== undefined && [...known.values()].some((seen) => seen.get(text)?.value === value));
           // Of two who set the same, one may take it back, and the other doesn't hear of it.
           const isOpen = isPutBack || change !== undefined;
           if (change) change.isOpen = true;
@@ -98,12 +122,12 @@ export function createJudge() {
     },
 
     /** The sections in which the person has set the same thing in two ways. */
-    disputed: () => new Set([...things.values()].filter(isDisputed).map(({ section }) => section)),
+    disputed: () => new Set([...things.values()].filter(isAsked).map(({ section }) => section)),
 
     /** From now on either of what was asked about may count. Gives what notes the answer, once it can be seen. */
     answer(computer: string, sections: readonly string[]): () => void {
       const asked = [...things.values()].filter(
-        (thing) => sections.includes(thing.section) && isDisputed(thing),
+        (thing) => sections.includes(thing.section) && isAsked(thing),
       );
       for (const thing of asked) {
         settle(thing);

@@ -1,5 +1,7 @@
 import type { ProfileDocument } from '../../main/profile/profile-document.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { JsonRecord } from '../../shared/records.ts';
+import { editCopy, editDocument } from '../other-programs.ts';
 import { createMailDoors } from '../stand-ins/mail-doors.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
 import { belongingsOf, MAILBOXES, nameOf } from './belongings.ts';
@@ -37,6 +39,7 @@ export function createPerson(names: readonly string[]) {
   const opened = new Map<UsedComputer, string[]>();
   /** Address and computer of each mailbox that the person doesn't want there. */
   const removed = new Set<string>();
+  const unread = new Set<string>();
   const log: string[] = [];
   const faults: string[] = [];
 
@@ -128,6 +131,23 @@ export function createPerson(names: readonly string[]) {
     }
   }
 
+  /** What no computer can read is still there. */
+  async function judgeUnread(): Promise<void> {
+    const [{ store } = createUsedComputer(service, '', doors)] = computers;
+    const check = (settings: JsonRecord, names: readonly string[]) => {
+      for (const wanted of unread) {
+        const [name = '', id] = wanted.split(' ');
+        const list = settings[name] as { id?: string }[] | undefined;
+        if (names.includes(name) && !list?.some((entry) => entry.id === id)) faults.push(`${wanted} is gone`);
+      }
+      return false;
+    };
+    await editDocument(service, store, (document) =>
+      check(document, ['accountGroups', 'composePreferences']),
+    );
+    await editCopy(service, store, ({ settings }) => check(settings as JsonRecord, ['mailRules']));
+  }
+
   return {
     service,
     doors,
@@ -138,6 +158,8 @@ export function createPerson(names: readonly string[]) {
     answer,
     noteOpened,
     removed,
+    /** What another version has put into the lists on the service: the list and the id. */
+    unread,
     /** What the service could be set back to, the newest last. */
     backups: [] as { copy: object; document: object }[],
 
@@ -159,6 +181,7 @@ export function createPerson(names: readonly string[]) {
       const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
       faults.push(...judge.verdict(new Map(await Promise.all(screens))));
       await judgeMailboxes();
+      await judgeUnread();
       for (const { name, program, triedAgain } of computers) {
         for (const password of triedAgain) faults.push(`${name} tries a refused password again: ${password}`);
         for (const trouble of await program.trouble()) faults.push(`${name} still says: ${trouble}`);

@@ -38,7 +38,7 @@ async function take(person: Person, { what, computer: index, number }: Step): Pr
     await computer.finish();
     await reach(person, computer);
   } else if (isIn(SERVICE_EVENTS, what)) {
-    SERVICE_EVENTS[what](computer, number, person);
+    await SERVICE_EVENTS[what](computer, number, person);
     log.push(what);
   } else if (isIn(MAILBOX_EVENTS, what)) {
     await trying(() => MAILBOX_EVENTS[what](computer, number, person));

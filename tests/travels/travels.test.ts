@@ -21,9 +21,14 @@ test('whatever happens on the way, no change is lost between computers, none com
   }
 }, 3_600_000);
 
-// Chance hardly ever tells this story.
+const on = (computer: number, ...whats: (What | [What, number])[]) =>
+  whats.map((one) => {
+    const [what, number] = typeof one === 'string' ? [one, 0] : one;
+    return { what, computer, number };
+  });
+
+// Chance hardly ever tells these stories.
 test('a mailbox that is removed and added again takes its settings from no other computer', async () => {
-  const on = (computer: number, ...whats: What[]) => whats.map((what) => ({ what, computer, number: 0 }));
   const { faults, log } = await travel(2, [
     ...on(
       0,
@@ -35,6 +40,23 @@ test('a mailbox that is removed and added again takes its settings from no other
     ),
     ...on(1, 'signs in'),
     ...on(0, 'syncs', 'goes offline', 'removes a mailbox', 'adds a mailbox', 'syncs'),
+  ]);
+  expect(faults, log.join('\n')).toEqual([]);
+});
+
+test('a service that is set back to before a computer came takes nothing from it, though others have gone on from there', async () => {
+  const { faults, log } = await travel(2, [
+    ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
+    ...on(
+      0,
+      'adds a mailbox',
+      'marks a folder',
+      'makes a letter template',
+      'makes a rule',
+      'trusts a sender',
+    ),
+    ...on(0, 'signs in', 'syncs', 'goes offline', ['the service is restored from a backup', 3]),
+    ...on(1, 'syncs', ['makes a rule', 1], ['makes a rule', 2], ['makes a rule', 3]),
   ]);
   expect(faults, log.join('\n')).toEqual([]);
 });
