@@ -3,6 +3,8 @@ import { isServerRefusal } from './imap/imap-failure.ts';
 
 /** Mail that came since the first try lies above the copies. */
 const LATER_ARRIVALS = 500;
+/** Mail that came to a folder between the copies of two computers. */
+const OTHERS_BETWEEN = 100;
 const IDENTITY = {
   internalDate: true,
   size: true,
@@ -52,6 +54,30 @@ export async function earlierCopies(
     if (copy !== undefined) copies.set(uid, copy);
   }
   return { uidValidity, uids: copies };
+}
+
+/**
+ * Of letters that two computers have moved at the same moment some servers keep a copy for each. Both computers let the
+ * earlier one stay. Answers the own copies that were removed.
+ */
+export async function removeSecondCopies(
+  client: ImapClient,
+  folder: string,
+  copies: readonly number[],
+): Promise<readonly number[]> {
+  if (copies.length === 0) return [];
+  await client.openMailbox(folder);
+  const first = Math.max(1, Math.min(...copies) - copies.length - OTHERS_BETWEEN);
+  const rows = await client.fetch(`${first}:${Math.max(...copies)}`, IDENTITY);
+  const own = new Set(copies);
+  const others = new Map<string, number>();
+  const second: number[] = [];
+  for (const [uid, identity] of [...(await identitiesOf(client, rows))].sort(([a], [b]) => a - b)) {
+    if (!own.has(uid)) others.set(identity, uid);
+    else if (others.delete(identity)) second.push(uid);
+  }
+  if (second.length > 0) await client.remove(second);
+  return second;
 }
 
 /**

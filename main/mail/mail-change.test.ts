@@ -155,6 +155,21 @@ test('a repeated move copies only what has no copy yet, and takes no other lette
   expect(await subjects('Other')).toEqual([...twice, 'new', 'dated'].toSorted());
 });
 
+test('letters that two computers move at the same moment are there once', async () => {
+  await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+  const there = testAccount(user, plain);
+  const uids = Array.from({ length: 40 }, (_, index) => index + 1);
+  const text = 'Текст '.repeat(1_000);
+  const letters = uids.map((uid) => ({ source: `Message-ID: <${uid}@x>\r\nSubject: ${uid}\r\n\r\n${text}` }));
+  await plain.addMessages(user.email, 'INBOX', letters);
+  await plain.addMessages(user.email, 'Other', [{ source: 'Subject: old\r\n\r\n' }]);
+  const move = { folder: 'INBOX', uids, action: 'move', destination: 'Other', othersDoIt: true } as const;
+  await Promise.allSettled([context, mailServiceContext()].map((one) => batchMessages(one, there, move)));
+  const options = { folder: 'Other', exactFolder: true, headersOnly: true, limit: 100 };
+  const { messages } = (await listMessages(context, there, options)) as MessagePage;
+  expect(messages.map(({ subject }) => subject).toSorted()).toEqual([...uids.map(String), 'old'].toSorted());
+});
+
 test('one message moves to the folder that has the role, and a vanished one is told', async () => {
   const spam = (uid: number) => moveMessage(context, account, { folder, uid, action: 'spam' });
   expect(await spam(2)).toEqual({ ok: true, destination: 'Спам' });

@@ -4,7 +4,7 @@ import { samePath } from '../../shared/mail/folder.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
-import { earlierCopies, latestMessages } from './earlier-copies.ts';
+import { earlierCopies, latestMessages, removeSecondCopies } from './earlier-copies.ts';
 import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch, staleMailbox } from './imap/imap-values.ts';
@@ -75,7 +75,12 @@ export async function batchMessages(
     const earlier = latest && (await earlierCopies(client, applied, latest));
     const refusal = 'Письма не удалось переместить';
     const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED', earlier);
-    return { ...outcome, moved: true, destination, undo: undoMoves(applied, copied, destination, folder) };
+    const undo = undoMoves(applied, copied, destination, folder);
+    // The letters are moved, whatever comes of this.
+    const second = input.othersDoIt
+      ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
+      : [];
+    return { ...outcome, moved: true, destination, undo: undo.filter(({ uid }) => !second.includes(uid)) };
   };
   return withClient(context, account, work, { signal });
 }

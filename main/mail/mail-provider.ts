@@ -114,6 +114,8 @@ export type BatchInput = {
   mayBeDone?: boolean;
   /** Which letters are meant. When a number belongs to another one by now, nothing is changed. */
   letters?: KnownLetters;
+  /** Another computer of the same person may be doing the same at this moment. */
+  othersDoIt?: true;
 };
 /** Takes a moved message back: the message `uid` in `folder`, moved to `destination`. */
 export type UndoMove = {

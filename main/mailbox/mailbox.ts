@@ -130,7 +130,7 @@ export function createMailbox(dependencies: Dependencies) {
       const isAlone = !profile.sync?.token || account.cloudConnection !== undefined;
       const result = await changes.submitMessageBatch(
         account,
-        { ...batch, ...(projected && { destination: projected }) },
+        { ...batch, ...(projected && { destination: projected }), ...(!isAlone && { othersDoIt: true }) },
         new Map(),
         { onEnd, ...(!isAlone && { pause: Math.random() * SPREAD_MS }) },
       );

@@ -9,7 +9,7 @@ import { ImapConnection } from './imap-connection.ts';
 import { confirmed, mapped } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
-import { moveMessages } from './imap-move.ts';
+import { moveMessages, removeMessages } from './imap-move.ts';
 import { searchReadable } from './imap-search.ts';
 import { fetchJoined } from './joined-headers.ts';
 import { atom, type ImapSession, messageSet } from './library/imap-session.ts';
@@ -111,6 +111,8 @@ export type ImapClient = {
    * there already, on a server that copies to move.
    */
   move(uids: readonly number[], destination: string, earlier?: CopiedUids): Promise<CopiedUids>;
+  /** Removes exactly these messages of the open folder. Not every server that moves can do that. */
+  remove(uids: readonly number[]): Promise<void>;
   append(path: string, message: Uint8Array, flags: string[]): Promise<void>;
   /** Calls back for every message that left the open folder. Returns the function that ends it. */
   onExpunge(listener: () => void): () => void;
@@ -212,6 +214,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
     move: (...move) => moveMessages(connection.session, ...move),
+    remove: (uids) => removeMessages(connection.session, uids),
     async append(path, message, flags) {
       await confirmed(connection.session.append(path, message, flags));
     },

@@ -33,8 +33,7 @@ export async function moveMessages(
         )
       : NOWHERE;
   try {
-    await session.execute('UID STORE', [set, atom('+FLAGS.SILENT'), [atom('\\Deleted')]]);
-    await session.execute('UID EXPUNGE', [set]);
+    await removeMessages(session, uids);
   } catch (error) {
     // The next try finds the copies and only has to remove the originals.
     if (!isServerRefusal(error)) throw error;
@@ -46,6 +45,13 @@ export async function moveMessages(
     uidValidity: copied.uidValidity || earlier.uidValidity,
     uids: new Map([...earlier.uids, ...copied.uids]),
   };
+}
+
+/** Removes exactly these messages of the open folder. */
+export async function removeMessages(session: ImapSession, uids: readonly number[]): Promise<void> {
+  const set = messageSet(uids);
+  await session.execute('UID STORE', [set, atom('+FLAGS.SILENT'), [atom('\\Deleted')]]);
+  await session.execute('UID EXPUNGE', [set]);
 }
 
 /** The new UIDs come with the final answer, or for a MOVE in a line before it. */
