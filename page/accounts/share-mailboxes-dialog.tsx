@@ -152,8 +152,8 @@ async function stillThere(bridge: DesktopBridge): Promise<{ id: string }[]> {
   return [...shareable, ...accounts.filter(({ cloudConnection }) => cloudConnection?.status === 'connected')];
 }
 
-const isSignedIn = ({ demo, snapshot: { sync } }: WorkspaceState, syncOwner: string) =>
-  !demo && sync.connected && sync.userId === syncOwner;
+const isSignedIn = ({ snapshot: { sync } }: WorkspaceState, syncOwner: string) =>
+  sync.connected && sync.userId === syncOwner;
 
 const nameOf = ({ displayName, email }: ShareableMailbox) => displayName || email;
 

@@ -7,10 +7,11 @@ type Shareable = DialogRequests['shareMailboxes'];
 
 /** The saved mailboxes that could work on all devices of the person who is signed in; undefined when there are none. */
 export function useShareableMailboxes(): Shareable | undefined {
-  const { demo, dialogs, snapshot } = useWorkspace().state;
+  const { state, view } = useWorkspace();
+  const { dialogs, snapshot } = state;
   const { accounts, sync } = snapshot;
   const isSharing = dialogs.some(({ key }) => key === 'shareMailboxes');
-  const isOffered = !demo && sync.connected;
+  const isOffered = view.desktop && sync.connected;
   const syncOwner = isOffered && !isSharing ? sync.userId : undefined;
   const [listed, setListed] = useState<Omit<Shareable, 'syncEmail'>>();
 

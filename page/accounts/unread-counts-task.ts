@@ -5,9 +5,9 @@ import { every, LEAST_GAP_MS, MINUTE, oneAtATime, onReturn, type Task } from '..
 /** The feed tells the counts of the inboxes it lists; the other accounts are asked for theirs. */
 export const unreadCounts: Task = {
   reason({ get, view }) {
-    const { snapshot, demo, appearance } = get();
+    const { snapshot, appearance } = get();
     const { feedEnabled, accountsInView } = view();
-    if (demo || appearance.railUnreadIndicator === 'off') return undefined;
+    if (appearance.railUnreadIndicator === 'off') return undefined;
     const covered = new Set(feedEnabled ? accountsInView.map(({ id }) => id) : []);
     const others = snapshot.accounts.map(({ id }) => id).filter((id) => !covered.has(id));
     return others.length > 0 ? others : undefined;

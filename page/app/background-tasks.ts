@@ -14,7 +14,7 @@ import { accountChanges } from './account-changes-task.ts';
 import { toastEnd } from './toast-end-task.ts';
 
 /** What goes on by itself while the window is open. A feature joins with its one line. */
-const TASKS: Task[] = [
+export const PROGRAM_TASKS: Task[] = [
   accountChanges,
   pendingCreatesOwner,
   noticeClicks,
@@ -25,13 +25,14 @@ const TASKS: Task[] = [
   serviceReturn,
   sharedDrafts,
   savedFolder,
-  searchCommit,
-  toastEnd,
 ];
 
+/** What needs no main process: the demo and a plain browser have it too. */
+export const SCREEN_TASKS: Task[] = [searchCommit, toastEnd];
+
 /** Runs each task while it has a reason, and anew when that is another one. */
-export function runTasks(workspace: Workspace, ended: AbortSignal): void {
-  const running = TASKS.map((task) => ({
+export function runTasks(tasks: readonly Task[], workspace: Workspace, ended: AbortSignal): void {
+  const running = tasks.map((task) => ({
     task,
     reason: undefined as readonly unknown[] | undefined,
     stop: () => {},

@@ -1,22 +1,19 @@
 import { createGroupActions } from '../accounts/group-actions.ts';
-import { DEMO_ACCOUNTS, demoMessages } from '../demo/demo-messages.ts';
 import { createFolderActions } from '../folders/folder-actions.ts';
 import { createMessageList } from '../messages/create-message-list.ts';
 import { createSelectionActions } from '../messages/selection-actions.ts';
 import { createReaderActions } from '../reading/reader-actions.ts';
 import { createReminderActions } from '../reminders/reminder-actions.ts';
 import { createSearchActions } from '../search/search-actions.ts';
+import { desktopMail, type MailService } from '../workspace/mail-service.ts';
 import { createWorkspaceBase } from '../workspace/workspace-base.ts';
 import { hasModal } from './dialogs.tsx';
 
 export type Workspace = ReturnType<typeof createWorkspace>;
 
 /** The screen without its looks: its state, what follows from it, and under each feature's name what that one can do. */
-export function createWorkspace() {
-  const base = createWorkspaceBase({
-    demo: { accounts: DEMO_ACCOUNTS, messages: demoMessages },
-    hasModal,
-  });
+export function createWorkspace(mail: MailService = desktopMail) {
+  const base = createWorkspaceBase({ mail, hasModal });
   const messages = createMessageList(base);
   return {
     ...base,

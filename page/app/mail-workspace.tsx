@@ -1,10 +1,12 @@
-import { useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { Rail } from '../accounts/rail/rail.tsx';
+import { createDemoMail } from '../demo/demo-mail.ts';
 import { FolderSidebar } from '../folders/folder-sidebar.tsx';
 import { MessageListPane } from '../messages/message-list-pane.tsx';
 import { applyAppearance, saveAppearance } from '../model/appearance.ts';
 import { ReadingPane } from '../reading/reading-pane.tsx';
 import { useWorkspaceValue, type Workspace, WorkspaceContext } from '../workspace/workspace.ts';
+import { createDemoWorkspace, startDemo } from './demo-workspace.ts';
 import { OpenDialogs } from './dialogs.tsx';
 import { FocusKeeper } from './focus-keeper.ts';
 import { GuardedPart } from './guarded-part.tsx';
@@ -21,16 +23,34 @@ const FIRST_MAIL_PATIENCE_MS = 250;
 /** The page's one root screen. Everything else is a dialog over it. */
 export function MailWorkspace({ workspace }: { workspace: Workspace }) {
   const [isFilled, setFilled] = useState(false);
+  const shown = useDemo(workspace) ?? workspace;
   useLayoutEffect(() => onFirstMail(workspace, () => setFilled(true)), [workspace]);
   // Drawn once with its mail, the screen is there sooner than drawn empty first and then filled step by step.
   if (!isFilled) return null;
   return (
-    <WorkspaceContext value={workspace}>
+    <WorkspaceContext value={shown}>
       <GuardedPart>
         <Screen />
       </GuardedPart>
     </WorkspaceContext>
   );
+}
+
+/** The demo while it is open. What was done to its letters is still done when it is opened again. */
+function useDemo(workspace: Workspace): Workspace | undefined {
+  const isOpen = useSyncExternalStore(workspace.subscribe, () => workspace.get().demoOpen);
+  const [mail] = useState(createDemoMail);
+  const demo = useMemo(
+    () => (isOpen ? createDemoWorkspace(workspace, mail) : undefined),
+    [isOpen, workspace, mail],
+  );
+  useLayoutEffect(() => {
+    if (!demo) return;
+    const closed = new AbortController();
+    startDemo(demo, workspace, closed.signal);
+    return () => closed.abort();
+  }, [demo, workspace]);
+  return demo;
 }
 
 /** Tells once that the first list is there, or that it is not worth waiting for any longer. */

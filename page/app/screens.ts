@@ -4,7 +4,7 @@ import type { ScreenEntry } from '../workspace/screen-entry.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
-const connected = ({ demo }: WorkspaceState, { accounts }: WorkspaceView) => !demo && accounts.length > 0;
+const connected = (_: WorkspaceState, { desktop, accounts }: WorkspaceView) => desktop && accounts.length > 0;
 
 /** Below the accounts. An entry shows once its dialog is in the table of `dialogs.tsx`. */
 export const RAIL_SCREENS: ScreenEntry[] = [
@@ -45,14 +45,14 @@ export const FOLDER_SCREENS: ScreenEntry[] = [
     key: 'calendar',
     label: 'Календарь',
     icon: Calendar,
-    offered: ({ demo }) => !demo && window.velmora !== undefined,
+    offered: (_, { desktop }) => desktop,
     open: ({ openModal }) => openModal('calendar', {}),
   },
   {
     key: 'offline',
     label: 'Офлайн-письма',
     icon: WifiOff,
-    offered: ({ demo, snapshot }) => !demo && snapshot.offlineReading,
+    offered: ({ snapshot }) => snapshot.offlineReading,
     open: ({ openModal }) => openModal('offline', {}),
   },
   {

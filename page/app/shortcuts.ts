@@ -14,6 +14,8 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
   document.addEventListener(
     'keydown',
     (event) => {
+      // The demo in front has the keys.
+      if (workspace.get().demoOpen) return;
       if (event.defaultPrevented || event.isComposing || handleReadingKey(workspace, event)) return;
       if (event.key === 'Escape') goBack(workspace);
       else if (event.key === 'F6') goToPane(workspace, event);
@@ -43,10 +45,10 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
     // Even when nothing is written now, the browser behind the window would open another one.
     event.preventDefault();
     if (view().modalOpen) return;
-    if (view().accounts.length > 0 && !get().demo) workspace.startCompose();
+    if (view().accounts.length > 0 && view().desktop) workspace.startCompose();
   } else if (view().modalOpen) return;
   else if (event.shiftKey && is('k')) {
-    if (get().demo || get().snapshot.savedSearches.length === 0) return;
+    if (get().snapshot.savedSearches.length === 0) return;
     event.preventDefault();
     if (isSidebarHidden()) workspace.set({ foldersPaneOpen: true });
     focusSavedSearch();

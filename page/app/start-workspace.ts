@@ -6,41 +6,47 @@ import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';
 import { createViewDeriver } from '../workspace/workspace-view.ts';
-import { runTasks } from './background-tasks.ts';
+import { PROGRAM_TASKS, runTasks, SCREEN_TASKS } from './background-tasks.ts';
 import { listenToShortcuts } from './shortcuts.ts';
 
 /** Brings the screen to life, and ends everything it started when it goes. */
 export function startWorkspace(workspace: Workspace): () => void {
-  const { get, set, view } = workspace;
-  const { feed } = workspace.messages;
+  const { set } = workspace;
   const ended = new AbortController();
   const { signal } = ended;
+  followView(workspace, signal);
+  const systemTheme = matchMedia('(prefers-color-scheme: dark)');
+  systemTheme.addEventListener('change', () => set({ systemDark: systemTheme.matches }), { signal });
+  followTitleBar(signal);
+  if (window.velmora) {
+    runTasks(PROGRAM_TASKS, workspace, signal);
+    void openProfile(workspace, signal);
+  } else set({ starting: false });
+  return () => ended.abort();
+}
 
+/** Keeps the list and all that hangs on it in step with the view, and listens to the keys, until `signal` ends. */
+export function followView(workspace: Workspace, signal: AbortSignal): void {
+  const { get, view } = workspace;
+  const { feed } = workspace.messages;
   keepRowsSteady(workspace, signal);
   keepConsistent(workspace, signal);
-  const deriveCovered = createViewDeriver([]);
-  const followView = () => {
+  const deriveCovered = createViewDeriver();
+  const follow = () => {
     // An empty search only covers the list, which is there when the user comes back to it.
     const isCovered = view().emptyGlobalSearch;
     const shown = isCovered ? deriveCovered({ ...get(), globalSearch: undefined }) : view();
     const { feedEnabled, listQuery, accountsInView } = shown;
     feed.follow(feedEnabled ? listQuery : undefined, accountsInView, get().reload);
   };
-  signal.addEventListener('abort', workspace.subscribe(followView));
-  const systemTheme = matchMedia('(prefers-color-scheme: dark)');
-  systemTheme.addEventListener('change', () => set({ systemDark: systemTheme.matches }), { signal });
-  listenToShortcuts(workspace, signal);
-  followTitleBar(signal);
-
-  if (window.velmora) {
-    runTasks(workspace, signal);
-    void openProfile(workspace, signal);
-  } else set({ starting: false });
-
-  return () => {
-    ended.abort();
+  const unsubscribe = workspace.subscribe(follow);
+  signal.addEventListener('abort', () => {
+    unsubscribe();
     feed.close();
-  };
+  });
+  follow();
+  listenToShortcuts(workspace, signal);
+  runTasks(SCREEN_TASKS, workspace, signal);
 }
 
 /** Until then nobody can tell a newcomer from someone whose mail is locked. */

@@ -20,6 +20,7 @@ import {
   wholeMessage,
 } from '../testing/scripted-bridge.ts';
 import { SimulatedInboxes } from '../testing/simulated-inboxes.ts';
+import { desktopMail } from '../workspace/mail-service.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -361,6 +362,7 @@ test('a large action goes out in requests that the bridge accepts, and each mess
   const summary = { ...listedMessage(1), preview: 'Ж'.repeat(240), subject: 'Тема '.repeat(40) };
   const action = (uid: number): MailAction => ({ accountId: 'a', folder: 'INBOX', uid, action: 'read' });
   const results = await runBatchMessages(
+    desktopMail,
     Array.from({ length: 2500 }, (_, uid) => ({ ...action(uid), summary })),
   );
   expect(results).toHaveLength(2500);
@@ -370,7 +372,10 @@ test('a large action goes out in requests that the bridge accepts, and each mess
   expect(results[chunk]).toEqual({ error: 'Нет связи' });
   expect(results[chunk - 1]).toEqual({ error: 'Сервер не подтвердил действие.' });
   requests.length = 0;
-  await runBatchMessages(Array.from({ length: 2500 }, (_, uid) => action(uid)));
+  await runBatchMessages(
+    desktopMail,
+    Array.from({ length: 2500 }, (_, uid) => action(uid)),
+  );
   expect(requests.map(({ length }) => length)).toEqual([1000, 1000, 500]);
 });
 

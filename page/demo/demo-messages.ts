@@ -1,5 +1,7 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { OpenMessage } from '../workspace/workspace-state.ts';
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+
+export type DemoMessage = FormattedMessage;
 
 const WORK: PublicMailAccount = {
   id: 'demo-work',
@@ -21,7 +23,7 @@ const GLEB = { name: 'Глеб Санин', address: 'gleb@masterskaya.example' 
 const PRESS = { name: 'Типография «Оттиск»', address: 'zakaz@ottisk.example' };
 const HOUR_AND_SEVEN_MINUTES = 67 * 60 * 1000;
 
-type Letter = Pick<OpenMessage, 'from' | 'subject' | 'preview'> & { text: string } & Partial<OpenMessage>;
+type Letter = Pick<DemoMessage, 'from' | 'subject' | 'preview' | 'text'> & Partial<DemoMessage>;
 
 const LETTERS: Letter[] = [
   {
@@ -132,7 +134,7 @@ const LETTERS: Letter[] = [
 ];
 
 /** A small made-up mailbox, as fresh as the page. */
-export const demoMessages: OpenMessage[] = LETTERS.map((letter, index) => ({
+export const demoMessages: DemoMessage[] = LETTERS.map((letter, index) => ({
   id: `demo-${index + 1}`,
   uid: index + 1,
   accountId: WORK.id,
@@ -140,6 +142,9 @@ export const demoMessages: OpenMessage[] = LETTERS.map((letter, index) => ({
   date: new Date(Date.now() - index * HOUR_AND_SEVEN_MINUTES).toISOString(),
   to: [{ name: 'Анна', address: WORK.email }],
   cc: [],
+  replyTo: [],
+  inReplyTo: '',
+  references: [],
   messageId: '',
   read: true,
   starred: false,

@@ -13,7 +13,7 @@ export function AccountFolders() {
   const { workspace, state, view } = useWorkspace();
   const { scope, snapshot, inboxUnread, globalSearch, exactFolder, folder } = state;
   const { accountId } = scope;
-  if (!accountId || state.demo) return null;
+  if (!accountId || !view.desktop) return null;
   const folders = selectedAccountFolders(state);
   const resolved = resolveDefaultFolders(folders);
   const openPath = exactFolder ? folder : resolved.get(folder as RealStandardFolderId)?.path;

@@ -8,8 +8,8 @@ const COUNTS_DELAY_MS = 3_000;
 
 export const folderList: Task = {
   reason({ get }) {
-    const { scope, demo, folderReload, reload, snapshot } = get();
-    if (!scope.accountId || demo) return undefined;
+    const { scope, folderReload, reload, snapshot } = get();
+    if (!scope.accountId) return undefined;
     const account = snapshot.accounts.find(({ id }) => id === scope.accountId);
     return [scope.accountId, folderReload, reload, account?.cloudConnection?.methodEpoch];
   },

@@ -75,7 +75,7 @@ function StandardFolders() {
   return DEFAULT_FOLDERS.map((folder) => (
     <Fragment key={folder.id}>
       {!resolved.has(folder.id as RealStandardFolderId) && <StandardFolderEntry {...folder} />}
-      {folder.id === 'starred' && !state.demo && snapshot.savedSearches.length > 0 && (
+      {folder.id === 'starred' && snapshot.savedSearches.length > 0 && (
         <SavedSearchList
           searches={snapshot.savedSearches.map((search) => {
             const unavailable = unavailableReason(search, snapshot);
@@ -152,7 +152,7 @@ function HiddenFolders() {
 
 function SyncStatus() {
   const { workspace, state } = useWorkspace();
-  const { accounts, sync, withoutSyncService } = state.snapshot;
+  const { sync, withoutSyncService } = state.snapshot;
   const { connected, lastSynced, auto } = sync;
   const synced = connected && !state.demo;
   // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
@@ -172,8 +172,7 @@ function SyncStatus() {
           </span>
         </button>
       )}
-      {/* Without a keyring no mailbox can be added. */}
-      {accounts.length > 0 && <small>Пароли защищены системой</small>}
+      <small>Пароли защищены системой</small>
     </footer>
   );
 }

@@ -1,7 +1,7 @@
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageSummary, MutationSummary } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import type { MailService } from '../workspace/mail-service.ts';
 
 const CHUNK_MAX_ACTIONS = 1000;
 /** The bridge refuses larger inputs, and Russian summaries reach this before the thousandth one. */
@@ -26,15 +26,18 @@ export function toMutationSummary(message: MessageSummary): MutationSummary {
 }
 
 /** Runs the actions in requests that the bridge accepts, one after the other. Answers one result per action. */
-export async function runBatchMessages(actions: readonly MailAction[]): Promise<MailActionResult[]> {
+export async function runBatchMessages(
+  mail: MailService,
+  actions: readonly MailAction[],
+): Promise<MailActionResult[]> {
   const results: MailActionResult[] = [];
-  for (const chunk of actionChunks(actions)) results.push(...(await runChunk(chunk)));
+  for (const chunk of actionChunks(actions)) results.push(...(await runChunk(mail, chunk)));
   return results;
 }
 
-async function runChunk(chunk: MailAction[]): Promise<MailActionResult[]> {
+async function runChunk(mail: MailService, chunk: MailAction[]): Promise<MailActionResult[]> {
   try {
-    const answers = await requireDesktopBridge().batchMessages(chunk);
+    const answers = await mail.batchMessages(chunk);
     return chunk.map((_, index) => answers[index] ?? { error: 'Сервер не подтвердил действие.' });
   } catch (failure) {
     const error = errorMessage(failure);

@@ -35,7 +35,7 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       ...(destructive && { destructive }),
     };
   });
-  if (!state.demo) actions.push(ruleAction(workspace, selected), backupAction(workspace, selected));
+  if (view.desktop) actions.push(ruleAction(workspace, selected), backupAction(workspace, selected));
   return actions;
 }
 

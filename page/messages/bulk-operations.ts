@@ -3,7 +3,6 @@ import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { applyDemoBatch } from '../model/demo-mailbox.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import { closeReaderOf, dropRetained } from '../workspace/navigation.ts';
@@ -22,13 +21,6 @@ export type Destinations = Record<string, string>;
 export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed, showChanges: ShowChanges) {
   const { get, set } = workspace;
 
-  function runActions(actions: readonly MailAction[]): Promise<MailActionResult[]> {
-    if (!get().demo) return runBatchMessages(actions);
-    const { messages, results } = applyDemoBatch(get().demoMessages, actions);
-    set({ demoMessages: messages });
-    return Promise.resolve(results);
-  }
-
   /** Runs an action on many messages at once. What failed stays selected for another try. */
   async function runBulkAction(
     messages: readonly MessageSummary[],
@@ -41,7 +33,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
       const paths = typeof destinations === 'function' ? await destinations() : destinations;
       const actions = messages.flatMap((message) => actionFor(message, id, paths));
       if (actions.length === 0) return;
-      const results = await runActions(actions);
+      const results = await runBatchMessages(workspace.mail, actions);
       showOutcome(id, messages, actions, results);
     } finally {
       set({ busy: false });
@@ -54,7 +46,6 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     actions: readonly MailAction[],
     results: readonly MailActionResult[],
   ): void {
-    const { demo } = get();
     const keys = actions.map(messageKey);
     const keysWhere = (test: (result: MailActionResult) => unknown) =>
       new Set(keys.filter((_, index) => test(results[index] ?? { error: '' })));
@@ -67,12 +58,10 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     if (succeeded.size + removed.size > 0) {
       const changed = (message: OpenMessage) =>
         flags && succeeded.has(messageKey(message)) ? { ...message, ...flags } : message;
-      if (!demo) {
-        showChanges(
-          (listedNow) => listedNow.filter((message) => !removed.has(messageKey(message))).map(changed),
-          letterChanges(actions, results),
-        );
-      }
+      showChanges(
+        (listedNow) => listedNow.filter((message) => !removed.has(messageKey(message))).map(changed),
+        letterChanges(actions, results),
+      );
       const { openMessage: open, selection } = get();
       if (!closeReaderOf(workspace, removed) && open) set({ openMessage: changed(open) });
       dropRetained(workspace, removed);
@@ -81,7 +70,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
         set({ selection: shrinkSelection(selection, messages, leaving, changed, workspace.view()) });
       }
       // They are listed again at their new places.
-      if (!demo && moved.size > 0 && workspace.view().spansFolders) refreshAccounts(actions);
+      if (moved.size > 0 && workspace.view().spansFolders) refreshAccounts(actions);
     }
 
     const undo = results.flatMap((result) => result.undo ?? []);
@@ -89,7 +78,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     const text = `${MESSAGE_ACTIONS[id].done}: ${count} из ${actions.length}`;
     set({
       errorText: failureSummary(actions, results, workspace.view().accounts),
-      undo: undo.length > 0 ? { text, actions: undo, demo } : undefined,
+      undo: undo.length > 0 ? { text, actions: undo } : undefined,
       toast: text,
     });
   }
@@ -99,11 +88,11 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
   }
 
   async function undoLastBulkAction(): Promise<void> {
-    const { undo, demo } = get();
-    if (!undo || undo.demo !== demo || areMessagesBusy(get())) return;
+    const { undo } = get();
+    if (!undo || areMessagesBusy(get())) return;
     set({ busy: true, errorText: '' });
     try {
-      const results = await runActions(undo.actions);
+      const results = await runBatchMessages(workspace.mail, undo.actions);
       const gone = new Set(
         undo.actions.filter((_, index) => results[index]?.moved || results[index]?.missing).map(messageKey),
       );
@@ -116,16 +105,14 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
         set({
           selection: shrinkSelection(selection, undo.actions, gone, (message) => message, workspace.view()),
         });
-      if (!demo) {
-        showChanges(
-          (messages) => messages.filter((message) => !gone.has(messageKey(message))),
-          letterChanges(undo.actions, results),
-        );
-        refreshAccounts(undo.actions);
-      }
+      showChanges(
+        (messages) => messages.filter((message) => !gone.has(messageKey(message))),
+        letterChanges(undo.actions, results),
+      );
+      refreshAccounts(undo.actions);
       dropRetained(workspace, gone);
       set({
-        undo: failed.length > 0 ? { text, actions: failed, demo } : undefined,
+        undo: failed.length > 0 ? { text, actions: failed } : undefined,
         toast: text,
         errorText: failureSummary(undo.actions, results, workspace.view().accounts),
       });

@@ -15,7 +15,7 @@ import { createRefusedChanges } from './refused-changes.ts';
 export function createMessageList(workspace: WorkspaceBase) {
   const feed = new MessageFeed({
     ...browserPage,
-    list: requestMessageList,
+    list: (request, signal) => requestMessageList(workspace.mail, request, signal),
     publish: (state) => workspace.set({ feed: state }),
   });
   refillList(workspace, feed);

@@ -21,8 +21,8 @@ const isInRow = ({ target }: Event) => target instanceof Element && target.close
 
 function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
   const { selection } = workspace.get();
-  const { modalOpen, listInteractive, messages, signature } = workspace.view();
-  if (modalOpen || !listInteractive || areMessagesBusy(workspace.get())) return false;
+  const { modalOpen, feedEnabled, messages, signature } = workspace.view();
+  if (modalOpen || !feedEnabled || areMessagesBusy(workspace.get())) return false;
   if (event.altKey || isIn(event, KEY_OWNERS)) return false;
   if (isCommand(event)) {
     const all = isLetter(event, 'a') && !event.shiftKey && messages.length > 0;

@@ -38,7 +38,7 @@ test.each([
     ],
   },
 ])('each cause is told once, with its remedy: $when', ({ accounts, connected, told }) => {
-  const state = initialWorkspaceState([]);
+  const state = initialWorkspaceState();
   state.snapshot = { ...initialStateSnapshot, accounts, sync: { email: '', connected } };
   const ids = accounts.map(({ id }) => id);
   const errors = ids.map((accountId) => ({ accountId, message: SIGNED_OUT }));

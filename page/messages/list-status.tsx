@@ -9,7 +9,7 @@ export function ListStatus() {
   const { snapshot, feed, errorText } = state;
   const notices = errorText ? [] : listNotices(state, view);
   const rerouted = (snapshot.reroutedMailboxes ?? []).filter(
-    (address) => !state.demo && !state.knownReroutings.includes(address),
+    (address) => !state.knownReroutings.includes(address),
   );
   function openRemedy(remedy: 'sync' | 'accounts', [account, ...others]: ListNotice['accounts']) {
     const isOne = remedy === 'accounts' && account && others.length === 0;
@@ -41,7 +41,7 @@ export function ListStatus() {
           </StatusLine>
         ),
       )}
-      {!state.demo && snapshot.mailMutations.failed > 0 && (
+      {snapshot.mailMutations.failed > 0 && (
         <StatusLine
           alert
           action="Закрыть"

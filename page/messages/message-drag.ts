@@ -2,7 +2,6 @@ import type { DragEvent } from 'react';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MessageDropBindings } from '../folders/folder-tree.tsx';
-import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { pluralRu } from '../kit/format.ts';
 import { messageKey } from '../model/message-keys.ts';
@@ -27,7 +26,7 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
 
   function startMessageDrag(message: MessageSummary, event: DragEvent): void {
     const { selection } = get();
-    if (areMessagesBusy(get()) || view().modalOpen || !view().listInteractive) {
+    if (areMessagesBusy(get()) || view().modalOpen || !view().feedEnabled) {
       event.preventDefault();
       return;
     }
@@ -93,7 +92,7 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
     accountId: string | undefined,
   ): Promise<void> {
     const accountIds = [...new Set(messages.map((message) => message.accountId))];
-    const known = accountId !== undefined || folder === 'INBOX' || get().demo;
+    const known = accountId !== undefined || folder === 'INBOX';
     const everywhere = Object.fromEntries(accountIds.map((id) => [id, folder]));
     try {
       await runBulkAction(
@@ -108,7 +107,7 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
 
   async function realFolders(accountIds: readonly string[], id: RealStandardFolderId): Promise<Destinations> {
     const entries = accountIds.map(async (accountId) => {
-      const folder = resolveDefaultFolders(await requireDesktopBridge().listFolders(accountId)).get(id);
+      const folder = resolveDefaultFolders(await workspace.mail.listFolders(accountId)).get(id);
       if (folder) return [accountId, folder.path];
       const label = DEFAULT_FOLDERS.find((standard) => standard.id === id)?.label ?? id;
       const email = view().accounts.find((account) => account.id === accountId)?.email;

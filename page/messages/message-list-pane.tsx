@@ -25,7 +25,7 @@ export function MessageListPane() {
   const notices = listNotices(state, view);
   const failed = notices.some(({ remedy }) => remedy === 'retry');
   const isOffline = feed.offlineAccounts.length > 0 || notices.length > 0 || view.accountsInView.length === 0;
-  const working = !state.demo && (isSendingChanges(state) || feed.loading || feed.refreshing);
+  const working = isSendingChanges(state) || feed.loading || feed.refreshing;
   return (
     <section
       id="message-list-pane"
@@ -119,7 +119,7 @@ function ListHeading() {
           <RefreshCw />
         </IconButton>
       )}
-      {view.draftsView && !state.demo && window.velmora && (
+      {view.draftsView && view.desktop && (
         <IconButton label="Перенести черновики" onClick={() => workspace.openModal('draftTransfer', {})}>
           <ArrowRightLeft />
         </IconButton>
@@ -127,7 +127,7 @@ function ListHeading() {
       {!view.draftsView && (
         <IconButton
           label="Обновить почту"
-          disabled={!view.feedEnabled}
+          disabled={!view.desktop || !view.feedEnabled}
           busy={refreshing}
           onClick={workspace.messages.refreshMail}
         >
@@ -139,7 +139,7 @@ function ListHeading() {
           <X />
         </IconButton>
       )}
-      {!state.demo && window.velmora && (
+      {view.desktop && (
         <IconButton
           label="Восстановить письма из копии"
           onClick={() => workspace.openModal('mailBackup', {})}

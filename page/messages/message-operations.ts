@@ -1,6 +1,5 @@
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';
@@ -14,9 +13,9 @@ import { shrinkSelection } from './selection-shrink.ts';
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
 
 const MOVES = {
-  archive: { demoFolder: 'Archive', done: 'Письмо перемещено в архив' },
-  trash: { demoFolder: 'Trash', done: 'Письмо перемещено в корзину' },
-  restore: { demoFolder: 'INBOX', done: 'Письмо возвращено во входящие' },
+  archive: 'Письмо перемещено в архив',
+  trash: 'Письмо перемещено в корзину',
+  restore: 'Письмо возвращено во входящие',
 } as const;
 
 /** What can be done to one message: read it, mark it, move it. */
@@ -25,9 +24,7 @@ export function createMessageOperations(
   feed: MessageFeed,
   showChanges: ShowChanges,
 ) {
-  const { get, set } = workspace;
-
-  const changeDemo = (messages: OpenMessage[]) => set({ demoMessages: messages });
+  const { get, set, mail } = workspace;
 
   function listed(message: MessageRef): MessageSummary | undefined {
     const key = messageKey(message);
@@ -44,21 +41,15 @@ export function createMessageOperations(
     set({
       openRevision: revision,
       openMessage: summary,
-      reading: get().demo ? 'complete' : 'loading',
+      reading: 'loading',
       autoAdvance: undefined,
       imageOverride: undefined,
       dialogs: withoutPreview(get()),
       errorText: '',
     });
-    if (get().demo) {
-      if (!summary) return false;
-      patchListedMessage(summary, { read: true });
-      set({ openMessage: { ...summary, read: true } });
-      return true;
-    }
     try {
       const known = summary && { listedRead: summary.read, summary: toMutationSummary(summary) };
-      const answer = await requireDesktopBridge().readMessage({ ...messageRef(target), ...known });
+      const answer = await mail.readMessage({ ...messageRef(target), ...known });
       if (get().openRevision !== revision) return false;
       const message = summary
         ? {
@@ -94,10 +85,6 @@ export function createMessageOperations(
       (copies && candidate.accountId === message.accountId && candidate.emailId === message.emailId);
     const patch = (candidate: OpenMessage) =>
       concerns(candidate) && differs(candidate, changes) ? { ...candidate, ...changes } : candidate;
-    if (get().demo) {
-      changeDemo(get().demoMessages.map(patch));
-      return;
-    }
     const listedRows = workspace.view().messages.filter(concerns);
     const rows = listedRows.length > 0 ? listedRows : [message];
     const changed = rows.filter((row) => differs(row, changes));
@@ -110,13 +97,11 @@ export function createMessageOperations(
 
   async function setMessageFlags(message: MessageSummary, changes: FlagChanges): Promise<void> {
     try {
-      if (!get().demo) {
-        await requireDesktopBridge().updateMessage({
-          ...messageRef(message),
-          ...changes,
-          summary: toMutationSummary(message),
-        });
-      }
+      await mail.updateMessage({
+        ...messageRef(message),
+        ...changes,
+        summary: toMutationSummary(message),
+      });
       patchListedMessage(message, changes);
       const { openMessage: open } = get();
       if (open && messageKey(open) === messageKey(message)) set({ openMessage: { ...open, ...changes } });
@@ -126,34 +111,24 @@ export function createMessageOperations(
   }
 
   async function moveOpenMessage(message: OpenMessage, kind: keyof typeof MOVES): Promise<void> {
-    const { demoFolder, done } = MOVES[kind];
-    const key = messageKey(message);
     const unfinished = get().reading !== 'complete';
     const revision = get().openRevision + 1;
     set({ openRevision: revision, reading: unfinished ? 'summary' : 'complete', errorText: '' });
-    if (get().demo) {
-      changeDemo(
-        get().demoMessages.map((candidate) =>
-          messageKey(candidate) === key ? { ...candidate, folder: demoFolder } : candidate,
-        ),
-      );
-    } else {
-      try {
-        const { destination } = await requireDesktopBridge().moveMessage({
-          ...messageRef(message),
-          summary: toMutationSummary(message),
-          ...(kind === 'restore' ? { destination: 'INBOX' } : { action: kind }),
-        });
-        takeOffList(message, destination);
-      } catch (failure) {
-        // The move ended the reading of the message. What the list knew of it must not pass for the letter.
-        if (unfinished && get().openRevision === revision) void openMessage(message);
-        workspace.showError(errorMessage(failure));
-        return;
-      }
+    try {
+      const { destination } = await mail.moveMessage({
+        ...messageRef(message),
+        summary: toMutationSummary(message),
+        ...(kind === 'restore' ? { destination: 'INBOX' } : { action: kind }),
+      });
+      takeOffList(message, destination);
+    } catch (failure) {
+      // The move ended the reading of the message. What the list knew of it must not pass for the letter.
+      if (unfinished && get().openRevision === revision) void openMessage(message);
+      workspace.showError(errorMessage(failure));
+      return;
     }
     leaveScreen(message);
-    workspace.showToast(done);
+    workspace.showToast(MOVES[kind]);
   }
 
   function takeOffList(message: MessageSummary, destination: string): void {

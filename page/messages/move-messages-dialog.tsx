@@ -2,14 +2,14 @@ import { type FormEvent, useEffect, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { type MailFolder, samePath } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { DEFAULT_FOLDERS, takesNoLetters } from '../model/standard-folders.ts';
+import { takesNoLetters } from '../model/standard-folders.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import type { Destinations } from './bulk-operations.ts';
 
 /** The folders that an account's messages can go to, or why they couldn't be loaded. */
@@ -18,7 +18,6 @@ type Choice = { account: PublicMailAccount; folders: { path: string; label: stri
 export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<'move'>) {
   const { messages } = request;
   const { accounts } = workspace.view();
-  const { demo } = workspace.get();
   const [choices, setChoices] = useState<Choice[]>();
   const [attempt, setAttempt] = useState(0);
   const [isLoading, setLoading] = useState(true);
@@ -30,7 +29,7 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
     let shown = true;
     setLoading(true);
     const involved = accounts.filter(({ id }) => messages.some(({ accountId }) => accountId === id));
-    Promise.all(involved.map((account) => loadChoice(account, messages, demo))).then((loaded) => {
+    Promise.all(involved.map((account) => loadChoice(workspace, account, messages))).then((loaded) => {
       if (!shown) return;
       setChoices(loaded);
       setLoading(false);
@@ -117,25 +116,18 @@ function submitLabel(moving: boolean, leaving: number, total: number): string {
 }
 
 async function loadChoice(
+  { mail, get }: Workspace,
   account: PublicMailAccount,
   messages: readonly MessageSummary[],
-  demo: boolean,
 ): Promise<Choice> {
   const own = messages.filter(({ accountId }) => accountId === account.id);
   const useful = ({ path, selectable }: Pick<MailFolder, 'path' | 'selectable'>) =>
     selectable !== false &&
     !takesNoLetters(account, path) &&
     own.some(({ folder }) => !samePath(folder, path));
-  if (demo) {
-    const standard = DEFAULT_FOLDERS.filter(({ id }) => id !== 'starred' && id !== 'drafts');
-    return {
-      account,
-      folders: standard.map(({ id, label }) => ({ path: id, label })).filter(useful),
-    };
-  }
   try {
-    const folders = await requireDesktopBridge().listFolders(account.id);
-    return { account, folders: folders.filter(useful).map(({ path }) => ({ path, label: path })) };
+    const folders = (await mail.listFolders(account.id)).filter(useful);
+    return { account, folders: folders.map(({ path, name }) => ({ path, label: get().demo ? name : path })) };
   } catch (failure) {
     return { account, folders: [], error: errorMessage(failure) };
   }

@@ -5,9 +5,9 @@ import type { MessageFeed } from './feed/message-feed.ts';
 
 /** Whether the view shows a saved search of one real folder, which another device may have moved. */
 export function followsSavedFolder({ get }: WorkspaceCore): boolean {
-  const { activeSearchId, globalSearch, scope, exactFolder, snapshot, demo } = get();
+  const { activeSearchId, globalSearch, scope, exactFolder, snapshot } = get();
   return Boolean(
-    activeSearchId && !globalSearch && scope.accountId && exactFolder && snapshot.sync.connected && !demo,
+    activeSearchId && !globalSearch && scope.accountId && exactFolder && snapshot.sync.connected,
   );
 }
 

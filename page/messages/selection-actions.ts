@@ -34,7 +34,7 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
 
   function takeGesture(message: MessageSummary, gesture: RowGesture, checkbox: boolean): void {
     if (isFixed()) return;
-    const { signature, messages, listInteractive, listMode, spansFolders } = view();
+    const { signature, messages, feedEnabled, listMode, spansFolders } = view();
     const selection = currentSelection();
     const key = messageKey(message);
     const adds = gesture.ctrlKey || gesture.metaKey || checkbox;
@@ -44,7 +44,7 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
       if (!selection.sender.messages?.has(entry)) return;
       const keys = selection.keys.symmetricDifference(new Set([entry]));
       set({ selection: { ...selection, keys, anchor: key } });
-    } else if (listInteractive && (adds || range || selection?.mode === 'manual')) {
+    } else if (feedEnabled && (adds || range || selection?.mode === 'manual')) {
       const step = { range, keepExisting: adds, checkbox };
       const options = listMode === 'list' ? step : { ...step, rangePositions: rowPositions(expandedRows()) };
       set({ selection: updateMessageSelection(selection, signature, rowPositions(messages), key, options) });
@@ -62,8 +62,8 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
   }
 
   function openRowMenu(message: MessageSummary, opener: HTMLElement, x: number, y: number): void {
-    const { signature, listInteractive, modalOpen, spansFolders } = view();
-    if (isFixed() || !listInteractive || modalOpen) return;
+    const { signature, feedEnabled, modalOpen, spansFolders } = view();
+    if (isFixed() || !feedEnabled || modalOpen) return;
     const selection = currentSelection();
     const own = messageKey(message);
     const entry = selection?.sender ? selectionKey(message, spansFolders) : own;

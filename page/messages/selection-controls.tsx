@@ -10,7 +10,7 @@ import { selectedMessages } from './selection-actions.ts';
 /** Turns the checkboxes of the list on and off. */
 export function SelectionToggle() {
   const { workspace, state, view } = useWorkspace();
-  if (!view.listInteractive) return null;
+  if (!view.feedEnabled) return null;
   const selecting = isSelecting(state.selection, view.signature);
   return (
     <IconButton

@@ -37,12 +37,7 @@ export function createSenderSelection(workspace: WorkspaceBase) {
       if (get().selection !== pending) walk.abort();
     });
     try {
-      const found = get().demo
-        ? {
-            messages: view().messages.filter(({ from }) => from.address.trim().toLowerCase() === address),
-            errors: [],
-          }
-        : await collectSenderMessages(listQuery, address, walk.signal);
+      const found = await collectSenderMessages(workspace.mail, listQuery, address, walk.signal);
       if (get().selection !== pending) return;
       const kept = spansFolders ? collapseEmailCopies(found.messages) : found.messages;
       const messages = new Map(kept.map((candidate) => [selectionKey(candidate, spansFolders), candidate]));

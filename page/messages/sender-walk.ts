@@ -2,6 +2,7 @@ import type { ListCursor, ListingError, MailListQuery } from '../../shared/mail/
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { feedScopeKey, messageKey } from '../model/message-keys.ts';
 import { sortMessageSummaries } from '../model/message-lists.ts';
+import type { MailService } from '../workspace/mail-service.ts';
 import { requestMessageList } from './feed/message-list-request.ts';
 
 /** Tells one position of a listing from another, whatever the order of its scopes. */
@@ -11,6 +12,7 @@ export function cursorSignature(cursor: ListCursor): string {
 
 /** Walks every page of a listing and keeps the messages of one sender. */
 export async function collectSenderMessages(
+  mail: MailService,
   query: MailListQuery,
   address: string,
   signal: AbortSignal,
@@ -28,6 +30,7 @@ export async function collectSenderMessages(
     }
     visited.add(position);
     const reply = await requestMessageList(
+      mail,
       { ...query, cursor, preferLive: true, exactSender: address },
       signal,
     );

@@ -69,8 +69,7 @@ const groupsFor = memoizeLast(
     mode: GroupingMode,
     folderList: WorkspaceState['folderList'],
     scope: WorkspaceState['scope'],
-    demo: boolean,
-  ) => buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope, demo })),
+  ) => buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope })),
 );
 
 /** The groups of the list that is shown; none in a plain list. */
@@ -78,5 +77,5 @@ export function shownGroups(
   state: WorkspaceState,
   { messages, listMode }: { messages: readonly MessageSummary[]; listMode: GroupingMode },
 ): MessageGroup[] {
-  return groupsFor(messages, listMode, state.folderList, state.scope, state.demo);
+  return groupsFor(messages, listMode, state.folderList, state.scope);
 }

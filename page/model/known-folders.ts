@@ -4,11 +4,11 @@ import type { WorkspaceState } from '../workspace/workspace-state.ts';
 
 const NO_FOLDERS: MailFolder[] = [];
 
-type FolderFacts = Pick<WorkspaceState, 'folderList' | 'scope' | 'demo'>;
+type FolderFacts = Pick<WorkspaceState, 'folderList' | 'scope'>;
 
 /** The folders of the selected account, once they are loaded. */
-export function selectedAccountFolders({ folderList, scope, demo }: FolderFacts): MailFolder[] {
-  return !demo && folderList && folderList.accountId === scope.accountId ? folderList.folders : NO_FOLDERS;
+export function selectedAccountFolders({ folderList, scope }: FolderFacts): MailFolder[] {
+  return folderList && folderList.accountId === scope.accountId ? folderList.folders : NO_FOLDERS;
 }
 
 /** The folders of a message's account, as far as they are known: only the selected account's are. */

@@ -15,7 +15,7 @@ test.each([
   { waiting: ['signed-out'], told: 'Изменения сохранены локально.' },
   { waiting: ['signed-out', 'own'], told: 'Изменения сохранены локально. Синхронизация с почтой…' },
 ])('changes of $waiting are told as "$told"', ({ waiting, told }) => {
-  const state = initialWorkspaceState([]);
+  const state = initialWorkspaceState();
   state.snapshot = {
     ...initialStateSnapshot,
     accounts: [{ ...mailbox('signed-out'), isReleased: true }, mailbox('own')],

@@ -21,13 +21,6 @@ export const sidebarFolders = memoizeLast(
 
 /** Unread messages in the inboxes of the selected accounts; 0 while one of them isn't known. */
 export function inboxUnreadTotal(state: WorkspaceState, { accountsInScope }: WorkspaceView): number {
-  if (state.demo) {
-    const { accountId } = state.scope;
-    return state.demoMessages.filter(
-      (message) =>
-        message.folder === 'INBOX' && !message.read && (!accountId || message.accountId === accountId),
-    ).length;
-  }
   const counts = accountsInScope.map(({ id }) => state.inboxUnread[id]);
   return counts.includes(undefined) ? 0 : counts.reduce<number>((sum, count) => sum + (count ?? 0), 0);
 }

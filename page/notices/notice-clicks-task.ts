@@ -19,7 +19,7 @@ async function openNotifiedMessage(workspace: Workspace, message: MessageSummary
   const known = () => workspace.get().snapshot.accounts.some(({ id }) => id === message.accountId);
   if (!known()) await workspace.refreshStateSnapshot();
   if (!known()) return;
-  workspace.set({ demo: false });
+  workspace.set({ demoOpen: false });
   workspace.openAccount(message.accountId);
   workspace.set({ localSearch: EMPTY_SEARCH });
   await workspace.messages.openMessage(message);

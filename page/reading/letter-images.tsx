@@ -15,9 +15,9 @@ const hasRemoteImages = memoizeLast((document: OpenMessage['document']) =>
 /** Whose pictures may load, when they may. */
 export function loadedImages(message: OpenMessage, state: WorkspaceState): ExternalImageSource | undefined {
   const allowed = allowedByRule(message, state);
-  const { imageOverride, demo, reading } = state;
+  const { imageOverride, reading } = state;
   const override = imageOverride?.key === messageKey(message) ? imageOverride.enabled : undefined;
-  if (demo || reading === 'loading' || !(override ?? allowed)) return undefined;
+  if (reading === 'loading' || !(override ?? allowed)) return undefined;
   const source = { accountId: message.accountId, sender: message.from.address };
   return allowed ? source : { ...source, allowForMessage: messageRef(message) };
 }
@@ -28,8 +28,8 @@ function allowedByRule({ accountId, from }: OpenMessage, { snapshot }: Workspace
 }
 
 export function ImageLine({ message }: { message: OpenMessage }) {
-  const { workspace, state } = useWorkspace();
-  if (state.demo || state.reading === 'loading') {
+  const { workspace, state, view } = useWorkspace();
+  if (!view.desktop || state.reading === 'loading') {
     return (
       <p className="letter-note">
         <ShieldCheck />

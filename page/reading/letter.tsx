@@ -90,7 +90,7 @@ export function Letter({ message }: { message: OpenMessage }) {
         )}
         <LetterFiles message={message} loading={loading} />
       </Fragment>
-      {!state.demo && (
+      {view.desktop && (
         <ReaderThreadPanel
           message={message}
           summary={view.messages.find((listed) => messageKey(listed) === messageKey(message))}
@@ -109,7 +109,6 @@ type FilesProps = { message: OpenMessage; loading: boolean };
 /** Drawn anew only for another letter: there may be hundreds of files, and every press changes something in the workspace. */
 const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) {
   const workspace = useWorkspaceValue((workspace) => workspace);
-  const demo = useWorkspaceValue(({ get }) => get().demo);
   const importing = useWorkspaceValue(({ get }) => get().calendarImportBusy);
   const { attachments = [] } = message;
   if (attachments.length === 0) return null;
@@ -117,7 +116,7 @@ const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) 
     <AttachmentList
       message={messageRef(message)}
       attachments={attachments}
-      available={!demo && !loading}
+      available={!loading}
       onSave={workspace.reading.saveAttachmentFile}
       onPreview={(attachment, filename) =>
         workspace.openModal('attachmentPreview', {
@@ -179,7 +178,7 @@ function recipientLabel({ name, address }: MailAddress, query: string): string {
 /** Offered once the whole letter is there: an answer made from the list's summary would lose text and files. */
 function ReplyButtons({ message }: { message: OpenMessage }) {
   const { workspace, state } = useWorkspace();
-  const whole = state.reading === 'complete' && (state.demo || message.text !== undefined);
+  const whole = state.reading === 'complete' && message.text !== undefined;
   const reply = (mode: 'reply' | 'replyAll' | 'forward') => () =>
     workspace.startReply(message as Parameters<typeof workspace.startReply>[0], mode);
   return (

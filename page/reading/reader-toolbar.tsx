@@ -55,7 +55,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
       >
         <Trash2 />
       </IconButton>
-      {!state.demo && (
+      {view.desktop && (
         <IconButton
           label="Переместить в папку"
           disabled={busy}

@@ -23,8 +23,8 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
 /** Selects everything by the sender of the one selected message, else of the open one. */
 function senderSelection(workspace: Workspace): (() => void) | undefined {
   const { openMessage } = workspace.get();
-  const { listInteractive, accountsInView } = workspace.view();
-  if (!listInteractive || areMessagesBusy(workspace.get())) return undefined;
+  const { feedEnabled, accountsInView } = workspace.view();
+  if (!feedEnabled || areMessagesBusy(workspace.get())) return undefined;
   const selected = selectedMessages(workspace);
   const message = selected.length === 1 ? selected[0] : openMessage;
   if (!message?.from.address || !accountsInView.some(({ id }) => id === message.accountId)) return undefined;

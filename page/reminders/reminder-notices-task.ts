@@ -31,9 +31,9 @@ export const reminderNotices: Task = {
 /** A clicked reminder waits until nothing stands in its way, so that no half-written letter is lost. */
 function openPendingReminder(workspace: Workspace): void {
   const { get, set, view } = workspace;
-  const { pendingReminder, starting, dialogs, demo } = get();
+  const { pendingReminder, starting, dialogs, demoOpen } = get();
   if (!pendingReminder || starting || dialogs.some(({ key }) => key !== 'mailReminders')) return;
-  if (demo) {
+  if (demoOpen) {
     workspace.setDemo(false);
     return;
   }

@@ -107,7 +107,7 @@ export function ListFilters({ actions }: { actions: ReactNode }) {
   const { workspace, state, view } = useWorkspace();
   const { options, unreadOnly } = view.search;
   const unread = showsWholeInbox(state, view) ? inboxUnreadTotal(state, view) : 0;
-  if (view.liveList || (state.demo && state.globalSearch)) {
+  if (state.demo ? state.globalSearch : view.liveList) {
     return (
       <QuickSearchFilters
         unreadOnly={unreadOnly}

@@ -16,11 +16,11 @@ import './account-list.css';
 
 /** The mailboxes of this computer, and what can be done with each. */
 export function AccountList({ busy, run }: SettingsSectionProps) {
-  const { workspace, state } = useWorkspace();
+  const { workspace, state, view } = useWorkspace();
   const { accounts, drafts, mailMutations } = state.snapshot;
   const [removing, setRemoving] = useState<string>();
   const disabled = state.demo || busy;
-  const showsArchive = !state.demo && window.velmora !== undefined;
+  const showsArchive = view.desktop;
   const shareable = useShareableMailboxes();
   const archive = useMailArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
 

@@ -18,7 +18,7 @@ type Props = {
 
 /** The way into the sync account, or to a new one where the service lets the program make it. */
 export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
-  const { workspace, state } = useWorkspace();
+  const { workspace, view } = useWorkspace();
   const [mode, setMode] = useState<'login' | 'register'>('login');
   const [password, setPassword] = useState('');
   const { busy, step } = control;
@@ -35,7 +35,7 @@ export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
 
   /** The service prefers its own page; only without one is the account made here. */
   async function register() {
-    if (state.demo) return setMode('register');
+    if (!view.desktop) return setMode('register');
     await control.take('registration', async () => {
       const opened = await requireDesktopBridge().openSyncWebRegistration();
       setMode(opened ? 'login' : 'register');

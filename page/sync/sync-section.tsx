@@ -20,7 +20,7 @@ const REFRESH_MS = 5_000;
 
 /** The settings' part about the sync account and about taking mailboxes to another computer in a file. */
 export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectionProps) {
-  const { workspace, state } = useWorkspace();
+  const { workspace, state, view } = useWorkspace();
   const { sync, stagingSyncOrigin, withoutSyncService } = state.snapshot;
   const [email, setEmail] = useState(sync.email);
   const [recovering, setRecovering] = useState(false);
@@ -94,7 +94,7 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
           </Setting>
         </>
       )}
-      {!state.demo && sync.connected && !sync.legacyCopy && (
+      {view.desktop && sync.connected && !sync.legacyCopy && (
         <SyncDevicesSection key={sync.email} disabled={busy} />
       )}
       {sync.connected && keyMissing && !recovering && (

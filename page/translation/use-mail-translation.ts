@@ -13,7 +13,7 @@ export function useMailTranslation(message: OpenMessage) {
   const { state, view } = useWorkspace();
   const { syncOwner } = view;
   const { subject, text = '' } = message;
-  const canTranslate = !state.demo && state.reading !== 'loading' && `${subject}${text}`.trim() !== '';
+  const canTranslate = view.desktop && state.reading !== 'loading' && `${subject}${text}`.trim() !== '';
   const offered = syncOwner ? state.snapshot.mailConnections.mailTranslation : undefined;
   const languages = offered?.languages.join(' ') ?? '';
   const device = useDeviceTranslation();

@@ -76,11 +76,9 @@ function endUseOfOldSignIn(before: WorkspaceState, state: WorkspaceState): Chang
 
 /** What was shown of a mailbox goes with it; all mail takes its place. */
 function leaveRemovedAccount(before: WorkspaceState, state: WorkspaceState): Change {
-  const { scope, demo, snapshot, activeSearchId } = state;
+  const { scope, snapshot, activeSearchId } = state;
   const isKnown = ({ accounts }: StateSnapshot) => accounts.some(({ id }) => id === scope.accountId);
-  if (demo || snapshot === before.snapshot || !isKnown(before.snapshot) || isKnown(snapshot)) {
-    return undefined;
-  }
+  if (snapshot === before.snapshot || !isKnown(before.snapshot) || isKnown(snapshot)) return undefined;
   return {
     ...listLeft(state),
     ...(activeSearchId && { activeSearchId: undefined, localSearch: EMPTY_SEARCH }),
@@ -92,8 +90,8 @@ function leaveRemovedAccount(before: WorkspaceState, state: WorkspaceState): Cha
 }
 
 function leaveLetterOfRemovedAccount(before: WorkspaceState, state: WorkspaceState): Change {
-  const { openMessage, demo, snapshot } = state;
-  if (!openMessage || demo || snapshot.accounts === before.snapshot.accounts) return undefined;
+  const { openMessage, snapshot } = state;
+  if (!openMessage || snapshot.accounts === before.snapshot.accounts) return undefined;
   return snapshot.accounts.some(({ id }) => id === openMessage.accountId) ? undefined : readerClosed(state);
 }
 
@@ -138,14 +136,13 @@ function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Cha
 }
 
 function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
-  const { selection, rowMenu, feed, demoMessages, heldRows } = state;
+  const { selection, rowMenu, feed, heldRows } = state;
   // It only covers the list.
   if (view.emptyGlobalSearch) return undefined;
   if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
   if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
   if (rowMenu && (view.modalOpen || !selection.keys.has(rowMenu.key))) return { rowMenu: undefined };
-  const isSameList =
-    feed === before.feed && demoMessages === before.demoMessages && heldRows === before.heldRows;
+  const isSameList = feed === before.feed && heldRows === before.heldRows;
   if (feed.loading || isSameList || selection.keys.size === 0) return undefined;
   if (selection.sender) return withoutRemoved(selection, feed.removedKeys);
   const listed = new Set(view.messages.map(messageKey));

@@ -132,7 +132,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
   const openAddAccount = () => openModal('account', {});
   function openSettings(tab: SettingsTab = 'sync', calendarMonth?: string): void {
     openModal('settings', { tab, ...(calendarMonth !== undefined && { calendarMonth }) });
-    if (window.velmora) void workspace.reporting(workspace.refreshStateSnapshot());
+    if (window.velmora && !get().demo) void workspace.reporting(workspace.refreshStateSnapshot());
   }
 
   /** The address book belongs to a sync account; without one the way to it opens. */
@@ -146,9 +146,9 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
   }
 
-  function setDemo(demo: boolean): void {
-    // What the demo refused is possible now.
-    set({ demo, toast: '' });
+  /** Puts the demo in front of the user's own mail, or takes it away again. */
+  function setDemo(demoOpen: boolean): void {
+    set({ demoOpen });
     openAccount();
   }
 

@@ -22,6 +22,6 @@ export function createToasts({ set }: WorkspaceCore) {
 }
 
 /** Whether the last action can be taken back as long as its toast stands. */
-export function offersUndo({ toast, undo, demo }: WorkspaceState): boolean {
-  return undo !== undefined && undo.text === toast && undo.demo === demo;
+export function offersUndo({ toast, undo }: WorkspaceState): boolean {
+  return undo !== undefined && undo.text === toast;
 }

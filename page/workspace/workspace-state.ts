@@ -25,16 +25,17 @@ type GlobalSearch = ListSearch & { savedId?: string };
 export type OpenMessage = MessageSummary & Partial<FormattedMessage>;
 
 export type FolderList = { accountId: string; folders: MailFolder[]; error?: string };
-type UndoRecord = { text: string; actions: MailAction[]; demo: boolean };
+type UndoRecord = { text: string; actions: MailAction[] };
 
 export type WorkspaceState = {
   starting: boolean;
   /** Why the profile could not be opened so far. */
   startFailure: { text: string; retry: () => void } | undefined;
   snapshot: StateSnapshot;
-  /** The demo mailbox is shown instead of the profile's accounts. */
+  /** All this is the demo's: accounts and letters are made up, and nothing can be sent or set. */
   demo: boolean;
-  demoMessages: OpenMessage[];
+  /** The demo is shown in place of this. */
+  demoOpen: boolean;
 
   scope: MailScope;
   /** A standard folder's id, or with `exactFolder` a path of the selected account. */
@@ -110,13 +111,13 @@ export const initialStateSnapshot: StateSnapshot = {
   folderAppearances: {},
 };
 
-export function initialWorkspaceState(demoMessages: OpenMessage[]): WorkspaceState {
+export function initialWorkspaceState(): WorkspaceState {
   return {
     starting: true,
     startFailure: undefined,
     snapshot: initialStateSnapshot,
     demo: false,
-    demoMessages,
+    demoOpen: false,
     scope: {},
     folder: 'INBOX',
     exactFolder: false,

@@ -7,10 +7,9 @@ import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.
 import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { collectGroupAccountIds } from '../model/account-groups.ts';
-import { matchesDemoFilter } from '../model/demo-mailbox.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { withHeldRows } from '../model/held-rows.ts';
-import { collapseEmailCopies, sortMessageSummaries } from '../model/message-lists.ts';
+import { collapseEmailCopies } from '../model/message-lists.ts';
 import {
   buildListQuery,
   criteriaKey,
@@ -23,7 +22,7 @@ import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './works
 export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
 
 /** Derives the view. Lists keep their identity while nothing that they are made of changed. */
-export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
+export function createViewDeriver() {
   const scopedAccountsOf = memoizeLast(scopedAccounts);
   const draftsOf = memoizeLast(unscheduledDrafts);
   const scopedDraftsOf = memoizeLast(scopedDrafts);
@@ -34,7 +33,6 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
   const groupedQueryOf = memoizeLast(
     (query: MailListQuery): MailListQuery => ({ ...query, allFolders: true, groupByFolder: true }),
   );
-  const demoListOf = memoizeLast(demoList);
   const wantedOf = memoizeLast(wantedMessages);
   const shownOf = memoizeLast(withHeldRows);
   const ownersOf = memoizeLast((...owners: (string | undefined)[]) =>
@@ -42,8 +40,8 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
   );
 
   function derive(state: WorkspaceState) {
-    const { snapshot, demo, scope, folder, exactFolder, globalSearch } = state;
-    const accounts = demo ? demoAccounts : snapshot.accounts;
+    const { snapshot, scope, folder, exactFolder, globalSearch, feed } = state;
+    const { accounts } = snapshot;
     const groups = snapshot.accountGroups;
     const search: ListSearch = globalSearch ?? state.localSearch;
     const inScope = scopedAccountsOf(accounts, groups, scope);
@@ -72,22 +70,21 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
     const searchTyping = globalSearch !== undefined && globalSearch.query.trim() !== state.committedQuery;
     const { allFolders: _, ...narrowing } = criteria;
     const emptyGlobalSearch = globalSearch !== undefined && !hasSearchCriteria(narrowing);
-    const liveList = !demo && !draftsView && inAccounts.length > 0;
+    const liveList = !draftsView && inAccounts.length > 0;
     const listed = !emptyGlobalSearch && !searchTyping;
     const feedEnabled = liveList && listed;
 
-    const listedMessages = demo
-      ? demoListOf(state.demoMessages, listQuery, scope.accountId)
-      : state.feed.messages;
-    const signature = viewSignature(listQuery, demo, inAccounts);
+    const signature = viewSignature(listQuery, inAccounts);
     const messages = shownOf(
-      wantedOf(listedMessages, search.unreadOnly, starredView, allFolders && listMode !== 'folder'),
-      listedMessages,
-      state.feed.replaced,
+      wantedOf(feed.messages, search.unreadOnly, starredView, allFolders && listMode !== 'folder'),
+      feed.messages,
+      feed.replaced,
       state.heldRows?.view === signature ? state.heldRows : undefined,
     );
 
-    const drafts = demo ? NO_DRAFTS : draftsOf(snapshot);
+    /** There is a main process to ask for more than mail. The demo has none, and neither has a plain browser. */
+    const desktop = !state.demo && window.velmora !== undefined;
+    const drafts = draftsOf(snapshot);
     const draftsInScope = scopedDraftsOf(drafts, inScope);
     const syncOwner = snapshot.sync.connected ? snapshot.sync.userId : undefined;
     return {
@@ -118,7 +115,6 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       highlightQuery: searchTyping ? '' : globalSearch ? state.committedQuery : search.query.trim(),
       emptyGlobalSearch,
       liveList,
-      listInteractive: listed && (liveList || (demo && !draftsView)),
       feedEnabled,
       modalOpen: state.dialogs.length > 0,
       /** The rows of the list, as they are shown. Whatever acts on rows means these. */
@@ -126,17 +122,16 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       /** A selection, a menu or a drag of another view is void. */
       signature,
       syncOwner,
-      addressBookAvailable: !demo && window.velmora !== undefined && !snapshot.withoutSyncService,
+      desktop,
+      addressBookAvailable: desktop && !snapshot.withoutSyncService,
       reminderOwners: ownersOf(
-        !demo && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
-        !demo && snapshot.localMailReminders ? LOCAL_MAIL_REMINDER_SCOPE : undefined,
+        snapshot.mailConnections.mailReminders ? syncOwner : undefined,
+        snapshot.localMailReminders ? LOCAL_MAIL_REMINDER_SCOPE : undefined,
       ),
     };
   }
   return memoizeLast(derive);
 }
-
-const NO_DRAFTS: PublicDraft[] = [];
 
 function scopedAccounts(
   accounts: PublicMailAccount[],
@@ -192,21 +187,6 @@ function matchingSavedSearch(
   return search && criteriaKey(search.criteria) === criteriaKey(criteria) ? search : undefined;
 }
 
-function demoList(
-  messages: OpenMessage[],
-  query: MailListQuery,
-  accountId: string | undefined,
-): OpenMessage[] {
-  const { allFolders, folder, filters = {} } = query;
-  const listed = messages.filter(
-    (message) =>
-      (allFolders || message.folder === folder) &&
-      (!accountId || message.accountId === accountId) &&
-      matchesDemoFilter(message, query.query ?? '', filters),
-  );
-  return sortMessageSummaries(listed);
-}
-
 function wantedMessages(
   messages: OpenMessage[],
   unreadOnly: boolean,
@@ -220,6 +200,6 @@ function wantedMessages(
   return collapseCopies ? collapseEmailCopies(wanted) : wanted;
 }
 
-const viewSignature = memoizeLast((query: MailListQuery, demo: boolean, accounts: PublicMailAccount[]) =>
-  JSON.stringify([query, demo, accounts.map(({ id }) => id)]),
+const viewSignature = memoizeLast((query: MailListQuery, accounts: PublicMailAccount[]) =>
+  JSON.stringify([query, accounts.map(({ id }) => id)]),
 );

@@ -8,7 +8,7 @@ import { memoizeLast } from '../../kit/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../../model/appearance.ts';
 import { offeredScreens, type ScreenEntry } from '../../workspace/screen-entry.ts';
 import { useWorkspace, type Workspace } from '../../workspace/workspace.ts';
-import type { OpenMessage, WorkspaceState } from '../../workspace/workspace-state.ts';
+import type { WorkspaceState } from '../../workspace/workspace-state.ts';
 import { ACCOUNT_COLORS } from '../account-colors.ts';
 import { applyMailboxAppearance } from '../mailbox-appearance.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
@@ -34,16 +34,16 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
       </button>
       <div className="rail-accounts">
         <AccountRailNavigation
-          accounts={demo ? view.accounts : namedAccounts(snapshot.accounts, snapshot.mailboxAppearance)}
+          accounts={namedAccounts(snapshot.accounts, snapshot.mailboxAppearance)}
           accountId={scope.accountId}
           groupId={scope.groupId}
           groups={view.groups}
           colors={ACCOUNT_COLORS}
-          unreadCounts={demo ? demoUnread(state.demoMessages) : state.inboxUnread}
+          unreadCounts={state.inboxUnread}
           unreadMode={appearance.railUnreadIndicator}
-          favoriteAccountIds={demo ? undefined : snapshot.railFavoriteAccounts}
+          favoriteAccountIds={snapshot.railFavoriteAccounts}
           onFavoriteChange={
-            !demo && !starting
+            view.desktop && !starting
               ? (change) => workspace.reporting(changeFavorite(workspace, change))
               : undefined
           }
@@ -51,10 +51,10 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
           onOpenGroup={(groupId) => workspace.openMailScope({ groupId })}
           onEditGroup={(group) => workspace.openModal('group', { group })}
           onEditAccount={
-            !demo ? ({ id }) => workspace.openModal('accountSettings', { accountId: id }) : undefined
+            view.desktop ? ({ id }) => workspace.openModal('accountSettings', { accountId: id }) : undefined
           }
-          onCopyEmail={demo ? undefined : (account) => copyEmail(workspace, account)}
-          onCreateGroup={!demo && window.velmora ? () => workspace.openModal('group', {}) : undefined}
+          onCopyEmail={view.desktop ? (account) => copyEmail(workspace, account) : undefined}
+          onCreateGroup={view.desktop ? () => workspace.openModal('group', {}) : undefined}
           onAddAccount={() => {
             if (demo) workspace.showToast('Выйдите из демо, чтобы подключить аккаунт.');
             else workspace.openAddAccount();
@@ -118,14 +118,6 @@ const namedAccounts = memoizeLast(
   (accounts: PublicMailAccount[], appearances: WorkspaceState['snapshot']['mailboxAppearance']) =>
     accounts.map((account) => applyMailboxAppearance(account, appearances[account.id])),
 );
-
-const demoUnread = memoizeLast((messages: OpenMessage[]) => {
-  const counts: Record<string, number> = {};
-  for (const { accountId, folder, read } of messages) {
-    if (folder === 'INBOX' && !read) counts[accountId] = (counts[accountId] ?? 0) + 1;
-  }
-  return counts;
-});
 
 async function changeFavorite(workspace: Workspace, change: FavoriteChange) {
   await requireDesktopBridge().setRailFavoriteAccounts(change);

@@ -1,7 +1,6 @@
 import type { CursorListing, MailListQuery } from '../../../shared/mail/listing.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { takeFirstList } from '../../kit/first-needs.ts';
 import { untilAborted } from '../../kit/until-aborted.ts';
+import type { MailService } from '../../workspace/mail-service.ts';
 
 const LIST_TIMEOUT_MS = 35_000;
 const ALL_FOLDERS_TIMEOUT_MS = 55_000;
@@ -13,6 +12,7 @@ const pending = { live: 0, cache: 0 };
 
 /** Asks for one page of a listing. */
 export async function requestMessageList(
+  mail: MailService,
   request: MailListQuery,
   signal: AbortSignal,
 ): Promise<CursorListing> {
@@ -24,8 +24,7 @@ export async function requestMessageList(
     );
   }
   pending[kind] += 1;
-  const asked = takeFirstList(request) ?? requireDesktopBridge().listMessages(request);
-  const answer = asked.finally(() => {
+  const answer = mail.listMessages(request).finally(() => {
     pending[kind] -= 1;
   });
   return withinTime(answer, timeLimit(request), signal);

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { SearchFilters } from '../../shared/mail/listing.ts';
-import { demoMessages } from '../demo/demo-messages.ts';
-import { applyDemoBatch, matchesDemoFilter } from './demo-mailbox.ts';
-import { messageRef } from './message-keys.ts';
+import { messageRef } from '../model/message-keys.ts';
+import { applyDemoBatch, matchesDemoFilter } from './demo-mail.ts';
+import { demoMessages } from './demo-messages.ts';
 
 test('archiving in the demo can be undone, and a message that is gone is reported', () => {
   const [first] = demoMessages;

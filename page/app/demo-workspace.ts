@@ -1,0 +1,39 @@
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import { DEMO_ACCOUNTS } from '../demo/demo-messages.ts';
+import { memoizeLast } from '../kit/memoize.ts';
+import type { MailService } from '../workspace/mail-service.ts';
+import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';
+import { createWorkspace, type Workspace } from './create-workspace.ts';
+import { followView } from './start-workspace.ts';
+
+/** A second workspace over made-up letters. It stands in place of the user's own, which goes on unseen. */
+export function createDemoWorkspace(own: Workspace, mail: MailService): Workspace {
+  const { setDemo, changeAppearance } = own;
+  const demo = { ...createWorkspace(mail), setDemo, changeAppearance };
+  demo.set({ ...sharedWith(own.get()), demo: true, starting: false });
+  return demo;
+}
+
+/** Brings it to life until `signal` ends. */
+export function startDemo(demo: Workspace, own: Workspace, signal: AbortSignal): void {
+  followView(demo, signal);
+  signal.addEventListener(
+    'abort',
+    own.subscribe(() => demo.set(sharedWith(own.get()))),
+  );
+}
+
+/** The demo has the look of the program and tells who is signed in, but knows no mailbox of the user. */
+function sharedWith({ appearance, systemDark, snapshot }: WorkspaceState): Partial<WorkspaceState> {
+  return { appearance, systemDark, snapshot: withoutMail(snapshot) };
+}
+
+const withoutMail = memoizeLast(
+  ({ version, sync, withoutSyncService }: StateSnapshot): StateSnapshot => ({
+    ...initialStateSnapshot,
+    version,
+    sync,
+    ...(withoutSyncService && { withoutSyncService }),
+    accounts: DEMO_ACCOUNTS,
+  }),
+);
