@@ -1,3 +1,6 @@
+import { cp, mkdtempDisposable, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
@@ -26,8 +29,8 @@ afterEach(async () => {
 type Computer = Awaited<ReturnType<typeof openComputer>>;
 
 /** A connected Gmail mailbox and an empty archive for it. */
-async function openComputer() {
-  const gmail = openGmail({ unitsPerMinute: Number.POSITIVE_INFINITY });
+async function openComputer(options: { indexFile?: string } = {}) {
+  const gmail = openGmail({ unitsPerMinute: Number.POSITIVE_INFINITY, ...options });
   const free = { bytes: 100 * GIB };
   const stored = await openTestArchive({
     orderByDate: true,
@@ -158,6 +161,42 @@ test('a download in whose middle all letters get new numbers begins anew by itse
   await computer.close();
   await wholeCopy(sync);
   await expectSame(computer);
+});
+
+test('an index from a backup, which gives numbers that belong to others in the copy, mixes up no letters', async () => {
+  await using folder = await mkdtempDisposable(join(tmpdir(), 'velmora-index-'));
+  const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
+  const computer = await openComputer({ indexFile: join(now, 'index.sqlite') });
+  const { mailbox, mail, stored, account } = computer;
+  /** One run of the program, which finds a new letter. */
+  const run = async () => {
+    mailbox.receive({ source: plainLetter() });
+    const sync = computer.start();
+    await wholeCopy(sync);
+    await expectSame(computer);
+    await sync.stop();
+    await computer.close();
+  };
+  await run();
+  await cp(now, backup, { recursive: true });
+  await run();
+  await run();
+  await rm(now, { recursive: true });
+  await cp(backup, now, { recursive: true });
+
+  // The newest letter gets the number that another one has in the copy.
+  const [, deleted] = mailbox.newestFirst();
+  mailbox.deleteForever(deleted?.id ?? '');
+  const { messages } = await mail.listMessages(account, { folder: 'INBOX' });
+  const sync = computer.start();
+  const copies = () =>
+    Promise.all(messages.map(async (summary) => (await stored.archive.get(summary))?.emailId));
+  await expect.poll(copies).toEqual(messages.map(({ emailId }) => emailId));
+  await wholeCopy(sync);
+  for (const summary of messages) {
+    const copy = await stored.archive.openRaw(summary);
+    expect(copy && (await buffer(copy)).toString()).toBe(mailbox.message(summary.emailId ?? '').source);
+  }
 });
 
 test('changes come through the history; a lost history and renamed labels lead to a comparison without downloads', async () => {

@@ -25,10 +25,14 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   let checkpoint = isCurrentCheckpoint(account, stored) ? stored : undefined;
   const isUpToDate = checkpoint?.phase === 'history' && !checkpoint.page && checkpoint.pageToken === null;
   if (!checkpoint || job.retriesFailures || step.isCatalogInvalidated() || isUpToDate) {
+    const isFirstLook = job.refreshedAt === undefined;
     const catalog = await step.getCatalog();
-    if (!checkpoint || job.retriesFailures || catalogChanged(checkpoint, catalog)) {
-      checkpoint = await startFull(step, catalog);
-    }
+    const isSame =
+      checkpoint &&
+      !job.retriesFailures &&
+      !catalogChanged(checkpoint, catalog) &&
+      !(isFirstLook && (await hasOtherNumbers(step, checkpoint)));
+    if (!checkpoint || !isSame) checkpoint = await startFull(step, catalog);
   }
   try {
     return await continueFrom(step, checkpoint);
@@ -37,6 +41,20 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
     if (await canGoOn(step, error)) return true;
     throw error;
   }
+}
+
+/** After an older index was put in its place, Gmail's letters get numbers that belong to others in the copy. */
+async function hasOtherNumbers(
+  { archive, mail, account, signal }: GmailStep,
+  { labels, epoch }: GmailArchiveCheckpoint,
+): Promise<boolean> {
+  for (const { path } of labels) {
+    const [newest] = (await archive.listPage(account.id, path, epoch, { limit: 1 })).messages;
+    if (!newest?.emailId) continue;
+    const [found] = await mail.archiveInspect(account, { ids: [newest.emailId], labels }, signal);
+    return found?.uid !== newest.uid;
+  }
+  return false;
 }
 
 async function storedCheckpoint({ archive, account }: GmailStep): Promise<GmailArchiveCheckpoint | null> {

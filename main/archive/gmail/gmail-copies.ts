@@ -5,7 +5,7 @@ import type { GmailMessageInspection } from '../../gmail/archive-source.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { withKnownPreview } from '../download/known-preview.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
-import type { RawLetter } from '../store/mail-archive.ts';
+import type { ArchivedRef, RawLetter } from '../store/mail-archive.ts';
 import type { GmailArchiveCheckpoint } from './gmail-checkpoint.ts';
 import type { GmailStep } from './gmail-step.ts';
 
@@ -56,8 +56,16 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
       .filter((path) => path !== summary.folder)
       .map((folder) => ({ accountId: account.id, folder, uid: summary.uid, uidValidity: epoch }));
     const areStored = await archive.areStored(others);
-    const other = others.find((_, index) => areStored[index]);
-    return other !== undefined && take(summary, () => archive.openRawWithSize(other));
+    for (const [index, other] of others.entries()) {
+      if (!areStored[index] || (await isOtherLetter(other, summary))) continue;
+      return take(summary, () => archive.openRawWithSize(other));
+    }
+    return false;
+  }
+
+  /** The numbers come from an index of their own, which may be older than the copy. */
+  async function isOtherLetter(stored: ArchivedRef, { emailId }: MessageSummary): Promise<boolean> {
+    return (await intactRecord(archive.get(stored)))?.emailId !== emailId;
   }
 
   async function takeFromOtherCopy(summary: MessageSummary): Promise<boolean> {
@@ -109,7 +117,8 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
   /** Stores the letter under its folder, or what has changed of it. True when listings may show something new. */
   async function writeMessage(summary: MessageSummary): Promise<boolean> {
     const { folder, uid } = summary;
-    const [isStored] = await archive.areStored([summary]);
+    let [isStored] = await archive.areStored([summary]);
+    if (isStored && (await isOtherLetter(summary, summary))) isStored = !(await archive.remove(summary));
     let hasChanged = true;
     if (isStored) {
       hasChanged = await archive.patch(summary, withKnownPreview(summary));
