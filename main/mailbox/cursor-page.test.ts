@@ -13,6 +13,7 @@ import { testMessage } from '../../tests/test-message.ts';
 import type { AcrossFoldersOptions, ListingOptions, MessagePage } from '../mail/mail-provider.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
+import { listOffsetPage } from './offset-page.ts';
 
 const server = { host: 'mail.example', port: 993, secure: true };
 function account(id: string): PasswordAccount {
@@ -262,4 +263,23 @@ test('a mailbox listed by the sync service gets the positions of all its folders
     cachedScopes: [folderScope('m', 'Все')],
     offlineAccounts: ['m'],
   });
+});
+
+test('a caller that counts gets the messages of each account from there on', async () => {
+  const mail = new SimulatedMail();
+  for (let count = 0; count < 130; count += 1) mail.arrive(folderScope('a', 'Дела'));
+  mail.arrive(folderScope('b', 'Дела'));
+  const accounts = [account('a'), account('b')];
+  const pageFrom = async (offset: number) => {
+    const { messages, hasMore } = await listOffsetPage(mail, accounts, { folder: 'Дела', offset });
+    return [messages.length, messages[0]?.uid, hasMore];
+  };
+  expect(await pageFrom(0)).toEqual([61, 131, true]);
+  expect(await pageFrom(60)).toEqual([60, 70, true]);
+  expect(await pageFrom(120)).toEqual([10, 10, false]);
+  await expect(pageFrom(-1)).rejects.toThrow('Некорректный диапазон писем');
+  mail.failing = true;
+  expect((await listOffsetPage(mail, accounts, { folder: 'Дела' })).errors).toMatchObject([
+    { accountId: 'b' },
+  ]);
 });

@@ -14,6 +14,7 @@ import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
+import { listOffsetPage, type OffsetListing } from './offset-page.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: ListingMail;
@@ -84,8 +85,22 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
       : projected;
   }
 
+  async function listByOffset(input: MailListQuery): Promise<OffsetListing> {
+    const accounts = selectedAccounts(await load(), input);
+    const page = await listOffsetPage(listingMail, accounts, input);
+    // A letter that was moved here stands on the first page only.
+    const isLater = Boolean(input.offset);
+    const cursor = Object.fromEntries(isLater ? accounts.map(({ id }) => [id, null]) : []);
+    const { folder = '', query = '' } = input;
+    const request = { folder, query, cursor };
+    const { messages, errors, hasMore } = projectMessages(page, request, accounts, await load(), queue);
+    return { messages, errors, hasMore };
+  }
+
   return {
     async listMessages(input) {
+      const isCounted = !input.cursor && input.cacheOnly !== true && input.preferLive !== true;
+      if (isCounted) return (await listByOffset(input)) as CursorListing;
       const signal = endEarlier(input);
       return signal ? orCancelled(list(input, signal), signal) : list(input);
     },

@@ -21,7 +21,9 @@ export type MailListQuery = {
   accountId?: string;
   groupId?: string;
   folder?: string;
+  /** Without it, and without `cacheOnly` and `preferLive`, pages are counted by `offset`. */
   cursor?: ListCursor;
+  offset?: number;
   query?: string;
   allFolders?: boolean;
   groupByFolder?: boolean;
