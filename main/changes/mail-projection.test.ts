@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CursorListing } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
@@ -94,7 +94,7 @@ test('a letter that just arrived in its new folder keeps the beginning that was 
   expect(shown.messages).toMatchObject([{ uid: 9, preview: 'Добрый день!' }]);
 });
 
-test('what was deleted or marked elsewhere shows with the next answer of the server, also a moment after a change here', async () => {
+test('a change stays in the lists for two minutes, also when those of the server lag behind', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['план', 'счёт']);
@@ -117,8 +117,11 @@ test('what was deleted or marked elsewhere shows with the next answer of the ser
 
   mailbox.folders.get('Дела')?.messages.pop();
   mailbox.folders.delete('Итоги');
-  expect(await page.list(account, 'INBOX')).toMatchObject([{ read: true }]);
   for (const message of mailbox.folders.get('INBOX')?.messages ?? []) message.read = false;
+  expect(await page.list(account, 'INBOX')).toMatchObject([{ read: true }]);
+  expect(await page.list(account, 'Дела')).toHaveLength(1);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 120_000 });
+  onTestFinished(() => void vi.useRealTimers());
   expect(await page.list(account, 'INBOX')).toMatchObject([{ read: false }]);
   expect(await page.list(account, 'Дела')).toEqual([]);
   expect((await page.listFolders('a')).map(({ path }) => path)).toEqual(['INBOX', 'Дела']);

@@ -22,15 +22,13 @@ export function projectMessages(
   accounts: readonly MailAccount[],
   profile: ProfileDocument,
   queue: Pick<MailMutationQueue, 'jobsFor' | 'foldersFor'>,
-  /** Whether the servers had carried out a change before they were asked for the page. */
-  wasDone: (job: MailMutationJob) => boolean = () => false,
 ): CursorListing {
   let projected = page;
   for (const account of accounts) {
     const jobs = queue.jobsFor(profile, account);
     if (jobs.length === 0) continue;
     const folders = queue.foldersFor(profile, account);
-    projected = projectAccount(projected, request, account.id, jobs, folders, wasDone);
+    projected = projectAccount(projected, request, account.id, jobs, folders);
   }
   return projected === page ? page : { ...projected, messages: newestFirst(projected.messages) };
 }
@@ -58,7 +56,6 @@ function projectAccount(
   accountId: string,
   jobs: readonly MailMutationJob[],
   folders: readonly MailFolder[],
-  wasDone: (job: MailMutationJob) => boolean,
 ): CursorListing {
   const isOwn = (entry: { accountId: string }) => entry.accountId === accountId;
   const isForeign = (entry: { accountId: string }) => !isOwn(entry);
@@ -68,15 +65,10 @@ function projectAccount(
   );
   const covers = (folder: string) => request.allFolders === true || samePath(folder, listedFolder);
   const scopeOf = (folder: string) => (request.allFolders ? folderScope(accountId, folder) : accountId);
-  /** The answer of the server is newer than the change, and shows what became of the letter since. */
-  const isTold = (job: MailMutationJob) =>
-    wasDone(job) &&
-    (page.checkedAccounts ?? page.checkedScopes).includes(accountId) &&
-    !page.offlineAccounts.includes(accountId);
 
   const played = playJobs(
     accountId,
-    jobs.filter((job) => !(job.changes && isTold(job))),
+    jobs,
     folders,
     page.messages.filter(isOwn),
     (page.observed ?? []).filter(isOwn),
@@ -87,12 +79,7 @@ function projectAccount(
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
-    const isGone = moved && !flagged && isTold(moved);
-    return (
-      !isGone &&
-      joinsPage(projected, page, request, scopeOf(message.folder)) &&
-      messageMatches(message, request)
-    );
+    return joinsPage(projected, page, request, scopeOf(message.folder)) && messageMatches(message, request);
   });
   const observed = played.observed.filter(({ folder }) => covers(folder));
   const added = messages

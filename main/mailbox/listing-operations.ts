@@ -5,7 +5,6 @@ import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts'
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
-import type { MailMutationJob } from '../changes/mail-mutation.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
@@ -19,12 +18,10 @@ import { listOffsetPage, type OffsetListing } from './offset-page.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: ListingMail;
   queue: MailMutationQueue;
-  /** When the server had carried out a change, by `Date.now()`. */
-  carriedOutAt: (job: MailMutationJob) => number | undefined;
 };
 
 /** Lists messages of one or several accounts as they are after every queued change. */
-export function createListingOperations({ load, mail, queue, carriedOutAt }: Dependencies) {
+export function createListingOperations({ load, mail, queue }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
     ...mail,
@@ -75,11 +72,9 @@ export function createListingOperations({ load, mail, queue, carriedOutAt }: Dep
       const account = byId.get(ref.accountId);
       return account !== undefined && isCurrentMethodRef(account, ref);
     };
-    const began = Date.now();
     const page = await listCursorPage(listingMail, accounts, query, canVerify, signal);
     const profile = await load();
-    const wasDone = (job: MailMutationJob) => (carriedOutAt(job) ?? began) < began;
-    const projected = projectMessages(page, query, accounts, profile, queue, wasDone);
+    const projected = projectMessages(page, query, accounts, profile, queue);
     return query.inboxStatus === true
       ? withInboxCounts(projected, accounts, profile, queue, askedAt)
       : projected;
