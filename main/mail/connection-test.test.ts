@@ -95,7 +95,8 @@ test('a server that accepts the connection and says nothing', async () => {
   });
   const late = 'сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.';
   expect(await failure({ imap: at(port) }, hasty)).toBe(`IMAP localhost:${port} (TLS): ${late}`);
-  expect(await failure({ smtp: at(port) }, hasty)).toBe(`SMTP localhost:${port} (TLS): ${late}`);
+  const mode = 'не удалось установить TLS. Сверьте порт и режим шифрования с настройками сервера.';
+  expect(await failure({ smtp: at(port) }, hasty)).toBe(`SMTP localhost:${port} (TLS): ${mode}`);
   expect(await failure({ smtp: at(port, false) }, hasty)).toBe(`SMTP localhost:${port} (STARTTLS): ${late}`);
 });
 

@@ -118,15 +118,14 @@ function failureReason(protocol: Protocol, server: ServerConfig, error: unknown)
   ) {
     return 'не удалось установить TLS. Если сервер использует обычные настройки порта 587, выберите STARTTLS.';
   }
-  // A silent server is one that didn't begin to speak TLS, too.
-  if (code === 'ETIMEDOUT' || /timeout/i.test(text)) {
-    return 'сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.';
-  }
   if (
     /^(ETLS$|ERR_SSL_|ERR_TLS_)/.test(code) ||
     /ssl routines|wrong version number|tls handshake/i.test(text)
   ) {
     return `не удалось установить ${tlsMode(server)}. Сверьте порт и режим шифрования с настройками сервера.`;
+  }
+  if (code === 'ETIMEDOUT' || /timeout/i.test(text)) {
+    return 'сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.';
   }
   if (/^(ESOCKET|EHOSTUNREACH|ENETUNREACH|NoConnection|ECONN[A-Z0-9]+)$/.test(code)) {
     return 'не удалось соединиться с сервером. Проверьте порт и доступ к рабочей сети.';
