@@ -30,7 +30,7 @@ export default function GroupDialog({ workspace, request, onClose }: DialogProps
       groups={accountGroups}
       accounts={accounts}
       onSave={async (input) => {
-        await workspace.accounts.saveGroup(input);
+        await workspace.accounts.saveGroup(input, request.group);
         onClose();
       }}
       onClose={onClose}

@@ -1,3 +1,4 @@
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
@@ -5,9 +6,11 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 export function createGroupActions(workspace: WorkspaceBase) {
   const { openMailScope, patchSnapshot } = workspace;
 
-  /** A failure goes back to the dialog. */
-  async function saveGroup(input: SaveAccountGroupInput): Promise<void> {
-    const group = await requireDesktopBridge().saveAccountGroup(input);
+  /** `base` is the group as it was when its editing began. A failure goes back to the dialog. */
+  async function saveGroup(input: SaveAccountGroupInput, base?: AccountGroup): Promise<void> {
+    const bridge = requireDesktopBridge();
+    const latest = base && (await bridge.getState()).accountGroups.find(({ id }) => id === base.id);
+    const group = await bridge.saveAccountGroup(latest ? onlyChanges(input, base, latest) : input);
     const { accountGroups } = workspace.get().snapshot;
     const known = accountGroups.some(({ id }) => id === group.id);
     patchSnapshot({
@@ -20,4 +23,24 @@ export function createGroupActions(workspace: WorkspaceBase) {
   }
 
   return { saveGroup };
+}
+
+/** What was not changed in the dialog stays as another device may have made it meanwhile. */
+function onlyChanges(
+  edited: SaveAccountGroupInput,
+  base: AccountGroup,
+  latest: AccountGroup,
+): SaveAccountGroupInput {
+  const { emoji = '', color = '' } = base;
+  const before = new Set(base.accountIds);
+  const after = new Set(edited.accountIds);
+  const kept = new Set(latest.accountIds).difference(before.difference(after));
+  return {
+    id: base.id,
+    name: edited.name === base.name ? latest.name : edited.name,
+    parentId: edited.parentId === base.parentId ? latest.parentId : edited.parentId,
+    accountIds: [...kept.union(after.difference(before))],
+    ...(edited.emoji !== undefined && edited.emoji !== emoji && { emoji: edited.emoji }),
+    ...(edited.color !== undefined && edited.color !== color && { color: edited.color }),
+  };
 }

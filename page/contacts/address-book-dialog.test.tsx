@@ -58,6 +58,7 @@ test('two devices change one person: what was not touched here stays as the othe
   await expect.element(button('Показать свежую версию')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Сохранённая сейчас запись')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
   await expect.element(field('Электронная почта')).toHaveValue('anna@a.ru');
   await button('Сохранить мои правки').click();
   await expect.element(page.getByText('Контакт сохранён')).toBeVisible();

@@ -71,7 +71,8 @@ export function ConflictPanel({ book, fresh, busy, onShow }: ConflictProps) {
     );
   }
   return (
-    <section className="panel">
+    // The keyboard goes on from here: the next Enter must neither save nor throw away what was typed.
+    <section ref={focusPanel} tabIndex={-1} className="panel">
       {fresh ? (
         <>
           <p className="note">Сохранённая сейчас запись</p>
@@ -88,3 +89,5 @@ export function ConflictPanel({ book, fresh, busy, onShow }: ConflictProps) {
     </section>
   );
 }
+
+const focusPanel = (panel: HTMLElement | null) => panel?.focus({ focusVisible: false });

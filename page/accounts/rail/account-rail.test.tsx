@@ -4,7 +4,10 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
+import type { SaveAccountGroupInput } from '../../../shared/accounts/operations.ts';
 import { collectGroupAccountIds, groupChain } from '../../model/account-groups.ts';
+import { openProgram } from '../../testing/open-program.tsx';
+import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
 import { AccountGroupDialog } from '../account-group-dialog.tsx';
 import { railAccounts } from './account-entry.tsx';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
@@ -117,6 +120,32 @@ test('a group goes below any other that is not its own, and a refusal keeps what
     parentId: 'Личное',
     accountIds: ['anna', 'studio', 'bills'],
   });
+});
+
+test('an edited group keeps the members and the place that another device gives it meanwhile', async () => {
+  localStorage.setItem('velmora-rail-groups-collapsed', 'false');
+  const here = group('Выставки', null, ['anna', 'bills']);
+  let stored: AccountGroup = here;
+  const saveAccountGroup = vi.fn(
+    async (input: SaveAccountGroupInput) => ({ ...stored, ...input }) as AccountGroup,
+  );
+  await openProgram([], {
+    getState: async () => ({
+      ...initialStateSnapshot,
+      accounts,
+      accountGroups: [stored, group('Работа', null)],
+    }),
+    saveAccountGroup,
+  });
+  (button('Выставки').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}{Enter}');
+  stored = { ...here, parentId: 'Работа', accountIds: ['anna', 'studio', 'bills'], emoji: '🎨' };
+  await page.getByLabelText('Название группы').fill('Музей');
+  await page.getByRole('checkbox', { name: 'bills@example.test' }).click();
+  await button('Сохранить').click();
+  await expect
+    .poll(() => saveAccountGroup.mock.lastCall)
+    .toEqual([{ id: 'Выставки', name: 'Музей', parentId: 'Работа', accountIds: ['anna', 'studio'] }]);
 });
 
 test('mailboxes of one person that nobody has named are told apart by their providers', () => {
