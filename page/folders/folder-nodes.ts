@@ -59,6 +59,22 @@ function parentFolderPath(
   return end > 0 ? path.slice(0, end) : undefined;
 }
 
+/** How many rows each folder takes together with those that are shown below it. */
+export function shownRows(
+  roots: readonly FolderNode[],
+  collapsed: ReadonlySet<string>,
+): Map<FolderNode, number> {
+  const counts = new Map<FolderNode, number>();
+  function count(node: FolderNode): number {
+    const below = collapsed.has(node.path) ? [] : node.children;
+    const rows = below.reduce((sum, child) => sum + count(child), 1);
+    counts.set(node, rows);
+    return rows;
+  }
+  roots.forEach(count);
+  return counts;
+}
+
 /** The nodes above, the nearest first. */
 export function folderAncestors(node: FolderNode | undefined): FolderNode[] {
   const ancestors: FolderNode[] = [];

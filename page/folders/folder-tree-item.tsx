@@ -1,7 +1,9 @@
 import { ChevronRight } from 'lucide-react';
-import { useId } from 'react';
+import { useId, useMemo, useRef } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { ContextMenuTrigger } from '../kit/context-menu.tsx';
+import { inParts } from '../kit/in-parts.ts';
+import { useNearness, watchNearness } from '../kit/nearness.ts';
 import { FolderCounts, folderCountsText } from './folder-counts.tsx';
 import type { useFolderDrag } from './folder-drag.ts';
 import { FolderIcon } from './folder-icon.tsx';
@@ -16,6 +18,10 @@ export type FolderTreeNavigation = Pick<
   'selectedPath' | 'onOpen' | 'messageDropBindings'
 > & {
   collapsed: ReadonlySet<string>;
+  /** How many rows each folder takes together with those that are shown below it. */
+  rowCounts: ReadonlyMap<FolderNode, number>;
+  /** Whether the folder has its row also while that is out of sight. */
+  staysDrawn: (node: FolderNode) => boolean;
   toggle: (path: string) => void;
   ownMark: (path: string) => Badge;
   menuProps: (node: FolderNode, inherited: Badge) => Partial<ContextMenuTrigger>;
@@ -26,6 +32,9 @@ export type FolderTreeNavigation = Pick<
 type Props = { tree: FolderTreeNavigation; node: FolderNode; depth: number; inherited: Badge };
 
 const DEEPEST_INDENT = 4;
+/** Folders whose rows are drawn together. */
+const BLOCK_SIZE = 12;
+const watchBlocks = watchNearness('300px');
 
 export function FolderTreeItem({ tree, node, depth, inherited }: Props) {
   const branchId = useId();
@@ -47,7 +56,7 @@ export function FolderTreeItem({ tree, node, depth, inherited }: Props) {
     </>
   );
   return (
-    <li>
+    <div role="listitem">
       <div
         className="folder-row"
         style={{ '--depth': Math.min(depth, DEEPEST_INDENT) }}
@@ -95,12 +104,50 @@ export function FolderTreeItem({ tree, node, depth, inherited }: Props) {
         )}
       </div>
       {expandable && (
-        <ul id={branchId} hidden={!expanded}>
-          {children.map((child) => (
-            <FolderTreeItem key={child.path} tree={tree} node={child} depth={depth + 1} inherited={mark} />
-          ))}
-        </ul>
+        <FolderBranch
+          id={branchId}
+          hidden={!expanded}
+          tree={tree}
+          nodes={expanded ? children : []}
+          depth={depth + 1}
+          inherited={mark}
+        />
       )}
-    </li>
+    </div>
+  );
+}
+
+type BranchProps = {
+  tree: FolderTreeNavigation;
+  nodes: readonly FolderNode[];
+  depth: number;
+  inherited: Badge;
+  id?: string;
+  hidden?: boolean;
+};
+
+/** Folders that lie beside each other. Of thousands only those near the visible part have their rows. */
+export function FolderBranch({ nodes, id, hidden, ...shared }: BranchProps) {
+  const blocks = useMemo(() => inParts(nodes, BLOCK_SIZE), [nodes]);
+  return (
+    <div role="list" id={id} hidden={hidden}>
+      {blocks.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
+        <Block key={index} nodes={block} {...shared} />
+      ))}
+    </div>
+  );
+}
+
+function Block({ nodes, ...shared }: Omit<BranchProps, 'id' | 'hidden'>) {
+  const { rowCounts, staysDrawn } = shared.tree;
+  const place = useRef<HTMLDivElement>(null);
+  const isKept = nodes.some(staysDrawn);
+  const isNear = useNearness(place, watchBlocks, isKept);
+  const rows = nodes.reduce((sum, node) => sum + (rowCounts.get(node) ?? 1), 0);
+  return (
+    <div ref={place} role="presentation" className="folder-block" style={{ '--rows': rows }}>
+      {(isNear || isKept) && nodes.map((node) => <FolderTreeItem key={node.path} node={node} {...shared} />)}
+    </div>
   );
 }

@@ -117,6 +117,41 @@ test('the menu of a folder offers only what can be done with it', async () => {
   ]);
 });
 
+test('of three thousand folders only those in sight are drawn, and the keyboard reaches all', async () => {
+  const parents = Array.from({ length: 30 }, (_, index) => folder(`П${index}`));
+  const many = parents.flatMap((parent) => [
+    parent,
+    ...Array.from({ length: 99 }, (_, index) => folder(`${parent.path}/${index}`)),
+  ]);
+  await page.viewport(400, 600);
+  const { container } = await render(
+    <nav style={{ height: 500, overflow: 'auto' }}>
+      <FolderTree
+        folders={many}
+        appearances={{}}
+        selectedPath="П29/50"
+        onOpen={() => {}}
+        actions={actions}
+        messageDropBindings={undefined}
+      />
+    </nav>,
+  );
+  const list = container.firstElementChild as HTMLElement;
+  const entries = () => [...container.querySelectorAll<HTMLElement>('.folder-entry')];
+  await expect.element(button('П0')).toBeVisible();
+  expect(entries().length).toBeLessThan(200);
+  // The open folder can always be gone to, and nothing moves while the others appear.
+  const current = container.querySelector<HTMLElement>('[aria-current=page]');
+  const { scrollHeight } = list;
+  current?.focus();
+  await expect.element(button('49')).toBeVisible();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(document.activeElement?.getAttribute('title')).toBe('П29/49');
+  for (let step = 0; step < 40; step += 1) await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(document.activeElement?.getAttribute('title')).toBe('П29/9');
+  expect(Math.abs(list.scrollHeight - scrollHeight)).toBeLessThan(5);
+});
+
 test('counts are shown short and read out whole, and nonsense is left out', async () => {
   await render(<FolderCounts total={12_480} unread={3} />);
   await expect.element(page.getByText('12,5 тыс./3')).toBeVisible();

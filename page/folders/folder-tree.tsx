@@ -22,9 +22,14 @@ import {
   folderAncestors,
   folderAppearanceOf,
   moveDestinations,
+  shownRows,
 } from './folder-nodes.ts';
-import { FolderTreeItem, type FolderTreeNavigation } from './folder-tree-item.tsx';
+import { FolderBranch, type FolderTreeNavigation } from './folder-tree-item.tsx';
 import './folders.css';
+
+/** So many folders are drawn as fast as a part of them. */
+const ALL_DRAWN = 60;
+const NO_MARK: Badge = {};
 
 /** What makes an element take dragged messages. */
 export type MessageDropBindings = {
@@ -63,6 +68,7 @@ export function FolderTree(props: FolderTreeProps) {
   const selected = selectedPath === undefined ? undefined : tree.nodes.get(selectedPath);
   const chain = selected ? [selected, ...folderAncestors(selected)].reverse() : [];
   const branches = useCollapsedBranches(chain.map(({ path }) => path));
+  const rowCounts = useMemo(() => shownRows(tree.roots, branches.collapsed), [tree, branches.collapsed]);
   const [menu, setMenu] = useState<ContextMenuAnchor & { actions: ContextMenuAction[] }>();
   const drag = useFolderDrag({
     nodes: tree.nodes,
@@ -83,6 +89,8 @@ export function FolderTree(props: FolderTreeProps) {
     selectedPath,
     onOpen,
     collapsed: branches.collapsed,
+    rowCounts,
+    staysDrawn: (node) => tree.nodes.size <= ALL_DRAWN || chain.includes(node) || node === dragged,
     toggle: branches.toggle,
     ownMark: (path) => folderAppearanceOf(appearances, path),
     menuProps(node, inherited) {
@@ -119,11 +127,7 @@ export function FolderTree(props: FolderTreeProps) {
         </p>
       )}
       {failure && <InlineError>{failure}</InlineError>}
-      <ul>
-        {tree.roots.map((node) => (
-          <FolderTreeItem key={node.path} node={node} depth={0} tree={navigation} inherited={{}} />
-        ))}
-      </ul>
+      <FolderBranch tree={navigation} nodes={tree.roots} depth={0} inherited={NO_MARK} />
       {menu && <ContextMenu {...menu} onDismiss={() => setMenu(undefined)} />}
     </section>
   );
