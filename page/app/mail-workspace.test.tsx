@@ -6,7 +6,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import { openProgram } from '../testing/open-program.tsx';
-import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
+import { scriptedBridge, testAccount, wholeMessage } from '../testing/scripted-bridge.ts';
 import { shownText } from '../testing/shown-letter.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -414,7 +414,8 @@ test('every button above an archived letter is in sight in the narrowest pane', 
   await page.viewport(1440, 900);
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], localMailReminders: true as const };
   const archived = listedMessage(3, { folder: 'Archive', folderRole: '\\Archive' });
-  await open({ getState: async () => snapshot }, [archived]);
+  const readMessage = async () => ({ ...wholeMessage(3), ...archived });
+  await open({ getState: async () => snapshot, readMessage }, [archived]);
   await row(3).click();
   await expect.element(button('Вернуть во входящие')).toBeVisible();
   await expect.element(button('Напомнить позже')).toBeVisible();

@@ -1,7 +1,6 @@
 import { memo, useDeferredValue, useRef } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
-import { accountLabel } from '../accounts/account-label.ts';
 import { formatListDate } from '../kit/format.ts';
 import { useNearness, watchNearness } from '../kit/nearness.ts';
 import { foldersOf } from '../model/known-folders.ts';
@@ -99,7 +98,6 @@ const ListedMessage = memo(function ListedMessage(props: ListedMessageProps) {
       message={message}
       compact={props.compact}
       mailbox={mailbox}
-      mailboxName={mailbox ? accountLabel(mailbox, accounts) : ''}
       folderLabel={
         props.showsFolders ? folderLabelOf(message, foldersOf(message, workspace.get())) : undefined
       }

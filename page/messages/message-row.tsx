@@ -13,8 +13,6 @@ type Props = {
   message: MessageSummary & { text?: string };
   compact: boolean;
   mailbox: PublicMailAccount | undefined;
-  /** What it is called among the others. */
-  mailboxName: string;
   /** Only where the list spans folders. */
   folderLabel: string | undefined;
   accountColor: string;
@@ -37,13 +35,13 @@ type Props = {
 const NO_KEYS = { ctrlKey: false, metaKey: false, shiftKey: false };
 
 export function MessageRow(props: Props) {
-  const { message, compact, mailboxName, folderLabel, time, searchQuery, senderQuery } = props;
+  const { message, compact, mailbox, folderLabel, time, searchQuery, senderQuery } = props;
   const { threadCount, threadCountPartial } = message;
   const sender = shownSender(message.from, searchQuery, senderQuery);
   const subject = message.subject || 'Без темы';
   const preview = shownPreview(message, searchQuery, compact);
-  const email = props.mailbox?.email ?? '';
-  const account = compact ? email : mailboxName;
+  const email = mailbox?.email ?? '';
+  const account = compact ? email : mailbox?.displayName || email;
   const description = [
     ...(compact || folderLabel ? [folderLabel ? email : account, folderLabel, time] : []),
     message.hasAttachments && 'Есть вложения',

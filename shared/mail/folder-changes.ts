@@ -17,7 +17,7 @@ export const FOLDER_REFUSALS = {
 
 /** The folders that the program and the server rely on: they keep their name and their place. */
 export function isProtectedFolder(folder: MailFolder): boolean {
-  return folder.protected === true || Boolean(folder.specialUse) || isInbox(folder.path);
+  return folder.protected ?? (Boolean(folder.specialUse) || isInbox(folder.path));
 }
 
 export function foldersBelow<Folder extends Placed>(

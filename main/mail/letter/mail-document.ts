@@ -69,10 +69,13 @@ type OpenElement = {
   kind: 'content' | 'head' | 'style' | 'ignored';
   children: Nodes;
   level: number;
-  /** Where it leads. */
-  link?: string;
   close?: (isEnded: boolean) => void;
 };
+
+const showsSomething = (nodes: Nodes): boolean =>
+  nodes.some((node) =>
+    typeof node === 'string' ? /\S/.test(node) : !('children' in node) || showsSomething(node.children),
+  );
 
 class DocumentBuilder implements HtmlReader {
   readonly document: Nodes = [];
@@ -85,6 +88,8 @@ class DocumentBuilder implements HtmlReader {
   /** The text read last can go on with the next piece. */
   #inText = false;
   #sheet = '';
+  /** The description of a picture in the open link that can't be carried. */
+  #lostPicture: string | undefined;
   #left = {
     nodes: MAX_NODES,
     text: MAX_TEXT,
@@ -170,7 +175,14 @@ class DocumentBuilder implements HtmlReader {
     }
     const link = name === 'a' ? webAddress(source.href) : undefined;
     if (link) {
-      element.link = link;
+      this.#lostPicture = undefined;
+      // The picture may be the letter's one button.
+      element.close = () => {
+        if (this.#lostPicture === undefined || showsSomething(children)) return;
+        const text = this.#lostPicture || new URL(link).host;
+        this.#left.text -= text.length;
+        children.push(text);
+      };
       parent.children.push({ link, children, ...attributes });
     } else if (name === 'a' && attributes) parent.children.push({ tag: 'span', children, ...attributes });
     else if (LETTER_TAGS.has(name)) {
@@ -186,17 +198,11 @@ class DocumentBuilder implements HtmlReader {
     return element;
   }
 
-  /** A picture that can't be carried leaves its description, or what its link leads to: it may be the letter's one button. */
-  #addImage(
-    source: Attributes,
-    attributes: ReturnType<typeof layoutAttributes>,
-    { children, link }: OpenElement,
-  ) {
+  #addImage(source: Attributes, attributes: ReturnType<typeof layoutAttributes>, { children }: OpenElement) {
     const alt = (source.alt ?? '').slice(0, MAX_ALT);
     const image = this.#image(source, alt);
-    const text = alt || (link ? new URL(link).host : '');
     if (image) children.push({ ...image, ...attributes });
-    else if (text) this.text(text);
+    else this.#lostPicture ||= alt;
   }
 
   #image({ src = '' }: Attributes, alt: string): ImageNode | undefined {

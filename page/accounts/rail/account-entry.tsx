@@ -2,7 +2,6 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { Chip } from '../../kit/chip.tsx';
 import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
 import type { UnreadCounts } from '../../model/unread-counts.ts';
-import { accountLabel } from '../account-label.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 
 export type RailAccount = PublicMailAccount & {
@@ -19,7 +18,7 @@ export function railAccounts(
 ): RailAccount[] {
   return accounts.map((account, index) => ({
     ...account,
-    label: accountLabel(account, accounts),
+    label: account.displayName || account.email,
     shownColor: account.color || colors[index % colors.length],
     unread: unreadCounts[account.id] ?? 0,
   }));

@@ -9,7 +9,6 @@ import { collectGroupAccountIds, groupChain } from '../../model/account-groups.t
 import { openProgram } from '../../testing/open-program.tsx';
 import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
 import { AccountGroupDialog } from '../account-group-dialog.tsx';
-import { railAccounts } from './account-entry.tsx';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
 
 const account = (id: string): PublicMailAccount => ({
@@ -146,14 +145,4 @@ test('an edited group keeps the members and the place that another device gives 
   await expect
     .poll(() => saveAccountGroup.mock.lastCall)
     .toEqual([{ id: 'Выставки', name: 'Музей', parentId: 'Работа', accountIds: ['anna', 'studio'] }]);
-});
-
-test('mailboxes of one person that nobody has named are told apart by their providers', () => {
-  const of = (domain: string, displayName = 'anna.belova') => ({
-    ...account(domain),
-    email: `anna.belova@${domain}`,
-    displayName,
-  });
-  const shown = railAccounts([of('gmail.com'), of('yandex.ru'), of('velmora.test', 'Работа')], [], {});
-  expect(shown.map(({ label }) => label)).toEqual(['gmail.com', 'yandex.ru', 'Работа']);
 });
