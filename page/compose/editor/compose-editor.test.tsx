@@ -378,7 +378,7 @@ test('a pasted table keeps its values under their headings, and the lines of a c
   const plain = await openEditor();
   await field('Текст письма').click();
   paste(table);
-  expect(plain.text()).toBe('Зал\tСвет\t\n\tплан\tфакт\nМалый\nзал\t1\t2');
+  expect(plain.text()).toBe('Зал\tСвет\t\n\tплан\tфакт\nМалый зал\t1\t2');
 });
 
 test('a text that is too long is refused with a word, not cut', async () => {

@@ -50,7 +50,8 @@ export function partsToText(parts: readonly PastedPart[], isTight = false): stri
 function partToText(part: PastedPart): string {
   if (part.type === 'line') return part.text;
   if (part.type === 'items') return entriesToText(part.entries);
-  return part.type === 'table' ? part.rows.map((row) => row.join('\t')).join('\n') : composeBlockToText(part);
+  if (part.type !== 'table') return composeBlockToText(part);
+  return part.rows.map((row) => row.map((cell) => cell.replaceAll('\n', ' ')).join('\t')).join('\n');
 }
 
 export const entriesToText = (entries: readonly ListEntry[]) =>
@@ -115,6 +116,7 @@ class PartReader {
   #readTable(table: HTMLTableElement): boolean {
     const rows = readCells(table, (cell) => tightText(cell.childNodes));
     if (!rows) return false;
+    this.#endLine(true);
     if (table.caption) this.#readContent(table.caption, false);
     this.#add({ type: 'table', rows });
     return true;

@@ -53,7 +53,7 @@ ${wordItem(1, '3.', 'Порядок')}${wordItem(2, '3.1.', 'Аванс')}${word
 <table><tr><td><p class=MsoNormal>Зал<o:p></o:p></p></td><td><p class=MsoNormal>Цена</p><p class=MsoNormal>с НДС</p></td></tr></table>`,
       '.0001pt',
     ),
-    text: 'ООО «Север»\nИНН 77\n\nЗал\tЦена\nс НДС',
+    text: 'ООО «Север»\nИНН 77\n\nЗал\tЦена с НДС',
     blocks: [paragraph('ООО «Север»\nИНН 77'), { type: 'table', rows: [['Зал', 'Цена\nс НДС']] }],
   },
   {
@@ -122,13 +122,14 @@ ${wordItem(1, '3.', 'Порядок')}${wordItem(2, '3.1.', 'Аванс')}${word
   },
   {
     from: 'a page',
-    html: `<table><caption>Смета</caption><tr><th>Зал<th>Цена<tr><td>Большой<br>зал<td>12</table><pre><code>if a:<br>  b = 2
+    html: `План<table><caption>Смета</caption><tr><th>Зал<th>Цена<tr><td>Большой<br>зал<td>12</table><pre><code>if a:<br>  b = 2
 
 
 c = 3
 </code></pre><blockquote><p>Раз<wbr>два</p><p>три</p></blockquote><ul><li><div>свет<ul><li>лампы</ul></div></ul><ol type=I start=4><li>глава</ol>`,
-    text: 'Смета\n\nЗал\tЦена\nБольшой\nзал\t12\n\nif a:\n  b = 2\n\n\nc = 3\n\n> Раздва\n> \n> три\n\n• свет\n   • лампы\nIV. глава',
+    text: 'План\n\nСмета\n\nЗал\tЦена\nБольшой зал\t12\n\nif a:\n  b = 2\n\n\nc = 3\n\n> Раздва\n> \n> три\n\n• свет\n   • лампы\nIV. глава',
     blocks: [
+      paragraph('План'),
       paragraph('Смета'),
       {
         type: 'table',
