@@ -13,6 +13,7 @@ export type PastedPart = PastedLine | { type: 'items'; entries: ListEntry[] } | 
 const BLOCKS = `address, article, aside, blockquote, caption, center, dd, details, dialog, dir, div, dl, dt, fieldset,
   figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6, header, hgroup, hr, legend, li, main, menu, nav, ol, p, pre, search,
   section, summary, table, tbody, td, tfoot, th, thead, tr, ul`;
+const BLOCK_TAGS = new Set(BLOCKS.toUpperCase().split(/,\s*/));
 
 const HEADINGS = {
   H1: 'heading1',
@@ -86,7 +87,7 @@ class PartReader {
   }
 
   #readContent(element: Element, isKept: boolean): void {
-    const isBlock = element.matches(BLOCKS);
+    const isBlock = BLOCK_TAGS.has(element.tagName);
     const hasGap =
       element instanceof HTMLParagraphElement &&
       !(Number.parseFloat(element.style.marginBottom) < MIN_MARGIN);
@@ -126,7 +127,8 @@ class PartReader {
     const isFirst = this.#line.trim() === '';
     const start = this.#line.length;
     // A link stays one, whatever is in it.
-    if (link.querySelector(BLOCKS)) this.#put(tightText(link.childNodes).replaceAll('\n', ' '));
+    if (link.firstElementChild && link.querySelector(BLOCKS))
+      this.#put(tightText(link.childNodes).replaceAll('\n', ' '));
     else for (const child of link.childNodes) this.read(child, isKept);
     const text = this.#line.slice(start).trim();
     const address = untoldAddress(link, text);
