@@ -7,6 +7,7 @@ import {
   type ToFrame,
 } from './frame/messages.ts';
 import { leaveLetterProcess, prepareLetterFrame, takeLetterFrame } from './letter-process.ts';
+import { mayOpenLink } from './link-clicks.ts';
 import { pageFonts } from './page-fonts.ts';
 import { readPageLook } from './page-look.ts';
 
@@ -124,7 +125,7 @@ export class LetterFrame {
         this.#events.onHits(count);
       },
       hitPlace: (top) => scrollTo(this.#element, top),
-      link: this.#events.openLink,
+      link: (address) => void this.#openLink(address),
       letterKey: (key) => pressKey(this.#element, key),
       pageKey: (key) => pressKey(document, key),
       fine: () => {
@@ -143,6 +144,10 @@ export class LetterFrame {
     const pictures = this.#earlyPictures;
     if (this.#letter) this.show(this.#letter);
     for (const picture of pictures) this.#tell('picture', picture);
+  }
+
+  async #openLink(address: string): Promise<void> {
+    if (await mayOpenLink(address, this.#letter?.nodes ?? [], this.#element)) this.#events.openLink(address);
   }
 
   #tellLook(): void {

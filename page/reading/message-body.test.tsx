@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
-import { letterFrame, mailFrame, shownLetter, shownText } from '../testing/shown-letter.ts';
+import { clickInLetter, letterFrame, mailFrame, shownLetter, shownText } from '../testing/shown-letter.ts';
 import { MessageBody, type MessageBodyProps } from './message-body.tsx';
 
 const openLink = vi.fn();
@@ -96,7 +96,7 @@ test('web addresses in a plain text can be followed, without the marks around th
     'http://c.example/',
   ]);
   expect(shownLetter().body.textContent).toBe(`${text}\n`);
-  links[0]?.click();
+  await clickInLetter(() => links[0]);
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://a.example/x?y=1']);
 });
 
@@ -143,9 +143,37 @@ test('only what a letter may consist of is built, and its links open outside', a
   expect(shownLetter().body.innerHTML).toBe(
     '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="http://" title="https://example.com/page">Ссылка</a>',
   );
-  shownLetter().querySelector('a')?.click();
+  await clickInLetter(() => shownLetter().links[0]);
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://example.com/page']);
   expect(shownLetter().URL).toBe('about:srcdoc');
+});
+
+test('the process of a letter opens only what stands in the letter, after a click there', async () => {
+  openLink.mockClear();
+  let page: MessagePort | undefined;
+  const Channel = MessageChannel;
+  const opening = vi.spyOn(window, 'MessageChannel').mockImplementation(function channel() {
+    const { port1, port2 } = new Channel();
+    page = port1;
+    return { port1, port2 };
+  });
+  await render(
+    <Letter document={[paragraph('Билеты:'), { link: 'https://a.example/', children: ['Вход'] }]} />,
+  );
+  await shown('Вход');
+  opening.mockRestore();
+  const ask = (address: string) =>
+    page?.onmessage?.(new MessageEvent('message', { data: ['link', address] }));
+  // Longer than the page takes for a click to have been late.
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 500));
+  ask('https://a.example/');
+  await settled();
+  await clickInLetter(() => shownLetter().querySelector('p'));
+  ask('https://a.example/?mail=secret');
+  await settled();
+  expect(openLink).not.toHaveBeenCalled();
+  await clickInLetter(() => shownLetter().links[0]);
+  await expect.poll(() => openLink.mock.calls).toEqual([['https://a.example/']]);
 });
 
 test('a letter is designed without the rules that could stop the window', async () => {
