@@ -8,6 +8,14 @@ import { hashesOf } from './settings/single-things.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    syncBaselines?: KeptBaselines;
+    /** The seals of the copies that this computer has agreed with, the newest last. */
+    syncCopiesSeen?: string[];
+  }
+}
+
 /** What this computer and the server copy last agreed on. Nothing: they have never met. */
 export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
 

@@ -12,6 +12,13 @@ import type { SettingsPlan } from './settings/single-things.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** Copies on the sync service that may have arrived without an answer, the newest last. */
+    syncCopiesWritten?: WrittenCopy[];
+  }
+}
+
 /** What a run started from. Nothing of it is stored once any of this has changed. */
 export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: number };
 

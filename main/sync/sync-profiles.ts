@@ -1,6 +1,18 @@
 import { membersOf, type ProfileDocument } from '../profile/profile-document.ts';
 import { restoreSyncState } from './sync-session.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** The sync service and the sync user that this profile belongs to. */
+    syncProfileOrigin?: string;
+    syncProfileOwner?: string;
+    /** The addresses that have signed in here without telling the service their password. */
+    syncKnownAddresses?: string[];
+    /** Whole profiles of the other sync users of this computer. */
+    savedSyncProfiles?: Record<string, ProfileDocument>;
+  }
+}
+
 /** These stay when the profile is handed to another user; every other key moves with its owner. */
 const STAYS = ['sync', 'savedSyncProfiles', 'syncProfileOwner', 'syncKnownAddresses'];
 

@@ -2,6 +2,12 @@ import { isRecord } from '../../shared/records.ts';
 import type { AutoSyncState } from './account-auto-sync.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
 
+declare module '../profile/profile-document.ts' {
+  interface ProfileDocument {
+    sync?: SyncSession;
+  }
+}
+
 /** The signed-in session, or what is left of it after the user signed out. The page never sees it. */
 export type SyncSession = {
   /** A session of another origin than the configured one is never used. */

@@ -3,6 +3,12 @@ import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts'
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    accounts: ReturnType<typeof createGroupActions>;
+  }
+}
+
 export function createGroupActions(workspace: WorkspaceBase) {
   const { openMailScope, patchSnapshot } = workspace;
 

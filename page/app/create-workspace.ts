@@ -6,13 +6,11 @@ import { createReaderActions } from '../reading/reader-actions.ts';
 import { createReminderActions } from '../reminders/reminder-actions.ts';
 import { createSearchActions } from '../search/search-actions.ts';
 import { desktopMail, type MailService } from '../workspace/mail-service.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { createWorkspaceBase } from '../workspace/workspace-base.ts';
 import { hasModal } from './dialogs.tsx';
 
-export type Workspace = ReturnType<typeof createWorkspace>;
-
-/** The screen without its looks: its state, what follows from it, and under each feature's name what that one can do. */
-export function createWorkspace(mail: MailService = desktopMail) {
+export function createWorkspace(mail: MailService = desktopMail): Workspace {
   const base = createWorkspaceBase({ mail, hasModal });
   const messages = createMessageList(base);
   return {

@@ -2,8 +2,9 @@ import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { DEMO_ACCOUNTS } from '../demo/demo-messages.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { MailService } from '../workspace/mail-service.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';
-import { createWorkspace, type Workspace } from './create-workspace.ts';
+import { createWorkspace } from './create-workspace.ts';
 import { followView } from './start-workspace.ts';
 
 /** A second workspace over made-up letters. It stands in place of the user's own, which goes on unseen. */

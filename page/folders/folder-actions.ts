@@ -6,6 +6,12 @@ import { type RealStandardFolderId, resolveDefaultFolders } from '../model/stand
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    folders: ReturnType<typeof createFolderActions>;
+  }
+}
+
 export function createFolderActions(workspace: WorkspaceBase) {
   const { get, set, refreshStateSnapshot } = workspace;
 

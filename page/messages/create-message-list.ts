@@ -11,6 +11,12 @@ import { createReadingSteps } from './reading-sequence.ts';
 import { createRefreshMail } from './refresh-mail.ts';
 import { createRefusedChanges } from './refused-changes.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    messages: ReturnType<typeof createMessageList>;
+  }
+}
+
 /** The feed behind the list, and what can be done to its messages. */
 export function createMessageList(workspace: WorkspaceBase) {
   const feed = new MessageFeed({

@@ -14,6 +14,12 @@ import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import { type ReadingSteps, rowPositions } from './reading-sequence.ts';
 import { createSenderSelection } from './sender-selection.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    selection: ReturnType<typeof createSelectionActions>;
+  }
+}
+
 /** The keys held during a click. */
 type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 

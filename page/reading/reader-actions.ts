@@ -7,6 +7,12 @@ import { messageKey } from '../model/message-keys.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    reading: ReturnType<typeof createReaderActions>;
+  }
+}
+
 export function createReaderActions(workspace: WorkspaceBase) {
   const { get, set, patchSnapshot, openModal } = workspace;
 

@@ -4,6 +4,12 @@ import type { MessageOperations } from '../messages/message-operations.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    reminders: ReturnType<typeof createReminderActions>;
+  }
+}
+
 export function createReminderActions(workspace: WorkspaceBase, { openMessage }: MessageOperations) {
   const { openAccount, openFolder, refreshStateSnapshot } = workspace;
 

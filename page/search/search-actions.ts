@@ -10,6 +10,12 @@ import type { ListSearch, WorkspaceState } from '../workspace/workspace-state.ts
 import type { QuickFilter } from './quick-search-filters.tsx';
 import { createSavedSearchActions } from './saved-search-actions.ts';
 
+declare module '../workspace/workspace.ts' {
+  interface Workspace {
+    search: ReturnType<typeof createSearchActions>;
+  }
+}
+
 export function createSearchActions(workspace: WorkspaceBase) {
   const { get, set, view, openModal } = workspace;
   let returnToListPlace = () => {};

@@ -2,8 +2,9 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { createWorkspace, type Workspace } from '../app/create-workspace.ts';
+import { createWorkspace } from '../app/create-workspace.ts';
 import { startWorkspace } from '../app/start-workspace.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { listedMessage } from './listed-message.ts';
 

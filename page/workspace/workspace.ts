@@ -1,7 +1,8 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import type { Workspace } from '../app/create-workspace.ts';
+import type { WorkspaceBase } from './workspace-base.ts';
 
-export type { Workspace };
+/** The screen without its looks. Each feature declares here, under its name, what it can do. */
+export interface Workspace extends WorkspaceBase {}
 
 export const WorkspaceContext = createContext<Workspace | undefined>(undefined);
 

@@ -4,6 +4,13 @@ import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import type { SharedMailRulesSnapshot } from './rules-client.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** A change of rules here and on the sync service that is not settled yet. */
+    mailRulesPending?: PendingRules;
+  }
+}
+
 /** Both halves of a change, written down before the service gets its own. */
 export type PendingRules = {
   userId: string;

@@ -1,5 +1,13 @@
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    /** What this computer and the document on the sync service last agreed on. */
+    workspaceSync?: SharedSettingsRecord;
+    sharedSettingsUnanswered?: UnansweredWrites;
+  }
+}
+
 /** What this computer and the service last agreed on. */
 export type SharedSettingsRecord = {
   ownerId: string;
