@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { isHandedOver } from '../settings/handed-over-rules.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -10,9 +11,15 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** Replaces the checked rules of a profile. An account whose rules differ gets a new revision. */
-export function storeMailRules(profile: ProfileDocument, next: MailRule[]): void {
+/**
+ * Replaces the checked rules of a profile. An account whose rules differ gets a new revision. The rules of a mailbox that the
+ * sync service has taken over rest behind them, until it is disconnected.
+ */
+export function storeMailRules(profile: ProfileDocument, rules: readonly MailRule[]): void {
   const previous = mailRules(profile.mailRules, profile.accounts);
+  const ids = new Set([...rules.map(({ id }) => id), ...(profile.mailRulesPending?.suspended ?? [])]);
+  const resting = previous.filter(({ id, accountId }) => isHandedOver(profile, accountId) && !ids.has(id));
+  const next = [...rules, ...resting];
   const revisions = profile.mailRuleRevisions ?? {};
   profile.mailRuleRevisions = Object.fromEntries(
     profile.accounts.flatMap(({ id }) => {

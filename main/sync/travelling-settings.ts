@@ -2,6 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { MAIL_RULE_LIMIT } from '../../shared/rules/mail-rule.ts';
 import { chosenLook } from '../accounts/mail-account.ts';
+import { entriesBeside, standsAt } from '../kit/json-changes.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
@@ -9,7 +10,7 @@ import type { Baseline } from './account-auto-sync.ts';
 import { withGroupsOf, withoutUnusedGroups } from './settings/account-groups.ts';
 import {
   captureSyncSettings,
-  changedSettings,
+  changedCopy,
   normalizeSyncSettings,
   readSettings,
   refFor,
@@ -22,7 +23,6 @@ import {
   reviewedThings,
   type SettingsPlan,
 } from './settings/single-things.ts';
-import { entriesBeside, standsAt } from './settings/stored-entries.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { Way } from './settings/three-way.ts';
 
@@ -104,19 +104,14 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
     },
 
     /** The settings of the copy once these changes are in it. */
-    pushed(copied: JsonRecord | undefined, push: Compared): JsonRecord | undefined {
-      const before = normalizeSyncSettings(copied ?? {}, accounts);
-      const { mailRules: rules } = push;
-      if (!rules) return changedSettings(copied, before, push);
+    pushed(copied: JsonRecord = {}, push: Compared): JsonRecord {
+      const before = normalizeSyncSettings(copied, accounts);
+      if (!push.mailRules) return changedCopy(copied, before, push);
       // A list that is too long would be none for an earlier version of the program.
-      const { mailRules: beside = 0 } = entriesBeside(
-        copied ?? {},
-        ofBoth(copied ?? {}, accounts),
-        isInForce,
-      );
+      const { mailRules: beside = 0 } = entriesBeside(copied, ofBoth(copied, accounts), isInForce);
       const resting = before.mailRules?.filter((rule) => !isInForce(rule)) ?? [];
-      const mailRules = [...rules, ...resting].slice(0, MAIL_RULE_LIMIT - beside);
-      return changedSettings(copied, before, { ...push, mailRules });
+      const mailRules = [...push.mailRules, ...resting].slice(0, MAIL_RULE_LIMIT - beside);
+      return changedCopy(copied, before, { ...push, mailRules });
     },
 
     /** What both sides agree on once the copy has these settings, and this computer still its own or the planned ones. */

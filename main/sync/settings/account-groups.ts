@@ -61,34 +61,25 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
 
 const mergeGroups = listOf(fieldsOf<AccountGroup>({ accountIds: members }), idOf);
 
-/**
- * A group that was made on two computers is one: ours takes the id of theirs, in all settings that name it. Answers whether
- * there was one. `refs` are what theirs call our mailboxes.
- */
+/** A group that was made on two computers is one: ours takes the id of theirs, in all settings that name it. */
 export function joinSameGroups(
   profile: ProfileDocument,
   theirs: readonly AccountGroup[],
   refs: MailboxRefs,
-): boolean {
+): void {
   const contentOf = ({ id, accountIds, ...rest }: AccountGroup) => stableJson([rest, accountIds.toSorted()]);
-  const named = (group: AccountGroup) => ({
-    ...group,
-    accountIds: translateIds(group.accountIds, { ids: refs }),
-  });
-  const ours = storedAccountGroups(profile);
-  const isOf = (groups: readonly AccountGroup[], { id }: AccountGroup) =>
-    groups.some((group) => group.id === id);
-  for (const group of ours.filter((one) => !isOf(theirs, one))) {
-    const twin = theirs.find((one) => !isOf(ours, one) && contentOf(one) === contentOf(named(group)));
-    if (!twin) continue;
+  const isIn = (groups: readonly AccountGroup[], { id }: AccountGroup) => groups.some((one) => one.id === id);
+  for (const twin of theirs) {
+    const ours = storedAccountGroups(profile);
+    const group = ours.find((one) => {
+      const accountIds = translateIds(one.accountIds, { ids: refs });
+      return !isIn(theirs, one) && contentOf({ ...one, accountIds }) === contentOf(twin);
+    });
+    if (!group || isIn(ours, twin)) continue;
     const { accountGroups, savedSearches, mailSignatures } = profile;
     const settings = JSON.stringify({ accountGroups, savedSearches, mailSignatures });
     Object.assign(profile, JSON.parse(settings.replaceAll(group.id, twin.id)));
-    // The groups in it may have a twin only now.
-    joinSameGroups(profile, theirs, refs);
-    return true;
   }
-  return false;
 }
 
 /** A group of this computer alone is shared from when it holds a shared mailbox, and so are the groups around it. */

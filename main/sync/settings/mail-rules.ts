@@ -1,7 +1,6 @@
 import { mailRules as cleanRules, MAIL_RULE_LIMIT, type MailRule } from '../../../shared/rules/mail-rule.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
-import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { accountsOf, idOf, type SyncedSetting, translateEntries } from './setting-contract.ts';
 import { listOf, type Versions, whole, within } from './three-way.ts';
 
@@ -18,11 +17,10 @@ export const mailRules: SyncedSetting<MailRule[]> = {
   write(stored, incoming, { profile, isOther }) {
     const ids = new Set(incoming.map(idOf));
     const staying = cleanRules(stored, profile.accounts).filter(
-      ({ id, accountId }) => !ids.has(id) && (isOther(accountId) || isHandedOver(profile, accountId)),
+      ({ id, accountId }) => !ids.has(id) && isOther(accountId),
     );
-    const rules = [...incoming, ...staying];
-    storeMailRules(profile, rules);
-    return rules;
+    storeMailRules(profile, [...incoming, ...staying]);
+    return profile.mailRules ?? [];
   },
 };
 

@@ -1,4 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { withChanges } from '../../kit/json-changes.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MergeTerms, Versions } from './three-way.ts';
 
@@ -88,6 +90,24 @@ export function storedIn<Value extends object>(
   setting: SyncedSetting<Value>,
 ): unknown {
   return isOfForm(holder[name], setting) ? holder[name] : setting.empty;
+}
+
+/** Settings on the service after a change. All else stays as other programs have written it. */
+export function changedSettings(
+  stored: JsonRecord,
+  settings: readonly (readonly [name: string, setting: SyncedSetting<object>])[],
+  before: object,
+  after: object,
+): JsonRecord {
+  const next = { ...stored };
+  const [known, wanted] = [before, after] as Record<string, object | undefined>[];
+  for (const [name, setting] of settings) {
+    if (!wanted?.[name]) continue;
+    const former = storedIn(stored, name, setting) as object;
+    const changed = withChanges(former, known?.[name] ?? setting.empty, wanted[name]) as object;
+    if (!sameJson(changed, former)) next[name] = setting.complete?.(changed, former) ?? changed;
+  }
+  return next;
 }
 
 export function accountsOf({ ids }: Mailboxes): { id: string }[] {

@@ -6,6 +6,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from './account-groups.ts';
 import {
+  changedSettings,
   idOf,
   isOfForm,
   type Mailboxes,
@@ -13,7 +14,6 @@ import {
   type SyncedSetting,
   storedIn,
 } from './setting-contract.ts';
-import { withChanges } from './stored-entries.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];
@@ -70,26 +70,8 @@ export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
 }
 
-/**
- * The settings of a copy after a change. All else in them stays as it was written: by other versions of the program, and for
- * accounts that only others have.
- */
-export function changedSettings(
-  stored: JsonRecord | undefined,
-  before: SyncSettings,
-  changes: SyncSettings,
-): JsonRecord | undefined {
-  const next: JsonRecord = { ...stored };
-  for (const [name, { complete }] of SETTINGS) {
-    const [former, incoming] = [before, changes].map(
-      (settings) => (settings as Record<string, object>)[name],
-    );
-    if (!incoming) continue;
-    const changed = withChanges(stored?.[name], former, incoming) as object;
-    next[name] = complete ? complete(changed, (stored?.[name] ?? {}) as object) : changed;
-  }
-  return Object.keys(next).length > 0 ? next : undefined;
-}
+export const changedCopy = (stored: JsonRecord, before: SyncSettings, changes: SyncSettings) =>
+  changedSettings(stored, SETTINGS, before, changes);
 
 /** The usable part of settings that name mailboxes by these ids, with the ids wanted. */
 export function readSettings(

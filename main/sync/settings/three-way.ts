@@ -1,5 +1,5 @@
+import { withChanges } from '../../kit/json-changes.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import { withChanges } from './stored-entries.ts';
 
 /** One value as both sides last agreed on it, as it is here and as the service has it. Absent is a value, too. */
 export type Versions<Value> = { base: Value; own: Value; theirs: Value };

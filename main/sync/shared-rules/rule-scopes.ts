@@ -1,6 +1,5 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import type { SharedMailRulesSnapshot } from './rules-client.ts';
 
@@ -35,15 +34,6 @@ export function localRulesOf(profile: ProfileDocument): MailRule[] {
   const accounts = profile.accounts.filter(({ id }) => !isHandedOver(profile, id));
   const suspended = profile.mailRulesPending?.suspended ?? [];
   return mailRules(profile.mailRules, accounts).filter(({ id }) => !suspended.includes(id));
-}
-
-/** Replaces them. The rules of a mailbox that the service has taken over rest beside them, until it is disconnected. */
-export function storeLocalRules(profile: ProfileDocument, local: readonly MailRule[]): void {
-  const ids = new Set([...local.map(({ id }) => id), ...(profile.mailRulesPending?.suspended ?? [])]);
-  const resting = mailRules(profile.mailRules, profile.accounts).filter(
-    ({ id, accountId }) => isHandedOver(profile, accountId) && !ids.has(id),
-  );
-  storeMailRules(profile, [...local, ...resting]);
 }
 
 /** What the user sees: the rules of this computer, then those of the service for mailboxes that are here too. */

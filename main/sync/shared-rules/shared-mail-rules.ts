@@ -6,11 +6,12 @@ import { isPauseOver } from '../../kit/pause-over.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { sameSession } from '../session-keeper.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createRuleHandOver } from './rule-hand-over.ts';
-import { connectedAccounts, localRulesOf, splitRules, storeLocalRules, visibleRules } from './rule-scopes.ts';
+import { connectedAccounts, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
 import {
   checkedRules,
   connectionChanged,
@@ -60,7 +61,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     await changeIf(mutate, (profile) => {
       if (!sameSession(profile.sync, session)) throw connectionChanged();
       if (!isDeepStrictEqual(profile.mailRulesPending, pending)) return false;
-      if (isApplied) storeLocalRules(profile, mailRules(pending.local, profile.accounts));
+      if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
       delete profile.mailRulesPending;
       return true;
     });
@@ -124,7 +125,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     if (!service) {
       if (changesLocal) {
         await changeLocal((document) =>
-          storeLocalRules(document, mailRules(local, document.accounts, true, Infinity)),
+          storeMailRules(document, mailRules(local, document.accounts, true, Infinity)),
         );
       }
       return show(shown?.snapshot, session.token);

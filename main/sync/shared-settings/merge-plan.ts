@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
+import { entriesBeside, standsAt } from '../../kit/json-changes.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
@@ -11,7 +12,6 @@ import { idOf, type MailboxRefs, type Participants } from '../settings/setting-c
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
 import { hashesOf, nameOf } from '../settings/single-things.ts';
-import { entriesBeside, standsAt } from '../settings/stored-entries.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { type Choose, isWithin, type Versions, type Way } from '../settings/three-way.ts';
 import { agreedInCopy } from './agreed-in-copy.ts';
@@ -50,19 +50,20 @@ export type MergePlan = Participants & {
 };
 
 export function planMerge(
-  profile: ProfileDocument,
-  fetched: FetchedDocument,
+  stored: ProfileDocument,
+  { revision, document }: FetchedDocument,
   resolution?: Resolution,
 ): MergePlan {
-  const participants = participantsOf(profile, fetched.revision);
+  const participants = participantsOf(stored, revision);
   const { refs, isReset } = participants;
   const mailboxes = new Set(refs.values());
-  const { revision, document } = fetched;
+  const theirs = projectRemote(document, mailboxes);
+  const profile = { ...stored };
+  joinSameGroups(profile, theirs.accountGroups ?? [], refs);
   const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
   const lineage = readLineage(document.lineage);
   const setBack = isReset ? undefined : setBackTo(record ?? {}, { revision, lineage });
-  const theirs = projectRemote(document, mailboxes);
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   const arrived = writes.findLast(({ mark }) => lineage.includes(mark));
   const remembered = isReset || setBack ? {} : (arrived?.own ?? record?.applied ?? {});
@@ -151,16 +152,9 @@ export function planMerge(
     record: agreed,
     changesProfile,
     changesDocument,
-    isSettled: !changesDocument && sameJson(record, agreed) && isSharedAlike(profile, after),
+    isSettled: !changesDocument && sameJson(record, agreed) && isSharedAlike(stored, after),
     write: { mark, own: sent },
   };
-}
-
-/** Groups that are in the document under other ids. */
-export function joinGroupsOf(profile: ProfileDocument, { document }: FetchedDocument): boolean {
-  const refs = accountRefs(profile);
-  const { accountGroups = [] } = projectRemote(document, new Set(refs.values()));
-  return joinSameGroups(profile, accountGroups, refs);
 }
 
 /** What this computer and the service last agreed on for the mailboxes that are connected now. */
@@ -199,7 +193,10 @@ function settleConflict(
 export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: ProfileDocument): boolean {
   const { sync } = profile;
   if (!sameJson(before.workspaceSync, profile.workspaceSync) || !isSharedAlike(before, profile)) return false;
-  changeUnasked(profile, () => applyNative(profile, plan.merged, plan));
+  changeUnasked(profile, () => {
+    joinSameGroups(profile, plan.merged.accountGroups ?? [], plan.refs);
+    applyNative(profile, plan.merged, plan);
+  });
   if (plan.isReset && sync?.auto?.settingsBase) {
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local: hashesOf(captureSyncSettings(profile)) };
   }

@@ -4,6 +4,7 @@ import { sameJson } from '../../kit/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from '../settings/account-groups.ts';
 import {
+  changedSettings,
   idOf,
   isOfForm,
   type MailboxRefs,
@@ -12,7 +13,6 @@ import {
   type SharedSetting,
   storedIn,
 } from '../settings/setting-contract.ts';
-import { withChanges } from '../settings/stored-entries.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
@@ -66,21 +66,11 @@ export const mergeShared = (
     ),
   );
 
-/** The document with changed settings. What this program doesn't know, and other mailboxes, stay as they are. */
-export function remoteState(
+export const remoteState = (
   document: WorkspaceDocument,
   before: WorkspaceProjection,
   after: WorkspaceProjection,
-): WorkspaceDocument {
-  const next: WorkspaceDocument = { ...document };
-  for (const [name, setting] of SETTINGS) {
-    const [former, wanted] = [sectionOf(before, name), sectionOf(after, name)];
-    const stored = storedIn(document, name, setting) as object;
-    const changed = withChanges(stored, former, wanted) as object;
-    if (!sameJson(changed, stored)) put(next, name, setting, setting.complete?.(changed, stored) ?? changed);
-  }
-  return next;
-}
+) => changedSettings(document, SETTINGS, before, after);
 
 /** Writes merged settings into a profile. It replaces whole keys and changes nothing inside them. */
 export function applyNative(

@@ -4,14 +4,7 @@ import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { isOfPresentForm, type SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
-import {
-  commitMerge,
-  joinGroupsOf,
-  type MergePlan,
-  noteWrite,
-  planMerge,
-  type Resolution,
-} from './merge-plan.ts';
+import { commitMerge, type MergePlan, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
 
 const MAX_ATTEMPTS = 3;
 
@@ -27,9 +20,6 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     const isCurrent = (profile: ProfileDocument) =>
       canShareSettings(profile) && sameDataKey(profile.sync, session);
     const fetched = await client.read(session);
-    if (joinGroupsOf({ ...(await load()) }, fetched)) {
-      await changeIf(mutate, (current) => isCurrent(current) && joinGroupsOf(current, fetched));
-    }
     const profile = await load();
     if (!isCurrent(profile)) return 'interrupted';
     const plan = planMerge(profile, fetched, resolution);

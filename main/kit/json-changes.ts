@@ -1,6 +1,5 @@
-import { isRecord, type JsonRecord } from '../../../shared/records.ts';
-import { sameJson } from '../../kit/json-document.ts';
-import type { Way } from './three-way.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { sameJson } from './json-document.ts';
 
 type Entry = readonly [key: string, entry: unknown];
 
@@ -26,7 +25,7 @@ export function withChanges(stored: unknown, before: unknown, after: unknown): u
 }
 
 /** What stands in stored settings at the end of a way. An empty text says no more than an absent member. */
-export function standsAt(stored: unknown, way: Way): boolean {
+export function standsAt(stored: unknown, way: readonly string[]): boolean {
   const found = way.reduce<unknown>(
     (part, step) => entriesOf(part)?.find(([key]) => key === step)?.[1],
     stored,
