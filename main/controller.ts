@@ -148,8 +148,9 @@ export function createController(options: ControllerOptions): Controller {
   });
   const { load, mutate, serializeWrites } = store;
 
-  const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openAddress, env: oauthEnv });
-  const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openAddress });
+  const openSignIn = (address: string) => openAddress(address, { isSecret: true });
+  const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openSignIn, env: oauthEnv });
+  const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openSignIn });
   const service = watchServiceReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
   const cloudMail = createCloudMail({
     load,
@@ -157,7 +158,7 @@ export function createController(options: ControllerOptions): Controller {
     fetchImpl: service.fetch,
     syncOrigin,
     accountsChanged,
-    openExternal: openAddress,
+    openExternal: openSignIn,
     // The account that is tried has no connection yet, so its route would lead to IMAP for Gmail, too.
     testConnection: async (account, ...access) =>
       (account.provider === 'gmail' ? await gmail.mail() : remoteMail).testConnection(account, ...access),
@@ -207,7 +208,7 @@ export function createController(options: ControllerOptions): Controller {
     fetchImpl,
     dialogs,
     oauthEnv,
-    openExternal: openAddress,
+    openExternal: openSignIn,
     origin: syncOrigin,
     ...options.googleCalendar,
   });
@@ -245,7 +246,7 @@ export function createController(options: ControllerOptions): Controller {
     dialogs,
     syncOrigin,
     fetchImpl: service.syncFetch,
-    openExternal: openAddress,
+    openExternal: openSignIn,
     settingsChanged(sections) {
       const hasNotices = sections.includes('notificationPreferences');
       if (hasNotices || sections.includes('mailRules')) automation.wakeNewMail();
@@ -402,7 +403,7 @@ export function createController(options: ControllerOptions): Controller {
         load,
         origin: syncOrigin,
         fetchImpl,
-        openExternal: openAddress,
+        openExternal: openSignIn,
       }),
       sharedSettings.operations,
       mailbox.operations,

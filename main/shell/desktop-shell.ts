@@ -48,7 +48,9 @@ export type ShellEvents = {
 };
 
 /** Opens a web or mail address in the user's own program for it. */
-export type OpenAddress = (address: string) => Promise<void>;
+export type OpenAddress = (address: string, options?: AddressOptions) => Promise<void>;
+/** Who knows a secret address could act for the user, say finish a sign-in. No other user of the computer may see it. */
+export type AddressOptions = { isSecret?: boolean };
 
 export type Clipboard = { writeText(text: string): Promise<void> };
 

@@ -1,3 +1,4 @@
+import type { OpenAddress } from '../../main/shell/desktop-shell.ts';
 import { endProcess } from '../../main/shell/linux/end-process.ts';
 import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
 import { runProgram } from '../../main/start-up.ts';
@@ -17,8 +18,8 @@ findHere(MAIL_DOMAIN);
 if (outlook) connectHere(outlook);
 const shell = createLinuxShell({ onDevToolsAddress: (address) => console.log(address) });
 
-async function openAddress(address: string) {
+const openAddress: OpenAddress = async (address, options) => {
   const origins = [syncOrigin, googleOrigin].filter((origin) => origin !== undefined);
-  if (!(await isAnsweredBy(origins, address))) await shell.openAddress(address);
-}
+  if (!(await isAnsweredBy(origins, address))) await shell.openAddress(address, options);
+};
 endProcess(await runProgram({ shell: { ...shell, openAddress }, env: process.env, syncOrigin }));

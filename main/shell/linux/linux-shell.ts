@@ -103,7 +103,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
       },
     },
     secrets: createSecretStoreOnUse(),
-    openAddress: (address) => openAddress(address, env),
+    openAddress: (address, options) => openAddress(address, env, options),
     fetch: (...request) => fetch(...request),
   };
 }

@@ -2,13 +2,21 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { within } from '../../kit/within.ts';
 import { addressNotOpened } from '../desktop-failures.ts';
+import type { AddressOptions } from '../desktop-shell.ts';
+import { oneTimeAddress } from './one-time-address.ts';
 
 /** Some desktops keep the helper running as long as the browser it started. */
 const FAILURE_TIME = 3_000;
 
-export async function openAddress(address: string, env: NodeJS.ProcessEnv): Promise<void> {
+export async function openAddress(
+  address: string,
+  env: NodeJS.ProcessEnv,
+  { isSecret = false }: AddressOptions = {},
+): Promise<void> {
   try {
-    const helper = spawn('xdg-open', [new URL(address).href], { env, stdio: 'ignore', detached: true });
+    const { href } = new URL(address);
+    const shown = isSecret ? await oneTimeAddress(href) : href;
+    const helper = spawn('xdg-open', [shown], { env, stdio: 'ignore', detached: true });
     helper.unref();
     const [code] = await within(FAILURE_TIME, once(helper, 'exit'), [0]);
     if (code !== 0) throw new Error(`xdg-open ended with ${code}`);

@@ -1,0 +1,43 @@
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import type { Socket } from 'node:net';
+
+/** As long as a sign-in may take: a browser that must start first takes a while. */
+const UNUSED_MS = 180_000;
+/** Can see everything anyway. Where the browser belongs to another system, as under WSL, its requests come from there. */
+const ADMINISTRATOR = 0;
+
+/**
+ * A local address that leads on to another one, once. Every user of the computer can read with what a program was started,
+ * so nothing secret may stand there. To the others this address leads nowhere.
+ */
+export async function oneTimeAddress(target: string): Promise<string> {
+  // Loaded only here, like every part of Node that the start of the program does without.
+  const { createServer } = await import('node:http');
+  const path = `/${crypto.randomUUID()}`;
+  const server = createServer(async ({ method, url, socket }, response) => {
+    const isMeant = method === 'GET' && url === path && (await isOwnRequest(socket));
+    if (!isMeant || !server.listening) return void response.writeHead(404, { Connection: 'close' }).end();
+    server.close();
+    const headers = { Location: target, 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' };
+    response.writeHead(302, { ...headers, Connection: 'close' }).end();
+  });
+  await once(server.listen(0, '127.0.0.1').unref(), 'listening');
+  setTimeout(() => server.close(), UNUSED_MS).unref();
+  const { port } = server.address() as { port: number };
+  return `http://127.0.0.1:${port}${path}`;
+}
+
+/** Whether the other end of a local connection belongs to this user, which only the system knows. */
+async function isOwnRequest({ remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+  const tables = await Promise.all(
+    ['/proc/net/tcp', '/proc/net/tcp6'].map((table) => readFile(table, 'utf8').catch(() => '')),
+  );
+  const place = (port: number) => `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
+  for (const line of tables.join('\n').split('\n')) {
+    const [, from = '', to = '', , , , , owner] = line.trim().split(/\s+/);
+    if (!from.endsWith(place(remotePort)) || !to.endsWith(place(localPort))) continue;
+    return [process.getuid?.(), ADMINISTRATOR].includes(Number(owner));
+  }
+  return false;
+}

@@ -1,0 +1,52 @@
+import { execFile } from 'node:child_process';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../../tests/owned-process.ts';
+import { openAddress } from './open-address.ts';
+
+const SIGN_IN = 'https://accounts.example.com/sign-in?state=secret';
+
+/** A desktop whose browser only notes what it was started with. */
+async function startDesktop() {
+  const { path, remove } = temporaryFolder('browser');
+  const note = join(path, 'opened');
+  await writeFile(join(path, 'xdg-open'), `#!/bin/sh\nprintf %s "$*" > '${note}'\n`, { mode: 0o755 });
+  return {
+    env: { PATH: `${path}:${process.env.PATH}` },
+    opened: () => readFile(note, 'utf8'),
+    [Symbol.asyncDispose]: remove,
+  };
+}
+
+const follow = (address: string) => fetch(address, { redirect: 'manual' });
+
+test('a sign-in page is reached once, and its address stands in no command line', async () => {
+  await using desktop = await startDesktop();
+  await openAddress('https://example.com/news', desktop.env);
+  expect(await desktop.opened()).toBe('https://example.com/news');
+
+  await openAddress(SIGN_IN, desktop.env, { isSecret: true });
+  const address = await desktop.opened();
+  expect(address).not.toContain('secret');
+  expect((await follow(new URL('/', address).href)).status).toBe(404);
+  expect((await follow(address)).headers.get('location')).toBe(SIGN_IN);
+  await expect(follow(address)).rejects.toThrow('fetch failed');
+});
+
+// Only an administrator can act for somebody else.
+test.runIf(process.getuid?.() === 0)(
+  'another user who is faster learns nothing and spoils nothing',
+  async () => {
+    await using desktop = await startDesktop();
+    await openAddress(SIGN_IN, desktop.env, { isSecret: true });
+    const address = await desktop.opened();
+    const ask = `exec 3<>/dev/tcp/127.0.0.1/${new URL(address).port}
+    printf 'GET ${new URL(address).pathname} HTTP/1.1\\r\\nHost: a\\r\\n\\r\\n' >&3; cat <&3`;
+    const { stdout } = await promisify(execFile)('bash', ['-c', ask], { uid: 65_534, cwd: '/' });
+    expect(stdout).toContain('404');
+    expect(stdout).not.toContain('secret');
+    expect((await follow(address)).headers.get('location')).toBe(SIGN_IN);
+  },
+);
