@@ -2,7 +2,7 @@ import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { always, type Task } from '../workspace/task.ts';
 
-/** Accounts also change without the page: by the sync, by new mail, or because a server refuses a password. */
+/** Accounts also change without the page: through sync, new mail, or a server that refuses a password. */
 export const accountChanges: Task = {
   reason: always,
   run({ get, patchSnapshot, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages }, signal) {
@@ -17,7 +17,7 @@ export const accountChanges: Task = {
       if (get().scope.accountId === accountId) reloadFolders();
     }
 
-    /** What was queued is on the screen already. Only what the server refuses or moves is asked for. */
+    /** Queued changes are on the screen already. Only letters that the server refused or moved are asked for again. */
     function followQueue(mailMutations: MailMutationStatus): void {
       const { failed } = get().snapshot.mailMutations;
       patchSnapshot({ mailMutations });

@@ -13,7 +13,7 @@ import type { Workspace } from '../workspace/workspace.ts';
 import { accountChanges } from './account-changes-task.ts';
 import { toastEnd } from './toast-end-task.ts';
 
-/** What goes on by itself while the window is open. A feature joins with its one line. */
+/** Background work while the window is open. A feature joins with its one line. */
 export const PROGRAM_TASKS: Task[] = [
   accountChanges,
   pendingCreatesOwner,
@@ -27,10 +27,10 @@ export const PROGRAM_TASKS: Task[] = [
   savedFolder,
 ];
 
-/** What needs no main process: the demo and a plain browser have it too. */
+/** These tasks need no main process, so the demo and a plain browser run them too. */
 export const SCREEN_TASKS: Task[] = [searchCommit, toastEnd];
 
-/** Runs each task while it has a reason, and anew when that is another one. */
+/** Runs each task while it has a reason, and starts it again when the reason changes. */
 export function runTasks(tasks: readonly Task[], workspace: Workspace, ended: AbortSignal): void {
   const running = tasks.map((task) => ({
     task,
@@ -45,7 +45,7 @@ export function runTasks(tasks: readonly Task[], workspace: Workspace, ended: Ab
       entry.reason = reason;
       entry.stop = () => {};
       stop();
-      // What ends a task may change the state, and then this has already run once more.
+      // Stopping a task may change the state, which calls this function again before it gets here.
       if (!reason || entry.reason !== reason) continue;
       const run = new AbortController();
       entry.stop = () => run.abort();

@@ -7,7 +7,7 @@ import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspac
 import { createWorkspace } from './create-workspace.ts';
 import { followView } from './start-workspace.ts';
 
-/** A second workspace over made-up letters. It stands in place of the user's own, which goes on unseen. */
+/** A second workspace with made-up letters, shown in place of the user's own, which keeps running in the background. */
 export function createDemoWorkspace(own: Workspace, mail: MailService): Workspace {
   const { setDemo, changeAppearance } = own;
   const demo = { ...createWorkspace(mail), setDemo, changeAppearance };
@@ -15,7 +15,6 @@ export function createDemoWorkspace(own: Workspace, mail: MailService): Workspac
   return demo;
 }
 
-/** Brings it to life until `signal` ends. */
 export function startDemo(demo: Workspace, own: Workspace, signal: AbortSignal): void {
   followView(demo, signal);
   signal.addEventListener(
@@ -24,7 +23,7 @@ export function startDemo(demo: Workspace, own: Workspace, signal: AbortSignal):
   );
 }
 
-/** The demo has the look of the program and tells who is signed in, but knows no mailbox of the user. */
+/** The demo shares the program's look and the sync account, but no mailbox of the user. */
 function sharedWith({ appearance, systemDark, snapshot }: WorkspaceState): Partial<WorkspaceState> {
   return { appearance, systemDark, snapshot: withoutMail(snapshot) };
 }

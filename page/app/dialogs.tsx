@@ -5,7 +5,7 @@ import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
 import type { DialogKey, DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
-/** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
+/** Every dialog of the program. A feature joins with its one line; a dialog missing here is not offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   attachmentPreview: onDemand(() => import('../attachments/attachment-preview-dialog.tsx')),
   searchOptions: onDemand(() => import('../search/search-options-dialog.tsx')),
@@ -40,7 +40,7 @@ export function hasModal(key: DialogKey): boolean {
 export function OpenDialogs() {
   const { workspace, state } = useWorkspace();
   return state.dialogs.map(({ id, key, request }) => {
-    // The key and the request of an open dialog belong together; the type of a table lookup can't say so.
+    // TypeScript can't see that the key and the request of an open dialog belong together.
     const Dialog = DIALOGS[key] as ComponentType<DialogProps<DialogKey>> | undefined;
     return (
       Dialog && (

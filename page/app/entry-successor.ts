@@ -1,6 +1,6 @@
 /**
- * To be called while an entry among the mailboxes or folders is still there. The function that it returns finds what has
- * taken the place of the entry: the same folder under its new name, which may stand elsewhere, or else the next entry.
+ * Call it while the entry of a mailbox or folder still exists. The returned function finds the entry's successor: the
+ * same folder under its new name or place, or else the next entry.
  */
 export function successorOf(entry: Element | null): () => HTMLElement | undefined {
   const pane = entry?.closest('[data-pane=rail], [data-pane=folders]');

@@ -9,11 +9,11 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { successorOf } from './entry-successor.ts';
 
 /**
- * Gives the focus a place when what had it is gone, such as a letter that was archived by keyboard: the row where the
- * letter stood. Without one, the keys of the list would do nothing until the next click.
+ * Moves the focus when the focused control disappears, for example after a letter was archived by keyboard: it goes
+ * to the row where the letter stood. Otherwise the list's keys would do nothing until the next click.
  */
 export function FocusKeeper() {
-  // What takes a control away is a change of the state, and each of them renders this.
+  // Controls disappear only after a change of the state, and each change renders this component.
   const { workspace, state } = useWorkspace();
   const { openMessage } = state;
 
@@ -33,7 +33,7 @@ export function FocusKeeper() {
   }, [workspace]);
 
   useLayoutEffect(() => {
-    // A Tab key may be on its way to a control that goes away with the one it leaves.
+    // The Tab key may have moved the focus to a control that disappears together with the one it left.
     const gone = [focusedControl(), focused.current].find((control) => control?.checkVisibility() === false);
     if (!gone || document.activeElement !== document.body || topDialog()) return;
     const next = successor.current();
@@ -47,7 +47,7 @@ export function FocusKeeper() {
     if (!openMessage) return;
     const key = messageKey(openMessage);
     place.current = { key, messages: workspace.view().messages };
-    // Who goes on to the next letter from the list works with that one.
+    // If the next letter was opened from the list, the focus belongs to its row.
     const row = document.activeElement?.closest<HTMLElement>('[data-message]');
     if (row?.checkVisibility() === false) focusReader();
     else if (row && row.dataset.message !== key) focusMessage(key);

@@ -6,11 +6,11 @@ import './guarded-part.css';
 
 type Props = {
   children: ReactNode;
-  /** What is drawn. When that is something else, it is tried again without being asked. */
+  /** The value that the part draws. When it changes, a part that failed is drawn again. */
   shown?: (workspace: Workspace) => unknown;
 };
 
-/** A part of the window that can't be drawn says so, and leaves the others as they are. */
+/** If one part of the window can't be drawn, it says so, and the other parts stay usable. */
 export function GuardedPart({ children, shown = () => undefined }: Props) {
   const content = useWorkspaceValue(shown);
   return (

@@ -129,7 +129,7 @@ test('a range of letters is selected with the mouse, and goes to the trash with 
   expect(row(3).element().getBoundingClientRect().top).toBe(place);
   await userEvent.keyboard('{Delete}');
   await expect.poll(() => moved).toEqual([3, 2]);
-  // What only has the focus isn't selected.
+  // A row that only has the focus isn't selected.
   await expect.element(row(1)).toHaveFocus();
   await userEvent.keyboard('{Delete}');
   expect(moved).toEqual([3, 2]);
@@ -231,14 +231,14 @@ test('who passes through the empty search field finds the list and the letter as
     expect(shownText()).toContain('Письмо 3 целиком');
   }
 
-  // Back from the field lies the button that closes the search. The search stays until the keyboard is there.
+  // Shift+Tab first reaches the button that closes the search. The search stays open until the focus is there.
   await search.click();
   await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}');
   await expect.element(button('Закрыть поиск')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(title('Входящие')).toHaveFocus();
 
-  // So does the one that clears the field, when it holds nothing but a space.
+  // With only a space in the field, Tab first reaches the button that clears it. The search stays open there too.
   await search.click();
   await userEvent.keyboard(' {Tab}');
   await expect.element(row(3)).toHaveFocus();
@@ -255,7 +255,7 @@ test('a letter that leaves the list when it is opened keeps its row under the po
   await button(/^Непрочитанные/).click();
   await row(3).click();
   await expect.poll(shownText).toContain('Письмо 3 целиком');
-  // Longer than the moment in which nothing moves.
+  // Rows stay where they are for two seconds; wait longer than that.
   await new Promise((resolve) => setTimeout(resolve, 2_200));
   await expect.element(row(3)).toBeVisible();
   await row(2).hover();
@@ -308,7 +308,7 @@ test('a letter opened from its notice during a search stays open when the user c
   await search.click();
   click(listedMessage(2));
   await expect.poll(shownText).toContain('Письмо 2 целиком');
-  // What has the focus hears of it again with every return to the window.
+  // The browser repeats focusin for the focused element whenever the window is activated.
   document.activeElement?.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
   await expect.element(search).toHaveAttribute('placeholder', 'Поиск по всем ящикам');
   await expect.element(button('Вернуться к списку')).toBeVisible();
@@ -420,7 +420,7 @@ test('every button above an archived letter is in sight in the narrowest pane', 
   await expect.element(button('Вернуть во входящие')).toBeVisible();
   await expect.element(button('Напомнить позже')).toBeVisible();
   const pane = document.querySelector<HTMLElement>('.reading-pane');
-  // What is left for it at 125% in the smallest window.
+  // This width remains for the pane at 125% in the smallest window.
   if (pane) pane.style.maxWidth = '300px';
   const toolbar = page.getByRole('toolbar', { name: 'Действия с письмом' }).element();
   expect(toolbar.clientWidth).toBe(300);

@@ -17,15 +17,14 @@ import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
 
-/** How long the window stays empty for the mail that it opens with. Stored mail is there in a tenth of that. */
+/** How long the window waits for its first list before it is drawn empty. Stored mail takes a tenth of that. */
 const FIRST_MAIL_PATIENCE_MS = 250;
 
-/** The page's one root screen. Everything else is a dialog over it. */
 export function MailWorkspace({ workspace }: { workspace: Workspace }) {
   const [isFilled, setFilled] = useState(false);
   const shown = useDemo(workspace) ?? workspace;
   useLayoutEffect(() => onFirstMail(workspace, () => setFilled(true)), [workspace]);
-  // Drawn once with its mail, the screen is there sooner than drawn empty first and then filled step by step.
+  // Drawing the screen once with its mail is faster than drawing it empty and filling it step by step.
   if (!isFilled) return null;
   return (
     <WorkspaceContext value={shown}>
@@ -36,7 +35,7 @@ export function MailWorkspace({ workspace }: { workspace: Workspace }) {
   );
 }
 
-/** The demo while it is open. What was done to its letters is still done when it is opened again. */
+/** The demo's workspace while the demo is open. Its mailbox keeps the changes until the page is closed. */
 function useDemo(workspace: Workspace): Workspace | undefined {
   const isOpen = useSyncExternalStore(workspace.subscribe, () => workspace.get().demoOpen);
   const [mail] = useState(createDemoMail);
@@ -53,7 +52,7 @@ function useDemo(workspace: Workspace): Workspace | undefined {
   return demo;
 }
 
-/** Tells once that the first list is there, or that it is not worth waiting for any longer. */
+/** Calls `tell` once, when the first list is there or has taken too long. */
 function onFirstMail({ get, subscribe }: Workspace, tell: () => void): () => void {
   const finish = () => {
     stop();

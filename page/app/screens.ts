@@ -6,7 +6,7 @@ import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
 const connected = (_: WorkspaceState, { desktop, accounts }: WorkspaceView) => desktop && accounts.length > 0;
 
-/** Below the accounts. An entry shows once its dialog is in the table of `dialogs.tsx`. */
+/** The buttons below the accounts. An entry appears once its dialog stands in `dialogs.tsx`. */
 export const RAIL_SCREENS: ScreenEntry[] = [
   {
     key: 'notificationSettings',
@@ -39,7 +39,7 @@ export const RAIL_SCREENS: ScreenEntry[] = [
   },
 ];
 
-/** Below the folders. */
+/** The buttons below the folders. */
 export const FOLDER_SCREENS: ScreenEntry[] = [
   {
     key: 'calendar',

@@ -14,7 +14,7 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
   document.addEventListener(
     'keydown',
     (event) => {
-      // The demo in front has the keys.
+      // While the demo is open, the keys belong to the demo's workspace.
       if (workspace.get().demoOpen) return;
       if (event.defaultPrevented || event.isComposing || handleReadingKey(workspace, event)) return;
       if (event.key === 'Escape') goBack(workspace);
@@ -25,7 +25,7 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
   );
 }
 
-/** Ends the search, else what covers the list in a narrow window. */
+/** Escape ends the search first, then closes the pane that covers the list in a narrow window. */
 function goBack({ get, view, closeFolders, closeOpenMessage, search }: Workspace): void {
   if (view().modalOpen) return;
   if (get().globalSearch) search.closeGlobalSearch();
@@ -42,7 +42,8 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
   const { get, view } = workspace;
   const is = (letter: string) => isLetter(event, letter);
   if (is('n')) {
-    // Even when nothing is written now, the browser behind the window would open another one.
+    // Without this, the browser behind the window would open a window of its own, even when no letter can be written
+    // now.
     event.preventDefault();
     if (view().modalOpen) return;
     if (view().accounts.length > 0 && view().desktop) workspace.startCompose();

@@ -3,7 +3,7 @@ import { BrandLockup } from '../kit/brand.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './start-screen.css';
 
-/** Stands in the place of everything until it is known whose mail this is: a locked mailbox is not an empty one. */
+/** Shown until the profile is open: a locked mailbox must not look like an empty one. */
 export function StartScreen() {
   const { starting, startFailure } = useWorkspace().state;
   if (!startFailure) {

@@ -9,7 +9,7 @@ import { createViewDeriver } from '../workspace/workspace-view.ts';
 import { PROGRAM_TASKS, runTasks, SCREEN_TASKS } from './background-tasks.ts';
 import { listenToShortcuts } from './shortcuts.ts';
 
-/** Brings the screen to life, and ends everything it started when it goes. */
+/** Starts everything that keeps the screen up to date. The returned function ends it. */
 export function startWorkspace(workspace: Workspace): () => void {
   const { set } = workspace;
   const ended = new AbortController();
@@ -25,7 +25,7 @@ export function startWorkspace(workspace: Workspace): () => void {
   return () => ended.abort();
 }
 
-/** Keeps the list and all that hangs on it in step with the view, and listens to the keys, until `signal` ends. */
+/** Keeps the list in step with the view and listens to the keys until `signal` ends. The demo needs the same. */
 export function followView(workspace: Workspace, signal: AbortSignal): void {
   const { get, view } = workspace;
   const { feed } = workspace.messages;
@@ -33,7 +33,7 @@ export function followView(workspace: Workspace, signal: AbortSignal): void {
   keepConsistent(workspace, signal);
   const deriveCovered = createViewDeriver();
   const follow = () => {
-    // An empty search only covers the list, which is there when the user comes back to it.
+    // An empty search only covers the list, so the list below it goes on loading.
     const isCovered = view().emptyGlobalSearch;
     const shown = isCovered ? deriveCovered({ ...get(), globalSearch: undefined }) : view();
     const { feedEnabled, listQuery, accountsInView } = shown;
@@ -49,12 +49,12 @@ export function followView(workspace: Workspace, signal: AbortSignal): void {
   runTasks(SCREEN_TASKS, workspace, signal);
 }
 
-/** Until then nobody can tell a newcomer from someone whose mail is locked. */
+/** Before the profile is read, an empty snapshot may belong to a newcomer or to a user whose mail is locked. */
 export function isProfileKnown({ snapshot }: WorkspaceState): boolean {
   return !window.velmora || snapshot !== initialStateSnapshot;
 }
 
-/** In a window without a frame the system's buttons lie over the top bar, which must leave them room. */
+/** In a window without a frame the system's buttons cover part of the top bar, which leaves them room. */
 function followTitleBar(signal: AbortSignal): void {
   const overlay = (navigator as Navigator & { windowControlsOverlay?: EventTarget & { visible: boolean } })
     .windowControlsOverlay;
@@ -72,7 +72,7 @@ async function openProfile(workspace: Workspace, signal: AbortSignal): Promise<v
     await load(workspace, signal);
     if (signal.aborted) return;
     const syncing = requireDesktopBridge().startAutomaticSync();
-    // The first list doesn't wait for the answer.
+    // The first list can load before sync has answered.
     set({ starting: false });
     await syncing;
   } catch (failure) {

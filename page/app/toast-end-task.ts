@@ -8,7 +8,7 @@ export const toastEnd: Task = {
   },
 };
 
-/** Time to take the action back, or to read a longer text. */
+/** An undo needs more time than a text, and a long text more than a short one. */
 function toastDuration({ toast, undo }: WorkspaceState): number {
   if (undo?.text === toast) return 30_000;
   return toast.length > 80 ? 14_000 : 5_000;

@@ -20,7 +20,7 @@ test.each<[workspace: number, saved: SavedWidths, rail: number, folders: number,
   [800, {}, 160, 0, 310],
   [680, {}, 160, 0, 0],
   [1440, { rail: 60, folders: 300, messages: 600 }, 60, 300, 600],
-  // Too wide for the window: the list gives way first, and the reader keeps its place.
+  // The panes are wider than the window: the list shrinks first, and the reader keeps its width.
   [1000, { rail: 248, folders: 360, messages: 600 }, 248, 204, 248],
 ])('%i px with %o are shared as %i, %i and %i', (workspace, saved, rail, folders, messages) => {
   const layout = computePaneLayout(workspace, saved);
@@ -50,7 +50,7 @@ test('a pane is resized with the mouse and with keys, and keeps its width', asyn
     handle
       .element()
       .dispatchEvent(new PointerEvent(type, { clientX, pointerId: 1, isPrimary: true, bubbles: true }));
-  // Only a real pointer can be captured.
+  // The browser captures only real pointers, so the call is replaced.
   (handle.element() as HTMLElement).setPointerCapture = () => {};
 
   drag('pointerdown', 400);

@@ -7,13 +7,13 @@ type Props = {
   rail: ReactNode;
   /** The folder sidebar and the main area. */
   children: ReactNode;
-  /** Dims every pane but the one that is worked in. */
+  /** Dims all panes except the active one. */
   focusEnabled: boolean;
 };
 
 const RAIL_ID = 'account-rail';
 
-/** The frame of the panes. It sets their widths as style variables. */
+/** Lays out the panes and sets their widths as style variables. */
 export function WorkspaceShell({ rail, children, focusEnabled }: Props) {
   const resizing = usePaneResizing();
   const [activePane, setActivePane] = useState('messages');

@@ -136,7 +136,7 @@ test('a folder that is gone is left for the inbox, but not while its letter is r
   expect(workspace.get()).toMatchObject({ folder: 'INBOX', exactFolder: false });
 });
 
-/** Takes the place of the main process where it tells of changes by itself. */
+/** Stands in for the main process when it reports changes by itself. */
 function changeTeller() {
   let listener: Parameters<DesktopBridge['onAccountsChanged']>[0] = () => {};
   return {
@@ -174,7 +174,7 @@ test('what is done to letters shows in the list and in all counts, and only a re
     getState,
     listMessages,
     onAccountsChanged,
-    // A second answer never comes.
+    // The second request is never answered.
     listFolders: vi
       .fn(() => new Promise<never>(() => {}))
       .mockResolvedValueOnce([

@@ -17,7 +17,7 @@ const FOLDERS = DEFAULT_FOLDERS.filter(({ id }) => id !== 'starred' && id !== 'd
   ({ id, label }) => ({ path: id, name: label, specialUse: null }),
 );
 
-/** A mailbox of made-up letters in the page's memory. What is done to them lasts as long as the page. */
+/** Serves made-up letters from the page's memory. Changes last until the page is closed. */
 export function createDemoMail(): MailService {
   let messages = demoMessages;
 
@@ -78,7 +78,7 @@ function countUnread(messages: readonly DemoMessage[]): Record<string, number> {
   return counts;
 }
 
-/** The demo's own search: plain text in what a user sees of a message. */
+/** Searches the texts that a user sees of a letter. */
 export function matchesDemoFilter(message: DemoMessage, query: string, filters: SearchFilters): boolean {
   const { from, since = '', until, attachmentsOnly } = filters;
   const day = message.date.slice(0, 10);
@@ -95,7 +95,6 @@ const contains = (text: string, part: string) => text.toLowerCase().includes(par
 
 const TARGETS = { archive: 'Archive', trash: 'Trash', spam: 'Junk' } as const;
 
-/** Carries the actions out on the demo messages. */
 export function applyDemoBatch(
   messages: readonly DemoMessage[],
   actions: readonly MailAction[],

@@ -133,7 +133,7 @@ const LETTERS: Letter[] = [
   },
 ];
 
-/** A small made-up mailbox, as fresh as the page. */
+/** The sample letters, dated back from the moment when the page was loaded. */
 export const demoMessages: DemoMessage[] = LETTERS.map((letter, index) => ({
   id: `demo-${index + 1}`,
   uid: index + 1,

@@ -18,7 +18,7 @@ export function collectGroupAccountIds(groups: readonly AccountGroup[], groupId:
 
 type GroupsById = ReadonlyMap<string, AccountGroup>;
 
-/** The groups from the top level down to this one. A broken or circular chain ends where it breaks. */
+/** The groups from the top level down to this one. A broken or circular chain ends at the break. */
 export function groupChain(groupId: string | null | undefined, groups: GroupsById): AccountGroup[] {
   const chain = new Set<AccountGroup>();
   let group = groupId ? groups.get(groupId) : undefined;
@@ -29,5 +29,4 @@ export function groupChain(groupId: string | null | undefined, groups: GroupsByI
   return [...chain].reverse();
 }
 
-/** Where a group lies, in words. */
 export const groupPath = (chain: readonly AccountGroup[]) => chain.map(({ name }) => name).join(' → ');

@@ -6,7 +6,7 @@ import {
 import { isRecord } from '../../shared/records.ts';
 import { readStored, readStoredJson, store } from '../kit/page-storage.ts';
 
-/** The page's appearance. The scale belongs to this screen and never leaves the computer. */
+/** The scale belongs to this computer's screen, so it never travels to other devices. */
 export type LocalAppearance = AppearancePreferences & { scale: number };
 type Theme = AppearancePreferences['theme'];
 type Accent = AppearancePreferences['accent'];
@@ -42,7 +42,6 @@ export function isDarkTheme(theme: Theme): boolean {
   return theme === 'cosmos' || theme === 'dark' || theme === 'classic';
 }
 
-/** The theme on screen: the system's light or dark one while the appearance follows it. */
 export function effectiveTheme(appearance: LocalAppearance, systemDark: boolean): Theme {
   if (!appearance.followSystem) return appearance.theme;
   return systemDark ? 'dark' : 'light';
@@ -74,7 +73,7 @@ export function saveAppearance(appearance: LocalAppearance): void {
   store(APPEARANCE_STORAGE_KEY, JSON.stringify(appearance));
 }
 
-/** Puts the appearance on the page. The style sheet keys its palettes on these attributes. */
+/** The style sheet chooses its palette by these attributes. */
 export function applyAppearance(appearance: LocalAppearance, systemDark: boolean): void {
   const root = document.documentElement;
   const theme = effectiveTheme(appearance, systemDark);

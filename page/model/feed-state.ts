@@ -3,23 +3,26 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 
 export const FEED_PAGE_SIZE = 60;
 
-/** What the message list shows of one listing. */
 export type MailFeed = {
   messages: MessageSummary[];
-  /** Where the next page begins, per scope. */
+  /** The start of the next page, per scope. */
   cursor: ListCursor;
   hasMore: boolean;
   inboxUnread: Record<string, number>;
-  /** An error of the whole listing names no account. */
+  /** An error of the whole listing has no account. */
   errors: (Omit<ListingError, 'accountId'> & { accountId?: string })[];
-  /** Accounts shown from their local copy because their server could not be reached. */
+  /** Accounts whose server could not be reached, so their stored letters are shown. */
   offlineAccounts: string[];
-  /** The user has asked for new mail, and these copies are all there is. */
+  /**
+   * Set when the user asked for new mail and a server didn't answer, so that the window says it shows stored letters.
+   */
   tellsCopies: boolean;
-  /** Keys of messages that are known to have disappeared. */
+  /** Keys of messages that no longer exist. */
   removedKeys: ReadonlySet<string>;
-  /** A queued move shows its message at a provisional place. Once the server tells the real one, this map leads
-   * from the provisional key to the message's new row. */
+  /**
+   * A queued move shows its message at a provisional place. Once the real place is known, this map leads from the
+   * provisional key to the new row.
+   */
   replaced: ReadonlyMap<string, MessageSummary>;
   loading: boolean;
   refreshing: boolean;

@@ -12,7 +12,7 @@ type GroupHead = {
   key: string;
   label: string;
   detail?: string;
-  /** Set on the inbox of a list grouped by folder; it stands first. */
+  /** Set on the inbox group, which stands first. */
   inbox?: boolean;
 };
 export type MessageGroup = GroupHead & { messages: MessageSummary[] };
@@ -25,7 +25,7 @@ function senderGroupOf({ from }: MessageSummary): GroupHead {
   return { key: `address:${address}`, label, ...(isNamed && { detail: from.address }) };
 }
 
-/** Folders of one name share a group, whichever account they belong to. */
+/** Folders of different accounts share a group when they have the same name. */
 function folderGroupOf(message: MessageSummary, folders: readonly MailFolder[]): GroupHead {
   const standard = standardFolderOf(message, folders);
   if (!standard) {
@@ -35,7 +35,6 @@ function folderGroupOf(message: MessageSummary, folders: readonly MailFolder[]):
   return { key: `role:${id}`, label, ...(id === 'INBOX' && { inbox: true }) };
 }
 
-/** The group that a message belongs to; none in a plain list. */
 export function groupOf(
   message: MessageSummary,
   mode: GroupingMode,
@@ -45,7 +44,7 @@ export function groupOf(
   return mode === 'sender' ? senderGroupOf(message) : folderGroupOf(message, folders);
 }
 
-/** Groups in the order in which the list reaches them. `foldersOf` knows the folders of a message's account. */
+/** Groups the messages in list order. `foldersOf` returns the folders of a message's account. */
 function buildMessageGroups(
   messages: readonly MessageSummary[],
   mode: GroupingMode,
@@ -72,7 +71,6 @@ const groupsFor = memoizeLast(
   ) => buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope })),
 );
 
-/** The groups of the list that is shown; none in a plain list. */
 export function shownGroups(
   state: WorkspaceState,
   { messages, listMode }: { messages: readonly MessageSummary[]; listMode: GroupingMode },

@@ -2,18 +2,18 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
 
-/** Rows that a pointer is about to click, or has just clicked. They stay where they are until it is elsewhere. */
+/** Rows under the pointer that must not move before or just after a click. */
 export type HeldRows = {
-  /** The view signature: another list has rows of its own. */
+  /** The signature of the view that the rows belong to. */
   view: string;
   messages: readonly OpenMessage[];
-  /** Set when no other row stays than the one that was clicked. */
+  /** Set when only the clicked row stays in its place. */
   clicked?: string | undefined;
 };
 
 /**
- * The list with its held rows, in their present state. `listed` also has the letters that a filter has just taken out, such
- * as one that was read. `replaced` leads from a letter's provisional place to its real one.
+ * Puts the held rows into the list, with their current state. `listed` includes letters that a filter has just
+ * removed, such as one that was read. `replaced` leads from a letter's provisional place to its real one.
  */
 export function withHeldRows(
   messages: OpenMessage[],
@@ -30,7 +30,7 @@ export function withHeldRows(
   });
   const staying = new Set(rows);
   const last = messages.findLastIndex((message) => staying.has(message));
-  // What follows the last of them, such as the next page, moves none.
+  // Rows after the last held one, such as the next page, don't move any held row.
   const shown = [...rows, ...messages.slice(last + 1)];
   return isSame(shown, messages) ? messages : shown;
 }

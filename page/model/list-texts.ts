@@ -7,7 +7,6 @@ import { filterSummaryLabel } from './search-criteria.ts';
 import { sidebarFolders } from './sidebar-folders.ts';
 import { DEFAULT_FOLDERS } from './standard-folders.ts';
 
-/** The name of the folder that is shown. */
 export function viewFolderLabel(state: WorkspaceState): string {
   const { folder, exactFolder, scope, inboxUnread } = state;
   if (!exactFolder) return DEFAULT_FOLDERS.find(({ id }) => id === folder)?.label ?? folder;
@@ -22,7 +21,7 @@ export function listTitle(state: WorkspaceState, view: WorkspaceView): string {
   return viewFolderLabel(state);
 }
 
-/** What narrows the list, besides the quick filters. */
+/** Describes the criteria of the list, without the quick filters. */
 export function searchScopeLine(state: WorkspaceState, { search, starredView }: WorkspaceView): string {
   return filterSummaryLabel(search.options, !state.globalSearch && !starredView);
 }
@@ -38,13 +37,13 @@ export function filtersActive(state: WorkspaceState, view: WorkspaceView): boole
   );
 }
 
-/** Whether the list is a plain inbox, so that its unread count says something about what is shown. */
+/** Only in a plain inbox does the unread count describe the list. */
 export function showsWholeInbox(state: WorkspaceState, view: WorkspaceView): boolean {
   const inbox = view.listingFolder === 'INBOX' && view.listMode !== 'folder' && !view.starredView;
   return inbox && !filtersActive(state, view);
 }
 
-/** Where the listed messages or drafts come from, which may be nothing worth telling, and how many there are. */
+/** The heading's second line: where the messages or drafts come from, and how many there are. */
 export function listTotal(state: WorkspaceState, view: WorkspaceView): { origin: string; count: string } {
   const { globalSearch, feed } = state;
   const origin = listOrigin(state, view);
@@ -65,7 +64,7 @@ function listOrigin(state: WorkspaceState, view: WorkspaceView): string {
   return view.allFolders ? 'Все папки' : viewFolderLabel(state);
 }
 
-/** The line under the list. */
+/** The status text below the list. */
 export function connectionText(state: WorkspaceState, view: WorkspaceView): string {
   const { feed, demo, scope, snapshot } = state;
   if (demo) return 'Демонстрационные письма';
@@ -75,28 +74,26 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   if (isFeedFailing(state)) return failed;
   if (feed.loading) return 'Подключаемся к серверу';
   if (feed.refreshing) return 'Обновляем письма…';
-  // What is shown came over no connection.
+  // Stored letters are shown, so no secure connection may be claimed.
   if (feed.offlineAccounts.length > 0) return failed;
   if (scope.groupId && view.accountsInView.length === 0) return 'Нет подключённых аккаунтов в группе';
   return view.accounts.length > 0 ? 'Письма через защищённое соединение' : 'Аккаунт ещё не подключён';
 }
 
-/** Whether changes are on their way to a server. Those of mailboxes that nobody is signed in to only wait. */
+/** Whether changes are being sent to a server. Changes of mailboxes without a sign-in only wait. */
 export function isSendingChanges({ snapshot: { accounts, mailMutations } }: WorkspaceState): boolean {
   const { pending, waitingAccounts = [] } = mailMutations;
   const onlyWaits = (id: string) => accounts.some((account) => account.id === id && account.isReleased);
   return pending > 0 && !(waitingAccounts.length > 0 && waitingAccounts.every(onlyWaits));
 }
 
-/** Whether the listing has something to say of its accounts. */
 export const isFeedFailing = (state: WorkspaceState): boolean =>
   state.feed.errors.length > 0 || copiesToTell(state).length > 0;
 
-/** The accounts whose stored letters stand in for what their servers would say, while there is reason to tell. */
+/** Accounts shown from their stored letters, if the user should be told so. */
 export const copiesToTell = ({ feed, connectivityProblem }: WorkspaceState): readonly string[] =>
   connectivityProblem || feed.tellsCopies ? feed.offlineAccounts : [];
 
-/** What a listing says of the accounts that failed, one line for each. */
 export function failureLines(
   errors: WorkspaceState['feed']['errors'],
   accounts: readonly PublicMailAccount[],

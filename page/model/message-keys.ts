@@ -2,10 +2,10 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { folderScope } from '../../shared/mail/listing.ts';
 import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 
-// Messages never change once made, and lists of thousands ask for their keys at every turn.
+// Message objects are immutable, and lists with thousands of them ask for keys at every change.
 const keys = new WeakMap<MessageRef, string>();
 
-/** What tells one listed message from every other, in selections, drags, the reader and the feed. */
+/** Identifies a listed message in selections, drags, the reader and the feed. */
 export function messageKey(message: MessageRef): string {
   const known = keys.get(message);
   if (known !== undefined) return known;
@@ -16,13 +16,13 @@ export function messageKey(message: MessageRef): string {
   return key;
 }
 
-/** Stays as it is when the letter is moved. Copies of one e-mail share it. */
+/** Identifies the e-mail itself: it survives a move, and copies in several folders share it. */
 export function letterKey(message: MessageSummary): string {
   const { accountId, emailId, messageId } = message;
   return JSON.stringify([accountId, emailId || messageId || messageKey(message)]);
 }
 
-/** The reference that bridge calls take, without anything else of a summary. */
+/** The members that bridge calls need to find the message. */
 export function messageRef(ref: MessageRef): MessageRef {
   return { accountId: ref.accountId, ...messagePlace(ref) };
 }
@@ -35,7 +35,6 @@ export function methodEpochsByAccount(accounts: readonly PublicMailAccount[]): R
   return epochs;
 }
 
-/** The listing scope that a message came from. */
 export function feedScopeKey(message: MessageSummary, allFolders: boolean): string {
   if (!allFolders) return message.accountId;
   return folderScope(message.accountId, message.scopePath ?? message.folder);

@@ -3,10 +3,10 @@ import { onUse } from '../kit/on-use.ts';
 import { messageKey } from './message-keys.ts';
 
 const collator = onUse(() => new Intl.Collator('ru'));
-/** Texts of only these characters, such as ids, have the same order in every language. */
+/** Strings of these characters, such as ids, sort the same in every locale, so the slow comparison isn't needed. */
 const LIKE_ID = /^[\da-z-]+$/;
 
-/** Newest first. Sorts the list it is given, which every list the page shows has passed through. */
+/** Sorts the given list in place, newest first. */
 export function sortMessageSummaries<Message extends MessageSummary>(messages: Message[]): Message[] {
   const dated = messages.map((message) => {
     const time = Date.parse(message.date);
@@ -29,7 +29,7 @@ function compareTexts(a: string, b: string): number {
   return collator().compare(a, b);
 }
 
-/** Both lists in one, the newer copy of a message winning. */
+/** Merges two lists. The newer copy of a message wins. */
 export function mergeMessageSummaries<Message extends MessageSummary>(
   older: readonly Message[],
   newer: readonly Message[],
@@ -40,12 +40,12 @@ export function mergeMessageSummaries<Message extends MessageSummary>(
   return sortMessageSummaries([...byKey.values()]);
 }
 
-/** A listed message. The empty text of one that was read says why it has no preview. */
+/** An empty `text` means that the letter was read and has no text, so no preview can come. */
 type Listed = MessageSummary & { text?: string };
 
 const hasKnownText = ({ preview, text }: Listed) => Boolean(preview) || text === '';
 
-/** Fills empty previews from `sources`. Answers the same list when there was nothing to fill. */
+/** Fills empty previews from `sources`. Returns the same list when nothing changed. */
 export function fillMissingPreviews<Message extends Listed>(
   messages: Message[],
   sources: readonly Listed[],
@@ -63,7 +63,7 @@ export function fillMissingPreviews<Message extends Listed>(
   return filled ? result : messages;
 }
 
-/** One row for each e-mail that is listed from several folders, the inbox copy before the others. */
+/** Keeps one row for an e-mail that is listed from several folders, preferably its inbox copy. */
 export function collapseEmailCopies<Message extends MessageSummary>(messages: readonly Message[]): Message[] {
   const kept: Message[] = [];
   const copies = new Map<string, Message>();
@@ -78,7 +78,7 @@ export function collapseEmailCopies<Message extends MessageSummary>(messages: re
   return sortMessageSummaries([...kept, ...copies.values()]);
 }
 
-/** A group's messages with those that were opened from it and have since left it by being read. */
+/** The messages of a group, including those that left it because they were opened and read. */
 export function mergeRetainedMessages(
   group: MessageSummary[],
   retained: readonly MessageSummary[],

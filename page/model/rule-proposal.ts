@@ -2,11 +2,10 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { isLine } from '../../shared/text.ts';
 
-/** What selected letters have in common. */
 export type RuleProposal = Pick<MailRule, 'accountId' | 'from' | 'subject'>;
 type Listed = Pick<MessageSummary, 'accountId' | 'from' | 'subject'>;
 
-/** The condition that all these letters of one mailbox meet: their sender, or else their subject. */
+/** The condition that matches all these letters of one mailbox: their sender, or else their subject. */
 export function proposeRuleFromMessages(messages: readonly Listed[]): RuleProposal | undefined {
   const [first] = messages;
   if (!first || messages.some(({ accountId }) => accountId !== first.accountId)) return;

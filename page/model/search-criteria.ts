@@ -1,12 +1,12 @@
 import type { MailListQuery, SearchFilters } from '../../shared/mail/listing.ts';
 import type { SearchCriteria } from '../../shared/search/saved-search.ts';
 
-/** The part of the criteria that the options dialog and the quick filters change. */
+/** The criteria that the options dialog and the quick filters can change. */
 export type SearchOptions = Pick<
   SearchCriteria,
   'allFolders' | 'from' | 'since' | 'until' | 'attachmentsOnly' | 'recentDays'
 >;
-/** Criteria as the page puts them together: any field may be empty, missing or off. */
+/** Criteria as the page collects them: fields may be empty, missing or off. */
 export type LooseSearchCriteria = { folder: string } & {
   [Field in Exclude<keyof SearchCriteria, 'folder'>]?:
     | SearchCriteria[Field]
@@ -16,7 +16,7 @@ export type LooseSearchCriteria = { folder: string } & {
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** The canonical form: fixed order, nothing empty, and the last 7 days instead of dates. */
+/** The canonical form: fixed order, no empty members, and `recentDays` instead of the last 7 days' dates. */
 export function normalizeSearchCriteria(criteria: LooseSearchCriteria): SearchCriteria {
   const recent = criteria.recentDays === 7;
   const fields = {
@@ -37,7 +37,7 @@ export function normalizeSearchCriteria(criteria: LooseSearchCriteria): SearchCr
   return Object.fromEntries(present) as SearchCriteria;
 }
 
-/** Equal keys mean the same search. */
+/** Equal searches have equal keys. */
 export function criteriaKey(criteria: LooseSearchCriteria): string {
   return JSON.stringify(normalizeSearchCriteria(criteria));
 }
@@ -46,7 +46,7 @@ function isStarredPseudoFolder({ folder, exactFolder }: LooseSearchCriteria): bo
   return folder === 'starred' && !exactFolder;
 }
 
-/** Whether the criteria ask for anything beyond a plain folder view. Only then can they be saved. */
+/** A search can be saved only if it asks for more than a folder. */
 export function hasSearchCriteria(criteria: LooseSearchCriteria): boolean {
   const { folder, accountId, groupId, exactFolder, ...search } = normalizeSearchCriteria(criteria);
   return Object.keys(search).length > 0 || isStarredPseudoFolder(criteria);
@@ -58,7 +58,7 @@ export function savedSearchOptions(criteria: LooseSearchCriteria): SearchOptions
   return options;
 }
 
-/** The listing that shows what the criteria describe. The last 7 days are counted in UTC, today included. */
+/** The request for these criteria. The last 7 days are counted in UTC and include today. */
 export function buildListQuery(criteria: LooseSearchCriteria, now = new Date()): MailListQuery {
   const { folder, from, since, until, attachmentsOnly, recentDays, ...rest } =
     normalizeSearchCriteria(criteria);
@@ -74,7 +74,6 @@ export function buildListQuery(criteria: LooseSearchCriteria, now = new Date()):
   return { ...rest, folder: starred ? 'INBOX' : folder, ...(starred && { starredOnly: true }), filters };
 }
 
-/** What narrows a listing, in one line. */
 export function filterSummaryLabel(options: SearchOptions, showAllFolders: boolean): string {
   const parts = [
     showAllFolders && options.allFolders && 'Все папки',
@@ -108,7 +107,7 @@ export function withoutQuickFilters(options: SearchOptions): SearchOptions {
 
 export const SAVED_SEARCH_NAME_MAX = 80;
 
-/** The name to suggest for a search: what it asks for first. */
+/** A name to suggest, from the first criterion that is set. */
 export function defaultSavedSearchName(criteria: LooseSearchCriteria): string {
   const { query, from, unreadOnly, attachmentsOnly, recentDays, since, until, allFolders } =
     normalizeSearchCriteria(criteria);

@@ -13,7 +13,7 @@ const steps = {
 };
 type Step = [keyof typeof steps, string];
 
-/** Rows selected after these steps, which follow a plain click on `opened`. */
+/** The selected rows after these steps, which follow a plain click on `opened`. */
 function selected(opened: string, ...taken: Step[]): string {
   let selection: MessageSelection = { view: 'v', keys: new Set(), mode: undefined, anchor: opened };
   for (const [name, row] of taken) selection = updateMessageSelection(selection, 'v', list, row, steps[name]);

@@ -2,59 +2,59 @@ import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
 
-/** Every message of one sender, found by walking all pages; `messages` is absent while the walk runs. */
+/** All messages of one sender on all pages. `messages` is missing while they are being collected. */
 type SenderSelection = {
   address: string;
-  /** What was searched, in words. */
+  /** A description of the searched folders and filters. */
   scope: string;
   messages?: ReadonlyMap<string, MessageSummary>;
 };
 
 export type MessageSelection = {
-  /** The view signature; a selection of another view is void. */
+  /** The signature of the view that the selection belongs to. */
   view: string;
   /** Message keys, or selection keys while `sender` is set. */
   keys: ReadonlySet<string>;
   mode: 'manual' | 'gesture' | undefined;
-  /** Where a range begins. */
+  /** The row where a range starts. */
   anchor: string | undefined;
   sender?: SenderSelection;
 };
 
-/** The key of a message in a sender selection: copies of one e-mail in several folders are one entry. */
+/** The key of a message in a sender selection, where copies of one e-mail in several folders count once. */
 export function selectionKey(message: MessageRef & { emailId?: string }, spansFolders: boolean): string {
   return spansFolders && message.emailId
     ? JSON.stringify([message.accountId, message.emailId])
     : messageKey(message);
 }
 
-/** Whether checkboxes and the toolbar of the selection are shown. */
 export function isSelecting(selection: MessageSelection | undefined, view: string): boolean {
   if (selection?.view !== view) return false;
   return selection.sender !== undefined || selection.mode === 'manual' || selection.keys.size > 0;
 }
 
-/** Whether the messages of a sender are still being looked for. */
 export function isCollecting(selection: MessageSelection | undefined): boolean {
   return selection?.sender !== undefined && selection.sender.messages === undefined;
 }
 
-/** Whether nothing else can be done to messages now: an action runs, or those that it is for are still looked for. */
+/**
+ * Whether actions on messages must wait: another action is running, or a sender's messages are still being collected.
+ */
 export function areMessagesBusy({ busy, selection }: Pick<WorkspaceState, 'busy' | 'selection'>): boolean {
   return busy || isCollecting(selection);
 }
 
-/** Message key to place, in the order in which the list shows its rows. */
+/** The position of each message key in the shown list. */
 export type RowPositions = ReadonlyMap<string, number>;
 type SelectionStep = {
   range: boolean;
   keepExisting: boolean;
   checkbox: boolean;
-  /** The rows that a range can run over, when those are others than the listed ones. */
+  /** The rows that a range can cover, if they differ from the listed ones. */
   rangePositions?: RowPositions;
 };
 
-/** The selection after a click with the keys or on the checkbox of a row. */
+/** The selection after a click on a row or its checkbox. */
 export function updateMessageSelection(
   previous: MessageSelection | undefined,
   view: string,
@@ -64,7 +64,7 @@ export function updateMessageSelection(
 ): MessageSelection {
   const known = previous?.view === view ? previous : undefined;
   const selected = new Set([...(known?.keys ?? [])].filter((listed) => positions.has(listed)));
-  // The open row joins what is selected next to it. Clicked itself, it is selected like any other.
+  // Ctrl+click on another row also selects the open row. A click on the open row itself selects only that one.
   const startsFromClick = known?.mode === undefined && keepExisting && !checkbox && known?.anchor !== key;
   if (startsFromClick && known?.anchor !== undefined && positions.has(known.anchor)) {
     selected.add(known.anchor);

@@ -4,7 +4,7 @@ import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { DEFAULT_FOLDERS, resolveDefaultFolders } from './standard-folders.ts';
 
-/** An account's folders as the tree shows them: standard ones under their Russian names. */
+/** The folders of an account for the tree, with Russian names for the standard ones. */
 export const sidebarFolders = memoizeLast(
   (folders: readonly MailFolder[], inboxUnread: number | undefined): MailFolder[] => {
     const standard = new Map([...resolveDefaultFolders(folders)].map(([id, { path }]) => [path, id]));
@@ -19,7 +19,7 @@ export const sidebarFolders = memoizeLast(
   },
 );
 
-/** Unread messages in the inboxes of the selected accounts; 0 while one of them isn't known. */
+/** Unread messages in the inboxes of the selected accounts, or 0 while one of the counts is unknown. */
 export function inboxUnreadTotal(state: WorkspaceState, { accountsInScope }: WorkspaceView): number {
   const counts = accountsInScope.map(({ id }) => state.inboxUnread[id]);
   return counts.includes(undefined) ? 0 : counts.reduce<number>((sum, count) => sum + (count ?? 0), 0);

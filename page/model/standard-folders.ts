@@ -6,7 +6,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 export type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
 export type StandardFolder = { id: StandardFolderId; label: string };
 
-/** The folders of every view. "starred" and "drafts" are views of the page, never folders of a server. */
+/** "starred" and "drafts" are views of the page; no server has folders for them. */
 export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
   { id: 'INBOX', label: 'Входящие' },
   { id: 'starred', label: 'Избранное' },
@@ -20,7 +20,7 @@ export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
 const REAL_STANDARD_IDS = ['INBOX', 'Sent', 'Archive', 'Trash', 'Junk'] as const satisfies StandardFolderId[];
 export type RealStandardFolderId = (typeof REAL_STANDARD_IDS)[number];
 
-/** An account's real folder for each standard one it has. */
+/** The account's real folder for each standard folder that it has. */
 export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealStandardFolderId, MailFolder> {
   const resolved = new Map<RealStandardFolderId, MailFolder>();
   for (const id of REAL_STANDARD_IDS) {
@@ -31,14 +31,12 @@ export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealS
   return resolved;
 }
 
-/** The standard folder that a server's folder is. */
 export function standardFolderAt(path: string, specialUse?: string | null): StandardFolder | undefined {
   const name = isInbox(path) ? 'INBOX' : purposeOf({ path, specialUse });
   const id = name === 'Drafts' ? 'drafts' : name;
   return DEFAULT_FOLDERS.find((folder) => folder.id === id);
 }
 
-/** The standard folder a message lies in, if it is in one. */
 export function standardFolderOf(
   { folder, folderRole }: MessageSummary,
   folders: readonly MailFolder[],
@@ -55,7 +53,7 @@ export function folderLabelOf(message: MessageSummary, folders: readonly MailFol
   );
 }
 
-/** As far as the message itself tells. */
+/** Uses only the message's own data, because its account's folders may not be loaded. */
 export function isInStandardFolder(
   { folder, folderRole }: MessageSummary,
   id: 'Archive' | 'Trash' | 'Junk',
@@ -63,6 +61,6 @@ export function isInStandardFolder(
   return standardFolderAt(folder, folderRole)?.id === id;
 }
 
-/** Gmail alone says what was sent and what is a draft: it refuses every letter that is moved there. */
+/** Gmail decides itself what was sent and what is a draft, and refuses letters that are moved there. */
 export const takesNoLetters = (account: PublicMailAccount | undefined, path: string): boolean =>
   account !== undefined && isManagedGmail(account) && (path === 'Sent' || path === 'Drafts');

@@ -1,4 +1,4 @@
-/** Account id to the number of unread messages in its inbox. */
+/** Unread inbox messages per account id. */
 export type UnreadCounts = Readonly<Record<string, number>>;
 
 export function sumUnreadCounts(accountIds: Iterable<string>, counts: UnreadCounts): number {
@@ -7,7 +7,7 @@ export function sumUnreadCounts(accountIds: Iterable<string>, counts: UnreadCoun
   return sum;
 }
 
-/** Only the counts that are known. */
+/** Drops counts that are unknown. */
 export function sanitizeUnreadCounts(counts: Record<string, unknown>): Record<string, number> {
   return Object.fromEntries(
     Object.entries(counts).filter(

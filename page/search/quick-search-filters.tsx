@@ -8,12 +8,12 @@ type Props = {
   unreadOnly: boolean;
   attachmentsOnly: boolean;
   recent: boolean;
-  /** Something else narrows the list, so that it doesn't show all messages. */
+  /** Set when the options dialog restricts the list, so that "all letters" isn't active. */
   advanced: boolean;
   unreadCount: number;
   onToggle: (kind: QuickFilter) => void;
   onReset: () => void;
-  /** A further control after the buttons. */
+  /** Controls to show after the buttons. */
   actions: ReactNode;
 };
 

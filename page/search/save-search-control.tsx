@@ -11,12 +11,12 @@ import './search.css';
 
 type Props = {
   suggestedName: string;
-  /** Fails with the text to show. */
+  /** Rejects with the text to show. */
   onSave: (name: string) => Promise<void>;
   disabled: boolean;
 };
 
-/** Keeps what the list shows as a saved search, under a name asked for in a small panel. */
+/** Saves the current search under a name that a small panel asks for. */
 export function SaveSearchControl({ suggestedName, onSave, disabled }: Props) {
   const [isOpen, setOpen] = useState(false);
   const [isSaving, setSaving] = useState(false);
@@ -38,12 +38,12 @@ export function SaveSearchControl({ suggestedName, onSave, disabled }: Props) {
   }, [isOpen, isSaving]);
 
   function close() {
-    // Saving may take a while, and whoever went on to something else stays there.
+    // Saving may take a while. If the user has moved the focus elsewhere, it stays there.
     if (isFocusLost() || control.current?.contains(document.activeElement)) trigger.current?.focus();
     setOpen(false);
   }
 
-  /** Escape is for this panel alone: the search around it stays open. */
+  /** Escape closes only this panel, not the search around it. */
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || !isOpen) return;
     event.preventDefault();

@@ -12,7 +12,7 @@ import { listLeft } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { ListSearch, WorkspaceState } from '../workspace/workspace-state.ts';
 
-/** Why a saved search can't be opened; nothing when it can. */
+/** The reason why a saved search can't be opened, if there is one. */
 export function unavailableReason(
   { criteria }: SavedSearch,
   { accounts, accountGroups }: WorkspaceState['snapshot'],
@@ -73,14 +73,14 @@ export function createSavedSearchActions(workspace: WorkspaceBase) {
     }
   }
 
-  /** Saves what the view shows under a name. A failure goes back to the control. */
+  /** Rejects on failure, so that the panel can show the error. */
   async function saveSearch(name: string): Promise<void> {
     const { criteria } = view();
     const saved = await changeSavedSearches('save', () =>
       requireDesktopBridge().saveMailSearch({ name, criteria }),
     );
     const added = saved.at(-1);
-    // The user may have gone on to another list, which the saved search has nothing to do with.
+    // Meanwhile the user may have opened another list, which the saved search must not change.
     if (added && criteriaKey(view().criteria) === criteriaKey(criteria)) {
       const { globalSearch, localSearch } = get();
       set(
@@ -88,7 +88,7 @@ export function createSavedSearchActions(workspace: WorkspaceBase) {
           ? { globalSearch: { ...globalSearch, savedId: added.id } }
           : {
               activeSearchId: added.id,
-              // The list must go on asking for what was saved, not for what its folder alone would show.
+              // The list keeps the saved criteria; its folder alone would show more.
               localSearch: { ...localSearch, options: savedSearchOptions(criteria) },
             },
       );

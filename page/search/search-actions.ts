@@ -21,8 +21,8 @@ export function createSearchActions(workspace: WorkspaceBase) {
   let returnToListPlace = () => {};
 
   /**
-   * Opens the search over all mailboxes, starting from the saved search that is shown. Until it asks for something, the
-   * letter stays open and the list is only covered: who just passes through the field loses neither.
+   * Opens the search over all mailboxes, with the criteria of the open saved search. While the search is empty, it
+   * only covers the list and the open letter, so that passing through the field closes neither.
    */
   function openGlobalSearch(): void {
     const state = get();
@@ -50,14 +50,14 @@ export function createSearchActions(workspace: WorkspaceBase) {
     focusListHeading();
   }
 
-  /** Brings back the list and the letter as they were. A dialog of the search is still a part of it. */
+  /** Closes an empty search and uncovers the list and the letter. A dialog of the search counts as part of it. */
   function leaveEmptySearch(): void {
     if (!view().emptyGlobalSearch || view().modalOpen) return;
     set({ globalSearch: undefined, errorText: '' });
     returnToListPlace();
   }
 
-  /** With its first question the search takes the place of what was read before. */
+  /** The first criterion turns the search on and closes the letter that was open before. */
   function changeGlobalSearch(change: Partial<WorkspaceState>): void {
     const { emptyGlobalSearch } = view();
     set({ ...change, selection: undefined });
@@ -75,13 +75,13 @@ export function createSearchActions(workspace: WorkspaceBase) {
     scrollListToTop();
   }
 
-  /** Lets the list answer what has been typed. */
+  /** Loads the list for the typed query. */
   function commitSearch(): void {
     const { globalSearch } = get();
     if (globalSearch) set({ committedQuery: globalSearch.query.trim() });
   }
 
-  /** Changes the search that is shown: the one over all mailboxes, else the list's own. */
+  /** Changes the active search: the one over all mailboxes, or the one of the open view. */
   function changeSearch(change: (search: ListSearch) => Partial<ListSearch>): void {
     const { globalSearch, localSearch } = get();
     if (globalSearch) changeGlobalSearch({ globalSearch: { ...globalSearch, ...change(globalSearch) } });

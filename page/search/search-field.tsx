@@ -13,13 +13,14 @@ import { FilterButton, QuickSearchFilters } from './quick-search-filters.tsx';
 import { SaveSearchControl } from './save-search-control.tsx';
 import './search.css';
 
-/** The search over all mailboxes. In a saved search of one folder it shows what that one asks for. */
+/** The search field. In a saved search of one folder it shows that search's query. */
 export function SearchField() {
   const { workspace, state, view } = useWorkspace();
   const { globalSearch } = state;
   const { query } = view.search;
   const isSearching = globalSearch !== undefined;
-  // A notice can end the search. Left in the field, the focus would begin it again with the next return to the window.
+  // A clicked notice can end the search. If the focus stayed in the field, returning to the window would start the
+  // search again.
   useLayoutEffect(() => {
     if (!isSearching && document.activeElement?.id === LANDMARKS.search) focusHome();
   }, [isSearching]);
@@ -77,7 +78,7 @@ export function SearchField() {
   );
 }
 
-/** What narrows the list besides the filters below, and the way out of it. */
+/** Shows the criteria set in the options dialog, with a button that clears them. */
 export function SearchScope() {
   const { workspace, state, view } = useWorkspace();
   const scopeLine = searchScopeLine(state, view);
@@ -102,7 +103,7 @@ export function SearchScope() {
   );
 }
 
-/** The filters of the list; `actions` are further controls beside them. */
+/** The quick filters. `actions` are controls to show beside them. */
 export function ListFilters({ actions }: { actions: ReactNode }) {
   const { workspace, state, view } = useWorkspace();
   const { options, unreadOnly } = view.search;

@@ -6,7 +6,7 @@ import { Modal } from '../kit/modal.tsx';
 import { type LooseSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 
-/** What else a letter must have to be found. Nothing changes before it is applied. */
+/** Edits the search options. Nothing changes before they are applied. */
 export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<'searchOptions'>) {
   const [criteria, setCriteria] = useState<LooseSearchCriteria>(() => {
     const { options, unreadOnly } = workspace.view().search;

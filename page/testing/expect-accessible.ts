@@ -1,9 +1,9 @@
 import axe from 'axe-core';
 import { expect } from 'vitest';
 
-/** For tests: names what a screen reader can't follow and what is hard to read on the screen as it is now. */
+/** Fails with a list of accessibility problems on the current screen. */
 export async function expectAccessible(): Promise<void> {
-  // A colour on its way to another, or a text that fades in, would be measured as it is at that moment.
+  // Contrast would be measured in the middle of a transition, so wait for transitions to end.
   const fading = document
     .getAnimations()
     .filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);

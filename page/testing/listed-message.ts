@@ -1,6 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
-/** A message as the list shows it. */
 export function listedMessage(uid: number, change: Partial<MessageSummary> = {}): MessageSummary {
   const person = { name: 'Анна', address: 'anna@example.test' };
   return {

@@ -5,7 +5,7 @@ import { MailWorkspace } from '../app/mail-workspace.tsx';
 import { startWorkspace } from '../app/start-workspace.ts';
 import { scriptedBridge } from './scripted-bridge.ts';
 
-/** The whole screen over a scripted main process, as a start shows it. */
+/** Starts the whole page with a scripted main process. */
 export async function openProgram(...served: Parameters<typeof scriptedBridge>): Promise<void> {
   window.velmora = scriptedBridge(...served);
   const workspace = createWorkspace();

@@ -18,7 +18,7 @@ export const testAccount: PublicMailAccount = {
 const ignore = () => () => {};
 const unanswered = () => new Promise(() => {});
 
-/** A main process that serves one inbox and is slow with all else. What a test gives replaces or adds operations. */
+/** A main process with one inbox. All other operations stay unanswered unless the test adds them. */
 export function scriptedBridge(
   messages: MessageSummary[],
   served: Partial<DesktopBridge> = {},
@@ -61,7 +61,7 @@ export function wholeMessage(uid: number): FormattedMessage {
   };
 }
 
-/** A started workspace over this bridge, with its list loaded. */
+/** Starts a workspace with this bridge and waits for its list. */
 export async function openWorkspace(
   bridge: DesktopBridge,
 ): Promise<{ workspace: Workspace; end: () => void }> {
@@ -72,7 +72,7 @@ export async function openWorkspace(
   return { workspace, end };
 }
 
-/** Lets everything that is ready happen until `done`. */
+/** Lets pending tasks run until `done` returns true. */
 export async function until(done: () => boolean): Promise<void> {
   for (let turn = 0; turn < 200 && !done(); turn += 1) await new Promise((resolve) => setTimeout(resolve));
   if (!done()) throw new Error('It never happened.');

@@ -10,7 +10,7 @@ export class SimulatedInboxes {
   readonly requests: MailListQuery[] = [];
   readonly accountIds: string[];
   messages: MessageSummary[] = [];
-  /** The local copy, which may be behind. It answers while the server can't be reached. */
+  /** The local copy, which may be outdated. It answers while the server is offline. */
   archive: MessageSummary[] = [];
   offline = false;
   pageSize = 4;
@@ -44,7 +44,7 @@ export class SimulatedInboxes {
     const { promise, resolve, reject } = Promise.withResolvers<CursorListing>();
     const { latency, failing } = this;
     signal.addEventListener('abort', () => reject(signal.reason));
-    // The server looks at the mailbox somewhere on the way; the answer may be old when it arrives.
+    // The server reads the mailbox halfway through the request, so the answer may be outdated when it arrives.
     this.time.after(latency / 2, () => {
       const reply = this.answer(query);
       this.time.after(latency / 2, () => (failing ? reject(new Error('Нет связи')) : resolve(reply)));

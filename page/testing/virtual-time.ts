@@ -1,4 +1,4 @@
-/** Time that passes only when a test lets it: no test waits, and every order of events can be had. */
+/** A clock that only the test moves, so that events can be played in any order without waiting. */
 export class VirtualTime {
   now = 0;
   #waiting: { at: number; run: () => void }[] = [];

@@ -11,7 +11,7 @@ import { EMPTY_SEARCH, type WorkspaceState } from './workspace-state.ts';
 import type { WorkspaceView } from './workspace-view.ts';
 
 type Change = Partial<WorkspaceState> | undefined;
-/** What must follow from a change that came from outside: a listing, a new snapshot, another view. */
+/** A change of the state that must follow from an outside change, such as a listing, a snapshot or another view. */
 type Rule = (before: WorkspaceState, state: WorkspaceState, view: WorkspaceView) => Change;
 
 const RULES: Rule[] = [
@@ -46,7 +46,10 @@ function countUnread(before: WorkspaceState, { feed, inboxUnread }: WorkspaceSta
   return { inboxUnread: { ...inboxUnread, ...sanitizeUnreadCounts(feed.inboxUnread) } };
 }
 
-/** A mailbox that signs in another way numbers its messages anew: no reference to the old ones may stay in use. */
+/**
+ * When a mailbox signs in by another method, its messages are numbered anew, so references to the old numbers are
+ * dropped.
+ */
 function endUseOfOldSignIn(before: WorkspaceState, state: WorkspaceState): Change {
   const { accounts } = state.snapshot;
   if (accounts === before.snapshot.accounts) return undefined;
@@ -74,7 +77,7 @@ function endUseOfOldSignIn(before: WorkspaceState, state: WorkspaceState): Chang
   };
 }
 
-/** What was shown of a mailbox goes with it; all mail takes its place. */
+/** When the selected mailbox is removed, the view returns to all mail. */
 function leaveRemovedAccount(before: WorkspaceState, state: WorkspaceState): Change {
   const { scope, snapshot, activeSearchId } = state;
   const isKnown = ({ accounts }: StateSnapshot) => accounts.some(({ id }) => id === scope.accountId);
@@ -95,7 +98,7 @@ function leaveLetterOfRemovedAccount(before: WorkspaceState, state: WorkspaceSta
   return snapshot.accounts.some(({ id }) => id === openMessage.accountId) ? undefined : readerClosed(state);
 }
 
-/** The reader goes along with its row: to a new place, to other flags, or away. */
+/** Updates the open letter when its row moves, changes its flags or disappears. */
 function followListedMessage(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
   const { openMessage, feed, reading } = state;
   if (!openMessage || !view.feedEnabled || feed === before.feed) return undefined;
@@ -124,7 +127,7 @@ function leaveForeignMessage(_: WorkspaceState, state: WorkspaceState, view: Wor
   return readerClosed(state);
 }
 
-/** The open folder was deleted elsewhere, or the server refused to create it. A letter being read stays open. */
+/** Leaves a folder that was deleted elsewhere or that the server refused to create. An open letter stays open. */
 function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Change {
   const { folderList, folder, exactFolder, scope, openMessage, activeSearchId, globalSearch } = state;
   if (folderList === before.folderList || !folderList || folderList.error) return undefined;
@@ -137,7 +140,7 @@ function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Cha
 
 function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
   const { selection, rowMenu, feed, heldRows } = state;
-  // It only covers the list.
+  // An empty search only covers the list, so the selection below it stays.
   if (view.emptyGlobalSearch) return undefined;
   if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
   if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
@@ -156,7 +159,7 @@ function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view
   return keys.size > 0 ? { selection: { ...selection, keys } } : { selection: undefined, rowMenu: undefined };
 }
 
-/** What is selected by its sender lies on other pages too, so only messages known to be gone leave. */
+/** A sender selection includes letters on other pages, so only letters that are known to be gone leave it. */
 function withoutRemoved(selection: MessageSelection, removedKeys: ReadonlySet<string>): Change {
   const { sender, keys } = selection;
   const gone = [...(sender?.messages ?? [])].filter(([, message]) => removedKeys.has(messageKey(message)));
@@ -167,7 +170,7 @@ function withoutRemoved(selection: MessageSelection, removedKeys: ReadonlySet<st
     : { selection: undefined, rowMenu: undefined };
 }
 
-/** A saved search of one folder stays with it when the folder gets another name or place elsewhere. */
+/** When a folder is renamed or moved elsewhere, an open saved search follows it. */
 function followMovedSearch(before: WorkspaceState, state: WorkspaceState): Change {
   const { activeSearchId, scope, folder, exactFolder, snapshot, globalSearch } = state;
   if (!activeSearchId || globalSearch || snapshot.savedSearches === before.snapshot.savedSearches)

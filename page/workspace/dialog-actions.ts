@@ -6,7 +6,7 @@ export type DialogActions = ReturnType<typeof createDialogActions>;
 export function createDialogActions(core: WorkspaceCore) {
   let lastId = 0;
 
-  /** Opens a dialog over those that may stay, and answers its id. */
+  /** Opens a dialog and returns its id. A full dialog replaces the one before it; side dialogs may stay open. */
   function openModal<Key extends DialogKey>(key: Key, request: DialogRequests[Key]): number {
     lastId += 1;
     const replaces = isFullDialog(key);
@@ -19,7 +19,7 @@ export function createDialogActions(core: WorkspaceCore) {
     return lastId;
   }
 
-  /** Closes this very dialog. What the user has opened since then stays, with all that was typed in it. */
+  /** Closes the dialog with this id. A dialog that was opened later stays open with everything typed in it. */
   function closeModal(id: number): void {
     const { dialogs } = core.get();
     if (dialogs.some((open) => open.id === id)) {

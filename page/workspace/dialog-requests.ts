@@ -14,7 +14,6 @@ export type SettingsTab = 'sync' | 'accounts' | 'calendars' | 'appearance';
 export type ComposeAction = { message: FormattedMessage; mode: 'reply' | 'replyAll' | 'forward' };
 export type MoveDestination = { path?: string; label: string };
 
-/** What the folder dialog is asked to do. */
 export type FolderEditRequest = { accountId: string } & (
   | { kind: 'create'; parent?: MailFolder }
   | { kind: 'rename'; folder: MailFolder }
@@ -24,12 +23,12 @@ export type FolderEditRequest = { accountId: string } & (
 
 type DialogKind<Request extends object> = { isFull: boolean; request?: Request };
 
-/** Opening a full dialog replaces the full one before it. */
+/** A full dialog replaces an open full dialog. */
 const full = <Request extends object = object>(): DialogKind<Request> => ({ isFull: true });
-/** Such a dialog can stand over a full one. */
+/** A side dialog can stand over a full one. */
 const side = <Request extends object = object>(): DialogKind<Request> => ({ isFull: false });
 
-/** What each dialog is opened with. The screens behind them are in `app/dialogs.tsx`. */
+/** The request of each dialog. The dialogs themselves are in `app/dialogs.tsx`. */
 const DIALOG_KINDS = {
   account: full(),
   accountSettings: side<{ accountId: string }>(),
@@ -47,7 +46,7 @@ const DIALOG_KINDS = {
     inheritedAppearance: Badge;
   }>(),
   group: side<{ group?: AccountGroup }>(),
-  /** Without messages: restore from a backup. */
+  /** Without messages, the dialog restores letters from a backup. */
   mailBackup: full<{ messages?: MessageRef[] }>(),
   mailReminder: full<{
     syncOwner: string;
@@ -63,9 +62,9 @@ const DIALOG_KINDS = {
   scheduled: full(),
   searchOptions: side(),
   senderName: side<{ accountId: string }>(),
-  /** With a month, the calendar comes back at it afterwards. */
+  /** With a month, closing the settings returns to the calendar at that month. */
   settings: full<{ tab: SettingsTab; calendarMonth?: string }>(),
-  /** For whom the mailboxes were listed goes along: another person may be signed in a moment later. */
+  /** The owner is part of the request, because another person may sign in while the dialog is open. */
   shareMailboxes: side<{ mailboxes: ShareableMailbox[]; syncOwner: string; syncEmail: string }>(),
   workspaceConflict: full(),
 };
@@ -75,12 +74,12 @@ export type DialogRequests = {
   [Key in DialogKey]: NonNullable<(typeof DIALOG_KINDS)[Key]['request']>;
 };
 
-/** An open dialog. The id tells it from a later one of the same kind. */
+/** The id distinguishes an open dialog from a later one of the same kind. */
 export type OpenDialog = {
   [Key in DialogKey]: { id: number; key: Key; request: DialogRequests[Key] };
 }[DialogKey];
 
-/** What the screen behind a dialog gets. `onClose` closes this very dialog, even after a long wait. */
+/** `onClose` closes exactly this dialog, even after a long wait. */
 export type DialogProps<Key extends DialogKey> = {
   workspace: Workspace;
   request: DialogRequests[Key];

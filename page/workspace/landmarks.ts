@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { focusHome } from '../kit/focus.ts';
 
-/** The few places that actions scroll or focus. */
+/** The ids of elements that actions scroll or focus. */
 export const LANDMARKS = {
   sidebar: 'folder-sidebar',
   list: 'message-list',
@@ -14,7 +14,7 @@ export function scrollListToTop(): void {
   document.getElementById(LANDMARKS.list)?.scrollTo({ top: 0 });
 }
 
-/** Notes how far the list is scrolled. What is answered scrolls it there again once it is back. */
+/** Remembers how far the list is scrolled. The returned function restores it. */
 export function holdListPlace(): () => void {
   const top = document.getElementById(LANDMARKS.list)?.scrollTop ?? 0;
   return () => {
@@ -33,24 +33,23 @@ export function focusSearchField(): void {
   document.getElementById(LANDMARKS.search)?.focus();
 }
 
-/** The open saved search, else the first that can be opened, else the first. */
+/** Focuses the open saved search, else the first one that can be opened, else the first. */
 export function focusSavedSearch(): void {
   showChanges();
   const entry = (state: string) => document.querySelector<HTMLElement>(`[data-saved-search]${state}`);
   (entry('[aria-current]') ?? entry(':not([aria-disabled=true])') ?? entry(''))?.focus();
 }
 
-/** On a narrow window a place may be hidden until the change that leads to it is drawn, and takes no focus before. */
+/** In a narrow window an element may still be hidden, and can't take the focus before the change is drawn. */
 function showChanges(): void {
   flushSync(() => {});
 }
 
-/** On a narrow window the folders show only when they are asked for. */
 export function isSidebarHidden(): boolean {
   return document.getElementById(LANDMARKS.sidebar)?.checkVisibility() === false;
 }
 
-/** Where the focus begins in each pane, the best place first. */
+/** The elements that take the focus when a pane is entered, in order of preference. */
 const ENTRANCES: Record<string, string[]> = {
   rail: ['[aria-pressed=true]', 'button'],
   folders: ['[aria-current=page]', 'button'],
@@ -58,12 +57,12 @@ const ENTRANCES: Record<string, string[]> = {
   reader: ['button:not(:disabled)'],
 };
 
-/** On a narrow window the opened letter covers the row that had the focus. */
+/** In a narrow window the open letter covers the row that had the focus. */
 export function focusReader(): void {
   document.querySelector<HTMLElement>(`[data-pane=reader] ${ENTRANCES.reader?.[0]}`)?.focus();
 }
 
-/** Goes to the next pane or back to the one before, so that a long list needn't be walked through. */
+/** Moves the focus to the next or previous pane, past all rows of a long list. */
 export function focusNextPane(step: 1 | -1): void {
   const panes = [...document.querySelectorAll<HTMLElement>('[data-pane]')];
   const entrances = panes.flatMap((pane) => {

@@ -2,7 +2,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { takeFirstList } from '../kit/first-needs.ts';
 
-/** The operations behind the list and the reader. In the demo sample mail answers them. */
+/** The operations behind the list and the reader. In the demo, sample mail answers them. */
 export type MailService = Pick<
   DesktopBridge,
   'listMessages' | 'readMessage' | 'updateMessage' | 'moveMessage' | 'batchMessages' | 'listFolders'

@@ -10,7 +10,7 @@ import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import { EMPTY_SEARCH, type MailScope, type WorkspaceState } from './workspace-state.ts';
 
-/** The reader closed. Its number rises, so that a message still being read no longer appears. */
+/** The state after closing the reader. The new revision makes answers for a letter that was still loading void. */
 export function readerClosed(state: WorkspaceState): Partial<WorkspaceState> {
   return {
     openMessage: undefined,
@@ -30,7 +30,7 @@ export function withoutPreview({ dialogs }: WorkspaceState): WorkspaceState['dia
     : dialogs;
 }
 
-/** Closes the reader when it shows one of these messages. Answers whether it did. */
+/** Closes the reader if it shows one of these messages, and returns whether it did. */
 export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): boolean {
   const { openMessage } = get();
   if (!openMessage || !keys.has(messageKey(openMessage))) return false;
@@ -38,7 +38,7 @@ export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<str
   return true;
 }
 
-/** The user has taken these messages away: nothing keeps them in the list or in the reading sequence. */
+/** After the user moved or deleted messages, neither the list nor the reading sequence keeps them. */
 export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
   const { retained, heldRows } = get();
   const isKept = (message: MessageRef) => !keys.has(messageKey(message));
@@ -48,7 +48,7 @@ export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<stri
   });
 }
 
-/** What a turn to another list always leaves behind. */
+/** The state that every change to another list resets. */
 export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
   return { ...readerClosed(state), selection: undefined, rowMenu: undefined, errorText: '' };
 }
@@ -58,7 +58,8 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
 
   function searchesCleared({ activeSearchId, localSearch }: WorkspaceState): Partial<WorkspaceState> {
     const { query, options } = localSearch;
-    // A saved search that was removed while it was shown leaves behind what no filter of the list could have set.
+    // After a saved search was removed while it was shown, its criteria remain, and the list has no filter to clear
+    // them.
     const isSaved = activeSearchId || query || filterSummaryLabel(options, true);
     return {
       globalSearch: undefined,
@@ -79,7 +80,6 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     scrollListToTop();
   }
 
-  /** The inbox of one account, or of all. */
   const openAccount = (accountId?: string) => openMailScope(accountId ? { accountId } : {});
 
   function openFolder(folder: string, exactFolder = false): void {
@@ -97,7 +97,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     scrollListToTop();
   }
 
-  /** Moves the view along with its folder, which got another name or place. */
+  /** Follows a folder that got another name or place. */
   const switchFolder = (folder: string) => set({ ...listLeft(get()), folder });
 
   const closeOpenMessage = () => set(readerClosed(get()));
@@ -109,8 +109,8 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
   }
 
   /**
-   * For a moment after the composer has closed, the list shows the draft as it was before. Who opened that and typed on
-   * would write over what was saved last.
+   * Waits for the newest snapshot: just after the composer has closed, the list still holds the draft's former text,
+   * and typing on it would overwrite the last save.
    */
   async function openDraft(id: string): Promise<void> {
     const { drafts } = await workspace.awaitSnapshot();
@@ -123,7 +123,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
       showToast('Отправка отключена в демо. Подключите почтовый аккаунт.');
       return;
     }
-    // An answer made from the list's summary would lose text and files without a word.
+    // The list's summary lacks text and files, so an answer waits until the letter is read.
     if (get().reading !== 'complete') return;
     showToast('');
     openModal('compose', { action: { message, mode } });
@@ -135,18 +135,18 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     if (window.velmora && !get().demo) void workspace.reporting(workspace.refreshStateSnapshot());
   }
 
-  /** The address book belongs to a sync account; without one the way to it opens. */
+  /** The address book belongs to a sync account. Without one, the sync settings open. */
   function openAddressBook(): void {
     if (view().syncOwner) openModal('addressBook', {});
     else openSettings('sync');
   }
 
-  /** On a narrow window the folders lie over the rest. */
+  /** In a narrow window the folders cover the list. */
   function closeFolders(): void {
     if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
   }
 
-  /** Puts the demo in front of the user's own mail, or takes it away again. */
+  /** Shows the demo in place of the user's own mail, or ends it. */
   function setDemo(demoOpen: boolean): void {
     set({ demoOpen });
     openAccount();

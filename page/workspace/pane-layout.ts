@@ -10,24 +10,24 @@ export const PANE_WIDTHS: Readonly<Record<PaneName, PaneRule>> = {
 };
 
 const RAIL_DEFAULT_WIDTH = 160;
-/** What the reading pane keeps for itself beside the message list. */
+/** Width that the reading pane keeps beside the message list. */
 const READER_RESERVE = 300;
-/** The folders stand beside the list only in a wider workspace. */
+/** In a narrower workspace the folders cover the list instead of standing beside it. */
 const FOLDER_PANE_BREAKPOINT = 850;
-/** The list stands beside the reader only in a wider workspace. */
+/** In a narrower workspace the list and the reader take turns. */
 const LIST_PANE_BREAKPOINT = 680;
 
 export type SavedWidths = Partial<Record<PaneName, number>>;
 export type PaneLayout = Record<PaneName, { width: number; max: number; visible: boolean }>;
 
-/** The width as a pane can have it; a narrow window wins over the pane's own minimum. */
+/** Limits a width to the pane's range. In a narrow window `max` may be below the pane's minimum, and wins. */
 export function clampPaneWidth(pane: PaneName, width: number, max = PANE_WIDTHS[pane].max): number {
   return Math.min(max, Math.max(PANE_WIDTHS[pane].min, Math.round(width)));
 }
 
 /**
- * Shares a workspace among its panes. Saved widths that don't fit are only shown smaller, so that they come back when
- * the window grows.
+ * Divides a workspace among its panes. Saved widths that don't fit are only shown smaller, so they return when the
+ * window grows.
  */
 export function computePaneLayout(workspace: number, saved: SavedWidths): PaneLayout {
   const { rail, folders, messages } = PANE_WIDTHS;
@@ -99,7 +99,7 @@ export function storePaneWidth(pane: PaneName, width: number): void {
   store(PANE_WIDTHS[pane].storageKey, String(width));
 }
 
-/** The width of the page in its own pixels, whatever its zoom. */
+/** The width in CSS pixels of the page, independent of its zoom. */
 export function measureWorkspaceWidth(): number {
   const width = Number.parseFloat(getComputedStyle(document.body).width);
   return Number.isNaN(width) ? document.documentElement.clientWidth : width;

@@ -8,7 +8,7 @@ type Props = {
   controls: string;
 };
 
-/** The edge of a pane. It draws nothing while its pane isn't beside the others. */
+/** The draggable edge of a pane. Hidden while the pane doesn't stand beside the others. */
 export function PaneResizeHandle({ pane, controls }: Props) {
   const resizing = useContext(PaneResizingContext);
   if (!resizing?.shown[pane].visible) return null;

@@ -23,9 +23,9 @@ const PANE_KEY_STEP = 8;
 type PaneDrag = { pane: PaneName; pointerId: number; startX: number; startWidth: number; width: number };
 
 type PaneResizing = {
-  /** What is shown: with the dragged width while a drag runs. */
+  /** The current widths, including the one that is being dragged. */
   shown: PaneLayout;
-  /** How far each pane can go: without the dragged width. */
+  /** The widths without the one that is being dragged: they limit how far it can go. */
   settled: PaneLayout;
   draggedPane: PaneName | undefined;
   handlers: (pane: PaneName) => {
@@ -39,17 +39,16 @@ type PaneResizing = {
 
 export const PaneResizingContext = createContext<PaneResizing | undefined>(undefined);
 
-/** The widths of the panes, and how handles change them by pointer and keys. */
 export function usePaneResizing(): PaneResizing {
   const [workspaceWidth, setWorkspaceWidth] = useState(measureWorkspaceWidth);
   const [saved, setSaved] = useState(readSavedWidths);
   const [preview, setPreview] = useState<{ pane: PaneName; width: number }>();
-  // Events of one drag come faster than renders, so the drag itself lives outside of them.
+  // Pointer events arrive faster than renders, so the drag is kept in a ref.
   const drag = useRef<PaneDrag>(undefined);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: ending a drag reads nothing that changes
   useEffect(() => {
-    // It tells the width after each layout. Whoever asks for it earlier has the whole page laid out once more.
+    // The observer reports the width after each layout. Measuring it earlier would force another layout of the page.
     const observer = new ResizeObserver(() => {
       const width = measureWorkspaceWidth();
       setWorkspaceWidth(width);
@@ -99,7 +98,7 @@ export function usePaneResizing(): PaneResizing {
       if (settled[pane].visible && current.width !== current.startWidth) save(pane, current.width);
       endDrag();
     },
-    // Also follows every release; by then there is no drag any more.
+    // This event also follows every normal release, when the drag has already ended.
     onLostPointerCapture() {
       if (drag.current?.pane === pane) endDrag();
     },
@@ -119,7 +118,7 @@ export function usePaneResizing(): PaneResizing {
     },
   });
 
-  // The same object while nothing moved: a new one would send React through every row of the list.
+  // A new object at every render would make React go through every row of the list.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the handlers read nothing else that changes
   return useMemo(
     () => ({ shown, settled, draggedPane: preview?.pane, handlers }),

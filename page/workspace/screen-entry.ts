@@ -11,9 +11,9 @@ export type ScreenEntry = {
   icon: LucideIcon;
   offered(state: WorkspaceState, view: WorkspaceView): boolean;
   open(workspace: Workspace): void;
-  /** What the user should look at there, in words. */
+  /** A warning to show beside the entry. */
   trouble?(state: WorkspaceState): string | undefined;
-  /** Waits for the accounts. */
+  /** Disabled until the accounts are loaded. */
   afterStart?: true;
 };
 

@@ -6,7 +6,7 @@ import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '.
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
-/** What the page learns without asking: from its own saves, and as the main process tells it. */
+/** Members that the page learns without a request: from its own saves and from the main process's events. */
 const PATCHED = [
   'savedSearches',
   'accountGroups',
@@ -18,8 +18,8 @@ const PATCHED = [
 export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
 
 /**
- * Keeps the page's picture of the profile, and the appearance in step with the one that the main process stores.
- * Answers come in any order: only the newest is taken, and none overwrites what was saved since it was asked for.
+ * Keeps the page's copy of the profile, and the appearance in step with the stored one. Answers may arrive out of
+ * order: only the newest is used, and it never overwrites a member that was saved after the request.
  */
 export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & Toasts) {
   const seed = portableAppearance(get().appearance);
@@ -37,7 +37,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     return refresh;
   }
 
-  /** The picture once the answer that is on its way has come. */
+  /** The snapshot after the pending request, if there is one. */
   async function awaitSnapshot(): Promise<StateSnapshot> {
     await refreshing;
     return get().snapshot;
@@ -65,7 +65,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     return reply;
   }
 
-  /** Hands a customised appearance over once, when the main process has none yet. */
+  /** Stores the page's customised appearance once, if the main process has none yet. */
   async function initializeMainAppearance(): Promise<AppearancePreferences | undefined> {
     if (appearanceStored || !window.velmora || !hasCustomAppearance(seed)) return undefined;
     seeding ??= requireDesktopBridge().setAppearance({ preferences: seed, initialize: true });
@@ -96,7 +96,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     );
   }
 
-  /** Takes over what is known without asking; an older snapshot won't undo it. */
+  /** Applies changes that need no request. An older answer doesn't undo them. */
   function patchSnapshot(change: Partial<StateSnapshot>): void {
     for (const field of PATCHED) if (change[field]) revisions[field] = (revisions[field] ?? 0) + 1;
     set({ snapshot: { ...get().snapshot, ...change } });
@@ -105,7 +105,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
   return { refreshStateSnapshot, awaitSnapshot, initializeMainAppearance, changeAppearance, patchSnapshot };
 }
 
-/** The new facts with the old objects wherever nothing changed, so that nothing is drawn anew for them. */
+/** Reuses the old objects for equal values, so that React redraws only real changes. */
 function withoutCopies<Facts extends object>(known: Facts, reply: Facts): Facts {
   const before = new Map<string, unknown>(Object.entries(known));
   const fields = Object.entries(reply).map(([name, value]) => {

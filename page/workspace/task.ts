@@ -1,10 +1,10 @@
 import type { Workspace } from './workspace.ts';
 
 export const MINUTE = 60_000;
-/** Coming back to the window fires several events at once. */
+/** Returning to the window fires several events within a moment. */
 export const LEAST_GAP_MS = 10_000;
 
-/** Something that runs for as long as `reason` answers the same values, and anew when they change. */
+/** Work that runs while `reason` returns values, and starts again when they change. */
 export type Task = {
   reason(workspace: Workspace): readonly unknown[] | undefined;
   run(workspace: Workspace, signal: AbortSignal): void;
@@ -29,7 +29,7 @@ export function onReturn(run: () => void, signal: AbortSignal): void {
   document.addEventListener('visibilitychange', run, { signal });
 }
 
-/** Skips a call while the one before runs, or while it began less than `gap` ago. */
+/** Skips a call while the previous one is running, or if it began less than `gap` ago. */
 export function oneAtATime(run: () => Promise<unknown>, gap = 0): () => void {
   let running = false;
   let lastStart = Number.NEGATIVE_INFINITY;

@@ -4,7 +4,7 @@ import { createSnapshotKeeper } from './snapshot-keeper.ts';
 import { createToasts } from './toasts.ts';
 import { createWorkspaceCore, type WorkspaceCore, type WorkspaceParts } from './workspace-core.ts';
 
-/** What every feature builds its own actions on. It knows none of them. */
+/** The base on which every feature builds its actions. */
 export type WorkspaceBase = ReturnType<typeof createWorkspaceBase>;
 
 export function createWorkspaceBase(parts: WorkspaceParts) {

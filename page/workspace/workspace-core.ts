@@ -4,14 +4,14 @@ import type { MailService } from './mail-service.ts';
 import { initialWorkspaceState, type WorkspaceState } from './workspace-state.ts';
 import { createViewDeriver, type WorkspaceView } from './workspace-view.ts';
 
-/** What the workspace is given, because it lies above it. */
+/** Parts that lie in folders above this one, so they are passed in. */
 export type WorkspaceParts = {
   mail: MailService;
-  /** Whether the program has this dialog. What would open another one isn't offered. */
+  /** Whether `dialogs.tsx` has this dialog. Buttons for missing dialogs are not shown. */
   hasModal(key: DialogKey): boolean;
 };
 
-/** The state of the screen and what follows from it. Every action reads both anew after each wait. */
+/** The state of the screen and the view derived from it. An action reads both again after each `await`. */
 export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>;
 
 export function createWorkspaceCore({ mail, hasModal }: WorkspaceParts) {
@@ -23,7 +23,7 @@ export function createWorkspaceCore({ mail, hasModal }: WorkspaceParts) {
     view: (): WorkspaceView => derive(get()),
     mail,
     hasModal,
-    /** Lets the list and the folder list load again. */
+    /** Reloads the message list and the folder list. */
     raiseReload: () => set({ reload: get().reload + 1 }),
     reloadFolders: () => set({ folderReload: get().folderReload + 1 }),
   };

@@ -15,13 +15,13 @@ import type { SearchOptions } from '../model/search-criteria.ts';
 import type { MessageSelection } from '../model/selection.ts';
 import type { OpenDialog } from './dialog-requests.ts';
 
-/** What the mail view is restricted to; neither means all accounts. */
+/** The account or group that the mail view is limited to. Without either it shows all accounts. */
 export type MailScope = { accountId?: string; groupId?: string };
 
 export type ListSearch = { query: string; options: SearchOptions; unreadOnly: boolean };
 type GlobalSearch = ListSearch & { savedId?: string };
 
-/** The message in the reader: what the list knows of it at first, then all of it. */
+/** The open letter: first with the list's data, then complete. */
 export type OpenMessage = MessageSummary & Partial<FormattedMessage>;
 
 export type FolderList = { accountId: string; folders: MailFolder[]; error?: string };
@@ -29,12 +29,12 @@ type UndoRecord = { text: string; actions: MailAction[] };
 
 export type WorkspaceState = {
   starting: boolean;
-  /** Why the profile could not be opened so far. */
+  /** Set when the profile could not be opened. */
   startFailure: { text: string; retry: () => void } | undefined;
   snapshot: StateSnapshot;
-  /** All this is the demo's: accounts and letters are made up, and nothing can be sent or set. */
+  /** Set in the demo's own workspace: accounts and letters are made up, and sending and settings are disabled. */
   demo: boolean;
-  /** The demo is shown in place of this. */
+  /** Set in the user's workspace while the demo is shown in its place. */
   demoOpen: boolean;
 
   scope: MailScope;
@@ -51,43 +51,43 @@ export type WorkspaceState = {
   rowMenu: (ContextMenuAnchor & { view: string; key: string }) | undefined;
 
   openMessage: OpenMessage | undefined;
-  /** "summary": reading failed, so only what the list knew is there. */
+  /** "summary": the letter could not be read, so only the list's data is shown. */
   reading: 'loading' | 'complete' | 'summary';
-  /** Rises with every opening and closing; an answer to an earlier opening is dropped. */
+  /** Incremented at every opening and closing, so that answers to earlier openings are recognised and ignored. */
   openRevision: number;
   imageOverride: { key: string; enabled: boolean } | undefined;
   retained: RetainedMessages | undefined;
   autoAdvance: AutoAdvance | undefined;
   readingWalk: ReadingWalk | undefined;
 
-  /** The search of an account or folder view, set by opening a saved search into it. */
+  /** The criteria of a saved search that is open in an account or folder view. */
   localSearch: ListSearch;
   activeSearchId: string | undefined;
   globalSearch: GlobalSearch | undefined;
-  /** The query that the list answers; typing is ahead of it. */
+  /** The query that the list was loaded for. The search field may already hold a newer one. */
   committedQuery: string;
-  /** "save", or the id of the search being removed. */
+  /** "save" while a search is being saved, or the id of the search being removed. */
   savedSearchWork: string | undefined;
 
   dialogs: readonly OpenDialog[];
-  /** On a narrow window the folders lie over the list while this is set. */
+  /** In a narrow window the folders cover the list while this is set. */
   foldersPaneOpen: boolean;
-  /** A bulk action or an undo runs. */
+  /** Set while a bulk action or its undo is running. */
   busy: boolean;
   undo: UndoRecord | undefined;
   toast: string;
   errorText: string;
-  /** The mailboxes whose new way the user has read of. */
+  /** Addresses whose notice about a new connection the user has closed. */
   knownReroutings: readonly string[];
   connectivityProblem: 'network' | 'server' | undefined;
   dropTarget: string | undefined;
   calendarImportBusy: boolean;
-  /** A clicked reminder notice that waits until it can be opened. */
+  /** The reminder whose notice was clicked, kept until no other dialog is in its way. */
   pendingReminder: ReminderNotice | undefined;
 
   appearance: LocalAppearance;
   systemDark: boolean;
-  /** Raising it makes the list and the folder list load again. */
+  /** Incremented to load the message list and the folder list again. */
   reload: number;
   folderReload: number;
 };

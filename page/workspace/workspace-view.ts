@@ -18,10 +18,10 @@ import {
 } from '../model/search-criteria.ts';
 import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './workspace-state.ts';
 
-/** Everything the screen needs to know that follows from the state. */
+/** Everything that the screen derives from the state. */
 export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
 
-/** Derives the view. Lists keep their identity while nothing that they are made of changed. */
+/** Lists keep their identity while their inputs are unchanged, so React doesn't redraw them. */
 export function createViewDeriver() {
   const scopedAccountsOf = memoizeLast(scopedAccounts);
   const draftsOf = memoizeLast(unscheduledDrafts);
@@ -82,7 +82,7 @@ export function createViewDeriver() {
       state.heldRows?.view === signature ? state.heldRows : undefined,
     );
 
-    /** There is a main process to ask for more than mail. The demo has none, and neither has a plain browser. */
+    /** False in the demo and in a plain browser, where no main process offers more than mail. */
     const desktop = !state.demo && window.velmora !== undefined;
     const drafts = draftsOf(snapshot);
     const draftsInScope = scopedDraftsOf(drafts, inScope);
@@ -91,25 +91,28 @@ export function createViewDeriver() {
       accounts,
       groups,
       accountsInView: inAccounts,
-      /** The selected ones. The counts beside the folders are theirs, also while a search shows letters of all. */
+      /**
+       * The accounts selected in the rail. The counts beside the folders are theirs, even while a search covers all
+       * accounts.
+       */
       accountsInScope: inScope,
       drafts,
       draftsInScope,
-      /** Those of them that the search finds. */
+      /** The drafts in scope that match the search. */
       listedDrafts: foundDraftsOf(draftsInScope, search.query),
       search,
       draftsView,
       starredView,
       allFolders,
-      /** Whether the list holds messages of all folders. Grouped by folder it does, too. */
+      /** Whether the list holds messages of all folders, as it also does when grouped by folder. */
       spansFolders: allFolders || listMode === 'folder',
-      /** The folder that is listed; the starred view lists from the inbox on. */
+      /** The folder to list. The starred view starts from the inbox. */
       listingFolder: starredView ? 'INBOX' : folder,
       groupingAvailable,
       listMode,
       criteria,
       listQuery,
-      /** The saved search that still describes what is shown. */
+      /** The open saved search, as long as its criteria still match the view. */
       activeSearch,
       searchTyping,
       highlightQuery: searchTyping ? '' : globalSearch ? state.committedQuery : search.query.trim(),
@@ -117,9 +120,9 @@ export function createViewDeriver() {
       liveList,
       feedEnabled,
       modalOpen: state.dialogs.length > 0,
-      /** The rows of the list, as they are shown. Whatever acts on rows means these. */
+      /** The rows as shown. Actions on rows refer to these. */
       messages,
-      /** A selection, a menu or a drag of another view is void. */
+      /** Identifies the view. A selection, menu or drag that began in another view is dropped. */
       signature,
       syncOwner,
       desktop,
@@ -143,7 +146,7 @@ function scopedAccounts(
   return accounts.filter(({ id }) => ids.has(id));
 }
 
-/** The drafts that are still being written: without those that wait to be sent. */
+/** The drafts without those that are scheduled to be sent. */
 function unscheduledDrafts({ drafts, scheduledMail }: StateSnapshot): PublicDraft[] {
   const scheduled = new Set(
     scheduledMail

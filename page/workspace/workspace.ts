@@ -1,7 +1,7 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { WorkspaceBase } from './workspace-base.ts';
 
-/** The screen without its looks. Each feature declares here, under its name, what it can do. */
+/** The state and actions of the screen. Each feature adds its actions here, under its name. */
 export interface Workspace extends WorkspaceBase {}
 
 export const WorkspaceContext = createContext<Workspace | undefined>(undefined);
@@ -12,14 +12,13 @@ function useWorkspaceContext(): Workspace {
   return workspace;
 }
 
-/** The workspace with its present state and view. */
 export function useWorkspace() {
   const workspace = useWorkspaceContext();
   const state = useSyncExternalStore(workspace.subscribe, workspace.get);
   return { workspace, state, view: workspace.view() };
 }
 
-/** One value of the workspace, for what holds much else and must not be drawn anew at every change. */
+/** Subscribes to one value, for components that are expensive to redraw at every change. */
 export function useWorkspaceValue<Value>(select: (workspace: Workspace) => Value): Value {
   const workspace = useWorkspaceContext();
   return useSyncExternalStore(workspace.subscribe, () => select(workspace));
