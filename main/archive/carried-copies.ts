@@ -65,6 +65,13 @@ export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load
       ]);
       return state && present ? marked(state, present) : state;
     },
+    async getFolderStates(accountId, paths) {
+      const [states, present] = await Promise.all([
+        archive.getFolderStates(accountId, paths),
+        presentMark(accountId),
+      ]);
+      return present ? states.map((state) => state && marked(state, present)) : states;
+    },
     async folderMailboxIds(accountId) {
       const [ids, present] = await Promise.all([archive.folderMailboxIds(accountId), presentMark(accountId)]);
       return ids.map((id) => (id !== undefined && present?.names.has(id) ? present.mark.mailboxId : id));

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { samePath } from '../../shared/mail/folder.ts';
 import { MAX_UID, type MessagePlace, messagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
@@ -12,7 +13,7 @@ import type {
   MessageOperation,
   QueuedMessage,
 } from './mail-mutation.ts';
-import { createPlaceFinder, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isProvisional } from './numbering.ts';
 import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
@@ -28,7 +29,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   account: MailAccount,
   operation: Operation,
   request: MessageInputs[Operation],
-  { summaries, target, changes, unasked, pause }: MessageJobOptions,
+  { summaries, target, alsoIn, changes, unasked, pause }: MessageJobOptions,
 ): { job: MailMutationJob; messages: QueuedMessage[] } {
   const jobs = jobsOf(profile, account);
   const input = withLatestPaths(jobs, request);
@@ -40,9 +41,13 @@ export function enqueueMessages<Operation extends MessageOperation>(
   const destination = target === undefined ? undefined : latestPath(jobs, target);
   const messages = sources.map((source): QueuedMessage => {
     const summary = queuedSummary(summaries?.get(source.uid));
+    const folders = alsoIn?.get(source.uid);
+    const backTo = folders && destination !== undefined && foldersBefore(jobs, source, destination);
     return {
       source,
       ...(destination !== undefined && { target: placeIn(profile, account, source, destination) }),
+      ...(folders && { alsoIn: folders }),
+      ...(backTo && { backTo }),
       ...(summary && { summary }),
     };
   });
@@ -55,6 +60,20 @@ export function enqueueMessages<Operation extends MessageOperation>(
     ...(pause && { retryAt: Date.now() + pause, retryPause: pause, mustWait: true }),
   });
   return { job, messages };
+}
+
+/** Where else a letter was before it was moved here from the folder that it goes back to now. */
+function foldersBefore(
+  jobs: readonly MailMutationJob[],
+  source: MessagePlace,
+  destination: string,
+): string[] | undefined {
+  const key = placeKey(source);
+  const moves = jobs.flatMap(({ messages = [] }) =>
+    messages.filter(({ target }) => target && placeKey(target) === key),
+  );
+  const last = moves.at(-1);
+  return last && samePath(last.source.folder, destination) ? last.alsoIn : undefined;
 }
 
 /** The page may still name folders as they were called before a change it has not heard of. */

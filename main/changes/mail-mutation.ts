@@ -37,6 +37,10 @@ export type QueuedMessage = {
   /** Moves only: where the message is shown from now on. */
   target?: MessagePlace;
   summary?: QueuedSummary;
+  /** Gmail only: where else the letter was before the move, of the inbox and the folder that it goes to. */
+  alsoIn?: string[];
+  /** Gmail only: the move takes another one back, before which the letter was in these folders as well. */
+  backTo?: string[];
   /** What is left of a summary that had no room: the read state, and which letter it is. */
   read?: boolean;
   letter?: KnownLetter;
@@ -132,6 +136,8 @@ export type MessageJobOptions = {
   summaries?: ReadonlyMap<number, MutationSummary>;
   /** The folder that a move goes to. */
   target?: string;
+  /** See `QueuedMessage`, by UID. */
+  alsoIn?: ReadonlyMap<number, string[]>;
   changes?: FlagChanges;
   unasked?: boolean;
   /** So many milliseconds pass before the server is asked. Listings show the change at once. */

@@ -1,5 +1,6 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { type MailFolder, samePath } from '../../shared/mail/folder.ts';
+import { isApart } from '../../shared/mail/folder-roles.ts';
 import {
   type CursorListing,
   folderScope,
@@ -28,7 +29,7 @@ export function projectMessages(
     const jobs = queue.jobsFor(profile, account);
     if (jobs.length === 0) continue;
     const folders = queue.foldersFor(profile, account);
-    projected = projectAccount(projected, request, account.id, jobs, folders);
+    projected = projectAccount(projected, request, account, jobs, folders);
   }
   return projected === page ? page : { ...projected, messages: newestFirst(projected.messages) };
 }
@@ -53,10 +54,11 @@ export function stayingMessages(
 function projectAccount(
   page: CursorListing,
   request: MailListQuery,
-  accountId: string,
+  account: MailAccount,
   jobs: readonly MailMutationJob[],
   folders: readonly MailFolder[],
 ): CursorListing {
+  const accountId = account.id;
   const isOwn = (entry: { accountId: string }) => entry.accountId === accountId;
   const isForeign = (entry: { accountId: string }) => !isOwn(entry);
   const listedFolder = confirmedFolder(
@@ -73,8 +75,15 @@ function projectAccount(
     page.messages.filter(isOwn),
     (page.observed ?? []).filter(isOwn),
   );
+  // Gmail shows a letter that was thrown away in none of its other folders.
+  const thrownAway = new Set(
+    played.messages.flatMap(({ message, moved, gone }) =>
+      isManagedGmail(account) && moved && !gone && isApart(message.folderRole) ? message.uid : [],
+    ),
+  );
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
+    if (thrownAway.has(message.uid) && !isApart(message.folderRole)) return false;
     // The server knows which folder a role like "Trash" means, also while the page's account has no folder list yet.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;

@@ -7,7 +7,7 @@ import { moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
-import { allMail, type GmailFolder, systemFolder } from './gmail-folders.ts';
+import { allMail, type GmailFolder, INBOX, systemFolder } from './gmail-folders.ts';
 import { isGmailId } from './gmail-values.ts';
 import type { MailboxNumbers } from './identity-index.ts';
 import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
@@ -21,15 +21,17 @@ type GmailMutationInput = {
   removeFolder?: string;
   untrash?: true;
 };
-type GmailMoveDescriptor = {
+type GmailDescriptor = {
   mutation: 'gmailModify' | 'gmailTrash';
-  destination: string;
+  /** Of a move. */
+  destination?: string;
   options: Omit<GmailMutationInput, 'ids'>;
 };
 
 /** What is asked for, and what is known of the letters besides their numbers. */
 type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & { messages?: QueuedMessage[] | undefined };
-type Enqueue = (operation: string, args: unknown[]) => Promise<MutationResult | undefined>;
+/** Hands over one change of a job. `part` tells those of one job apart. */
+type Enqueue = (operation: string, args: unknown[], part: number) => Promise<MutationResult | undefined>;
 
 type Dependencies = {
   numbersOf: (account: MailAccount) => Promise<MailboxNumbers>;
@@ -44,7 +46,7 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
     enqueue: Enqueue,
   ): Promise<MutationResult | undefined> => {
     if (operation !== 'batchMessages' && operation !== 'updateFlags') {
-      const result = await enqueue(operation, [input]);
+      const result = await enqueue(operation, [input], 0);
       folders.forget(account);
       return result;
     }
@@ -62,17 +64,26 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
     if (isStale && queuedIds.size === 0) throw staleMailbox();
     const idOf = (uid: number) => queuedIds.get(uid) ?? (isStale ? undefined : numbers.lookup(uid));
     const changes = 'action' in job ? flagChangesOf(job.action) : job;
-    const { mutation, destination, options } =
+    const foldersBefore = new Map(messages.map(({ source, backTo }) => [source.uid, backTo]));
+    const descriptorOf = (uid: number): GmailDescriptor =>
       'action' in job && !changes
-        ? moveDescriptor(job.folder, job.destination ?? moveTargets[job.action])
-        : { mutation: 'gmailModify', destination: undefined, options: flagLabels(changes ?? {}) };
+        ? moveDescriptor(job.folder, job.destination ?? moveTargets[job.action], foldersBefore.get(uid))
+        : { mutation: 'gmailModify', options: flagLabels(changes ?? {}) };
 
     const uids = [...new Set('uids' in job ? job.uids : [job.uid])];
     const ids = new Map(uids.map((uid) => [uid, idOf(uid)]));
-    const known = [...ids.values()].filter((id) => id !== undefined);
-    const answer: unknown =
-      known.length > 0 ? await enqueue(mutation, [{ ids: known, ...options }]) : undefined;
-    const missingIds = isRecord(answer) && Array.isArray(answer.missingIds) ? answer.missingIds : [];
+    const descriptors = new Map(uids.map((uid) => [uid, descriptorOf(uid)]));
+    const [destination] = [...descriptors.values()].map((descriptor) => descriptor.destination);
+    const missingIds: unknown[] = [];
+    // Those that go back may have had different labels.
+    const alike = Map.groupBy(uids, (uid) => JSON.stringify(descriptors.get(uid)));
+    for (const [part, [text, group]] of [...alike].entries()) {
+      const { mutation, options }: GmailDescriptor = JSON.parse(text);
+      const known = group.flatMap((uid) => ids.get(uid) ?? []);
+      if (known.length === 0) continue;
+      const answer: unknown = await enqueue(mutation, [{ ids: known, ...options }], part);
+      if (isRecord(answer) && Array.isArray(answer.missingIds)) missingIds.push(...answer.missingIds);
+    }
     const isMissing = (uid: number) => [...missingIds, undefined].includes(ids.get(uid));
 
     if (!('action' in job)) {
@@ -91,8 +102,15 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
   };
 }
 
-/** A move in labels, told from the names of the folders alone. */
-export function moveDescriptor(source: string, target: string | undefined): GmailMoveDescriptor {
+/**
+ * A move in labels, told from the names of the folders alone. A letter that goes back gets the labels that it had: `before`
+ * says in which folders it was besides its own.
+ */
+function moveDescriptor(
+  source: string,
+  target: string | undefined,
+  before?: readonly string[],
+): GmailDescriptor {
   const [from, to] = [folderAt(source), folderAt(target)];
   if (to === allMail) throw gmailError('Укажите целевую папку.', 'VALIDATION');
   requireOtherFolder(from, to, 'VALIDATION');
@@ -100,7 +118,11 @@ export function moveDescriptor(source: string, target: string | undefined): Gmai
   if (to.label === 'TRASH') return { mutation: 'gmailTrash', destination, options: {} };
   const isTrashed = from.label === 'TRASH';
   // In all mail a message may be spam as well as not.
-  const { add, remove } = movedLabels(from, to, { isTrashed, isSpam: isTrashed || from === allMail });
+  const moved = movedLabels(from, to, { isTrashed, isSpam: isTrashed || from === allMail });
+  const stays = before?.includes(from.path) === true;
+  const wasInInbox = before?.includes(INBOX.path) === true;
+  const add = wasInInbox ? [...moved.add, INBOX.label] : moved.add;
+  const remove = moved.remove.filter((label) => !add.includes(label) && !(stays && label === from.label));
   const isOwn = (folder: GmailFolder) => folder.label === undefined && folder !== allMail;
   return {
     mutation: 'gmailModify',
@@ -109,7 +131,7 @@ export function moveDescriptor(source: string, target: string | undefined): Gmai
       addLabelIds: add,
       removeLabelIds: remove,
       ...(isOwn(to) && { addFolder: to.path }),
-      ...(isOwn(from) && { removeFolder: from.path }),
+      ...(isOwn(from) && !stays && { removeFolder: from.path }),
       ...(isTrashed && { untrash: true }),
     },
   };

@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { type FlagChanges, flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import {
@@ -54,6 +54,24 @@ export function createChangeSubmission(dependencies: Dependencies) {
     return summaries;
   }
 
+  /** In which of the folders Gmail's letters are besides their own, as far as they are stored here. */
+  async function otherFolders(
+    account: MailAccount,
+    { uids, ...batch }: BatchInput,
+    folders: readonly string[],
+  ): Promise<ReadonlyMap<number, string[]>> {
+    const others = [...new Set(folders)].filter((folder) => !samePath(folder, batch.folder));
+    const isIn = (folder: string, uid: number) =>
+      archivedSummary({ accountId: account.id, ...messagePlace({ ...batch, folder, uid }) }).catch(
+        () => null,
+      );
+    const found = uids.map(async (uid): Promise<[number, string[]]> => {
+      const summaries = await Promise.all(others.map((folder) => isIn(folder, uid)));
+      return [uid, others.filter((_, index) => summaries[index])];
+    });
+    return new Map(await Promise.all(found));
+  }
+
   const submitMessageBatch = async (
     account: MailAccount,
     input: BatchInput,
@@ -70,9 +88,11 @@ export function createChangeSubmission(dependencies: Dependencies) {
     }
 
     const summaries = await knownSummaries(account, input, given);
+    const isLabelled = target !== undefined && isManagedGmail(account);
     const messages = await queue.queueMessages(account, 'batchMessages', input, {
       summaries,
       ...(target !== undefined && { target }),
+      ...(isLabelled && { alsoIn: await otherFolders(account, input, ['INBOX', target]) }),
       ...(changes && { changes }),
       ...options,
     });

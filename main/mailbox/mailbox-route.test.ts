@@ -69,7 +69,7 @@ function openRoutes(profile = createProfileInMemory()) {
       noteAccessFailure: noted('refused'),
       sendRawMessage: noted('sent'),
       executeQueuedMutation: (_account, { operation, input }, enqueue) =>
-        enqueue('modify', [operation, input]),
+        enqueue('modify', [operation, input], 0),
     }),
     onArrival() {},
   });

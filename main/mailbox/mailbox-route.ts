@@ -4,6 +4,7 @@ import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type { MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
 import type { CloudMail } from '../connected/cloud-mail.ts';
 import type { GmailApiMail } from '../gmail/gmail.ts';
+import { derivedUuid } from '../kit/derived-uuid.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AskMail, mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 import type { MailService } from '../mail/mail-service.ts';
@@ -121,9 +122,10 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
         : invokeGmail(operation, account, ...args),
     ),
     execute: async (account, job, signal) =>
-      (await gmailMail()).executeQueuedMutation(account, job, (name, args) =>
-        cloudMail.enqueueMutation(account, job.id, name, args, { signal }),
-      ),
+      (await gmailMail()).executeQueuedMutation(account, job, (name, args, part) => {
+        const id = part === 0 ? job.id : derivedUuid(`${job.id} ${part}`);
+        return cloudMail.enqueueMutation(account, id, name, args, { signal });
+      }),
   };
 
   function mailboxRoute({ provider, cloudConnection }: MailAccount): MailboxRoute {

@@ -65,7 +65,10 @@ export async function archiveStatus(
   try {
     const [stored, downloaded] = await Promise.all([archive.getFolders(accountId), archive.count(accountId)]);
     const folders = stored ?? [];
-    const states = await Promise.all(folders.map(({ path }) => archive.getFolder(accountId, path)));
+    const states = await archive.getFolderStates(
+      accountId,
+      folders.map(({ path }) => path),
+    );
     const error =
       (await problemOf(account, { folders, states, downloaded })) ??
       (states.some((state) => state?.failed.length)

@@ -114,6 +114,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     replaceFolders: (accountId, folders) => ask('replaceFolders', accountId, folders),
     folderMailboxIds: (accountId) => ask('folderMailboxIds', accountId),
     getFolder: (accountId, path) => ask('getFolder', accountId, path),
+    getFolderStates: (accountId, paths) => ask('getFolderStates', accountId, paths),
     setFolder: (accountId, path, state) => ask('setFolder', accountId, path, state),
     getSyncCheckpoint: (accountId) => ask('getSyncCheckpoint', accountId),
     setSyncCheckpoint: (accountId, checkpoint) => ask('setSyncCheckpoint', accountId, checkpoint),

@@ -4,6 +4,7 @@ import type { ArchivedRef, MailArchive } from './mail-archive.ts';
 
 type SharedOperations =
   | 'getFolders'
+  | 'getFolderStates'
   | 'get'
   | 'openRaw'
   | 'openRawWithSize'
@@ -70,6 +71,16 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
     },
     async getFolder(accountId, path, uidValidity) {
       return (await findFolder(accountId, path, uidValidity))?.state ?? null;
+    },
+    async getFolderStates(accountId, paths) {
+      const archives = await archivesOf(accountId);
+      const lists = await Promise.all(
+        archives.map((archive) => archive.getFolderStates(accountId, paths).catch(() => [])),
+      );
+      return paths.map((_, index) => {
+        const states = lists.flatMap((list) => list[index] ?? []);
+        return states.find(({ ready }) => ready) ?? states[0] ?? null;
+      });
     },
     async get(ref) {
       return (await archiveOf(ref))?.get(ref) ?? null;

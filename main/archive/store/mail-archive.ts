@@ -71,6 +71,8 @@ export type MailArchive = {
   /** The `mailboxId` of every folder state of the account. */
   folderMailboxIds(accountId: string): Promise<(string | undefined)[]>;
   getFolder(accountId: string, path: string): Promise<ArchiveFolderState | null>;
+  /** Those of many folders for the price of one question. A damaged one counts as none. */
+  getFolderStates(accountId: string, paths: readonly string[]): Promise<(ArchiveFolderState | null)[]>;
   setFolder(accountId: string, path: string, state: ArchiveFolderState): Promise<void>;
   /** Any JSON value that a download needs to go on where it was. */
   getSyncCheckpoint(accountId: string): Promise<unknown>;

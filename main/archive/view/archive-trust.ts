@@ -56,15 +56,15 @@ export async function localState(
 
 /** The states of several folders, by their path, without those that have none. */
 export async function localStates(
-  local: LocalMail,
+  { archive }: LocalMail,
   account: MailAccount,
   paths: readonly string[],
 ): Promise<Map<string, ArchiveFolderState>> {
-  const states = await Promise.all(paths.map((path) => localState(local, account, path)));
+  const states = await archive.getFolderStates(account.id, paths);
   return new Map(
     paths.flatMap((path, index) => {
       const state = states[index];
-      return state ? [[path, state]] : [];
+      return state && matchesArchiveMailbox(account, state) ? [[path, state]] : [];
     }),
   );
 }

@@ -15,7 +15,7 @@ import {
   type LocalMail,
   localCatalog,
   localFolder,
-  localState,
+  localStates,
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { countAcrossFolders, countedMessages } from './conversation-sizes.ts';
@@ -103,11 +103,16 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       // Once for all folders: asked for again, an outdated search would end the one that has followed it.
       const findInTexts = searchTexts(options.search?.query);
       const selected = catalog.filter(({ path }) => !paths || paths.has(path));
-      const states = await Promise.all(selected.map(({ path }) => localState(local, account, path)));
-      if (!allowsPartial && !states.every((state) => state && isCompleteFolder(state))) return null;
+      const folders = selected.map(({ path }) => path);
+      const states = await localStates(local, account, folders);
+      const isComplete = (path: string) => {
+        const state = states.get(path);
+        return state !== undefined && isCompleteFolder(state);
+      };
+      if (!allowsPartial && !folders.every(isComplete)) return null;
       const pages: FolderPage[] = [];
-      for (const [index, { path }] of selected.entries()) {
-        const state = states[index];
+      for (const path of folders) {
+        const state = states.get(path);
         const position = options.positions.get(path);
         const isOfOtherVersion = position && position.uidValidity !== state?.uidValidity;
         if (!state?.ready || (isFallback && isOfOtherVersion)) continue;

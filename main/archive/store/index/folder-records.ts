@@ -28,6 +28,23 @@ export function folderOperations(index: IndexDatabase) {
       return row ? (index.open(folder, row.data) as ArchiveFolderState) : null;
     },
 
+    /** Null also for a folder whose record is damaged. */
+    getFolderStates(accountId: string, paths: readonly string[]): (ArchiveFolderState | null)[] {
+      const account = accountKey(index.keys, accountId);
+      const rows = sql.all`SELECT folder, data FROM folder_state WHERE account = ${account}`;
+      const records = new Map(
+        (rows as { folder: string; data: Uint8Array }[]).map((row) => [row.folder, row]),
+      );
+      return paths.map((path) => {
+        const record = records.get(folderKey(index.keys, accountId, path));
+        try {
+          return record ? (index.open(record.folder, record.data) as ArchiveFolderState) : null;
+        } catch {
+          return null;
+        }
+      });
+    },
+
     setFolder(accountId: string, path: string, state: ArchiveFolderState): void {
       const account = accountKey(index.keys, accountId);
       const folder = folderKey(index.keys, accountId, path);

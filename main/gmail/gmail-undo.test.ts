@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import type { MailAction } from '../../shared/mail/listing.ts';
+import { wholeCopy } from '../../tests/archive/archive-status.ts';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
+import { openGmail } from '../../tests/google-services/gmail-computer.ts';
+import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
+import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { createLocalArchive } from '../archive/local-archive.ts';
+import type { MutationResult } from '../changes/mail-mutation.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+import { createMailboxRoutes } from '../mailbox/mailbox-route.ts';
+
+const OWN = ['Дела', 'Дом'];
+
+/** The page of a connected Gmail mailbox whose letters are all stored here. */
+async function openPage(letters: readonly string[][]) {
+  const gmail = openGmail({ unitsPerMinute: Number.POSITIVE_INFINITY });
+  const { mailbox, account } = gmail;
+  const own = new Map(OWN.map((name) => [name, mailbox.labels.add(name).id]));
+  const ids = letters.map((labels, index) => {
+    const labelIds = labels.map((label) => own.get(label) ?? label);
+    return mailbox.receive({ source: plainLetter({ subject: String(index) }), labelIds }).id;
+  });
+  const store = createProfileInMemory({ accounts: [account] });
+  const signIn = { accessToken: async () => '', refuseToken: async () => {} };
+  const routes = createMailboxRoutes({
+    load: store.load,
+    directMail: () => () => Promise.reject(new Error('Nobody speaks IMAP here.')),
+    mailOAuth: signIn,
+    microsoftOAuth: signIn,
+    cloudMail: {
+      getAccessToken: async () => '',
+      async enqueueMutation(_account, _id, operation, [input]) {
+        const result = carryOutChange(mailbox, operation, input as object);
+        // What is thrown away leaves the inbox, and keeps its other labels.
+        const { ids } = input as { ids: string[] };
+        if (operation === 'gmailTrash')
+          for (const id of ids) mailbox.changeLabels(mailbox.message(id), [], ['INBOX']);
+        return result as MutationResult;
+      },
+    },
+    gatewayMail: {},
+    gmailMail: async () => gmail.mail,
+    onArrival() {},
+  });
+  const imap = await openTestArchive();
+  const stored = await openTestArchive({ orderByDate: true });
+  const localArchive = createLocalArchive({
+    ...store,
+    current: () => ({ accounts: [account] }),
+    archive: imap.archive,
+    gmailArchive: stored.archive,
+    gmail: gmail.archiveSource,
+    remoteMail: routes.remoteMail,
+    archiveChanged() {},
+  });
+  localArchive.sync.start();
+  await wholeCopy(localArchive.sync);
+  const page = openMailPage(store, {} as MailProvider, { ...routes, localArchive });
+  return {
+    ...{ page, account, mailbox },
+    labels: () =>
+      ids.map((id) =>
+        mailbox
+          .message(id)
+          .labelIds.map((label) => [...own].find(([, ownId]) => ownId === label)?.[0] ?? label)
+          .toSorted(),
+      ),
+    async [Symbol.asyncDispose]() {
+      await page.queue.stop();
+      await localArchive.stop();
+      await gmail.close();
+      for (const archive of [imap, stored]) await archive[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test.each<{ folder: string; change: Pick<MailAction, 'action' | 'destination'> }>([
+  { folder: 'Дела', change: { action: 'trash' } },
+  { folder: 'Дела', change: { action: 'archive' } },
+  { folder: 'Дела', change: { action: 'spam' } },
+  { folder: 'Дела', change: { action: 'move', destination: 'Дом' } },
+  { folder: 'INBOX', change: { action: 'move', destination: 'Дела' } },
+  { folder: 'INBOX', change: { action: 'trash' } },
+])('taken back, $change.action from $folder leaves each letter its labels', async ({ folder, change }) => {
+  const before = [['INBOX'], ['Дела'], ['Дела', 'INBOX'], ['Дела', 'INBOX', 'Дом']].map((one) =>
+    one.toSorted(),
+  );
+  await using program = await openPage(before);
+  const { page, account, labels } = program;
+  const isDone = () => expect.poll(page.status).toEqual({ pending: 0, failed: 0 });
+  const letters = await page.list(account, folder);
+  const results = await page.batchMessages(letters.map((summary) => ({ ...summary, ...change, summary })));
+  await isDone();
+  expect(labels()).not.toEqual(before);
+  await page.batchMessages(results.flatMap(({ undo }) => undo ?? []));
+  await isDone();
+  expect(labels()).toEqual(before);
+});
+
+test('a letter that is deleted in one folder can be moved from no other', async () => {
+  await using program = await openPage([['Дела', 'INBOX'], ['INBOX']]);
+  const { page, account } = program;
+  await page.queue.stop();
+  const [letter] = await page.list(account, 'Дела');
+  if (!letter) throw new Error('The letter is there');
+  const subjects = async (folder: string) => (await page.list(account, folder)).map(({ subject }) => subject);
+  expect(await subjects('INBOX')).toEqual(['1', '0']);
+  const [result] = await page.batchMessages([{ ...letter, action: 'trash', summary: letter }]);
+  expect([await subjects('INBOX'), await subjects('Trash')]).toEqual([['1'], ['0']]);
+  await page.batchMessages(result?.undo ? [result.undo] : []);
+  expect([await subjects('INBOX'), await subjects('Trash')]).toEqual([['1', '0'], []]);
+});
