@@ -7,7 +7,6 @@ import type { ArchiveControl } from './mail-archive-status.ts';
 
 type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean };
 
-/** How much mail lies on this computer, and whether more is being fetched. */
 export function MailArchiveSection({ archive, accountCount, disabled }: Props) {
   const { status, failures, pending, runAction } = archive;
   return (
@@ -68,7 +67,7 @@ export function MailArchiveSection({ archive, accountCount, disabled }: Props) {
   );
 }
 
-/** How far the copy of one mailbox is. */
+/** The download progress of one mailbox, as text. */
 export function archiveProgress(account: ArchiveAccountStatus | undefined): string {
   if (!account) return 'Ожидает загрузки архива';
   const { downloaded, folders, completedFolders, storedBytes } = account;

@@ -12,13 +12,13 @@ type ArchiveAction = keyof typeof FAILURES;
 
 export type ArchiveControl = ReturnType<typeof useMailArchiveStatus>;
 
-/** What the local archive holds and does, asked again and again while `watched`, and what the user can tell it. */
+/** Polls the state of the local archive while `watched` is set, and runs the user's actions on it. */
 export function useMailArchiveStatus(watched: boolean) {
   const [status, setStatus] = useState<MailArchiveStatus>();
   const [statusError, setStatusFailure] = useState('');
   const [actionError, setActionFailure] = useState('');
   const [pending, setPending] = useState<ArchiveAction>();
-  // An answer from before an action would show what the user has just changed.
+  // During an action no state is polled: an older answer would show the former state again.
   const asks = watched && !pending;
 
   useEffect(() => {

@@ -10,7 +10,7 @@ import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 
-/** Takes the given messages along in one encrypted file; without messages, opens such a file. */
+/** Exports the given messages to an encrypted file. Without messages, it restores them from such a file. */
 export default function MailBackupDialog({ workspace, request, onClose }: DialogProps<'mailBackup'>) {
   const { messages } = request;
   const [phrase, setPhrase] = useState('');
@@ -79,7 +79,7 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
   );
 }
 
-/** Each answers what to tell the user, or nothing when no file was chosen. */
+/** Returns the text to show afterwards, or nothing if the user chose no file. */
 async function exportBackup(messages: MessageRef[], passphrase: string): Promise<string | undefined> {
   const saved = await requireDesktopBridge().exportMailBackup({ messages, passphrase });
   return saved ? `Зашифрованная копия сохранена. Писем: ${saved.count}` : undefined;

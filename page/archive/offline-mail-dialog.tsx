@@ -10,7 +10,7 @@ import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import './archive.css';
 
-/** The letters opened last, as texts that are there without any server. */
+/** The texts of recently opened letters, readable without a server. */
 export default function OfflineMailDialog({ onClose }: DialogProps<'offline'>) {
   const { value: messages, failure } = useLoaded(async () => requireDesktopBridge().listOfflineMessages());
   const [chosen, setChosen] = useState<OfflineMessage>();
@@ -50,7 +50,7 @@ export default function OfflineMailDialog({ onClose }: DialogProps<'offline'>) {
   );
 }
 
-/** The letters come after their dialog, which could only focus the way out. */
+/** The letters load after the dialog has opened, when only its close button could take the focus. */
 function focusFirst(list: HTMLElement | null): void {
   list?.querySelector('button')?.focus();
 }

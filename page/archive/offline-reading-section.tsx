@@ -6,7 +6,7 @@ import { useSingleAction } from '../kit/single-action.ts';
 
 type Props = { enabled: boolean; disabled: boolean; onChange: () => Promise<unknown> };
 
-/** Whether the letters opened last are kept as texts, and the way to be rid of them. */
+/** Turns the storing of recently opened letters on or off, and deletes them. */
 export function OfflineReadingSection({ enabled, disabled, onChange }: Props) {
   const [cleared, setCleared] = useState(false);
   const { busy, failure, run } = useSingleAction();

@@ -48,7 +48,6 @@ const ICONS: Readonly<Record<EmojiCategory, LucideIcon>> = {
 
 type Props = { value: string; onChange: (emoji: string) => void; disabled: boolean };
 
-/** All emoji by category and search. */
 export function EmojiBrowser({ value, onChange, disabled }: Props) {
   const { catalog, failed } = useEmojiCatalog();
   const [search, setSearch] = useState('');
@@ -57,7 +56,7 @@ export function EmojiBrowser({ value, onChange, disabled }: Props) {
   const results = useRef<HTMLDivElement>(null);
 
   const searching = emojiSearchTerms(search).length > 0;
-  // Typing goes on while the hundreds of buttons of an earlier search are still being drawn.
+  // Typing stays responsive while the hundreds of buttons of the last search are drawn.
   const deferred = useDeferredValue(search);
   const found = useMemo(
     () => (catalog ? findEmoji(catalog, deferred, category, recent) : []),
@@ -174,7 +173,7 @@ const EmojiGrid = memo(function EmojiGrid({ entries, value, disabled, onChoose }
           tabIndex={emoji === reachable ? 0 : -1}
           disabled={disabled}
           onFocus={() => setFocused(emoji)}
-          // Among the recent ones another is under the pointer at the second click of a double click.
+          // Choosing an emoji reorders the recent ones, so the second click of a double click would hit another one.
           onClick={({ detail }) => detail < 2 && onChoose(emoji)}
         >
           {emoji}
@@ -184,7 +183,7 @@ const EmojiGrid = memo(function EmojiGrid({ entries, value, disabled, onChoose }
   );
 });
 
-// Kept for the next picker; a failed load is tried again there.
+// Shared by all pickers. After a failed load, the next picker tries again.
 let loadedCatalog: EmojiEntry[] | undefined;
 
 function useEmojiCatalog() {

@@ -1,11 +1,10 @@
 import { readStoredJson, store } from '../kit/page-storage.ts';
 
-/** An emoji as the user finds it. */
 export type EmojiEntry = { value: string; label: string; group: number; search: string };
 
 type SourceEmoji = { unicode: string; label: string; tags?: string[]; group?: number };
 
-/** The groups that Unicode sorts its emoji into. Group 2 holds skin tones and other parts of emoji. */
+/** The groups of Unicode. Group 2 has only parts of emoji, such as skin tones. */
 export const EMOJI_CATEGORIES = [
   { id: 'recent', label: 'Недавние', groups: [] },
   { id: 'people', label: 'Люди и эмоции', groups: [0, 1] },
@@ -24,13 +23,13 @@ export const EMOJI_PLACEHOLDER = 'Вставьте эмодзи или нажм�
 const PARTS_GROUP = 2;
 const RECENT_EMOJI_LIMIT = 24;
 const RECENT_EMOJI_STORAGE_KEY = 'velmora-recent-emoji';
-// These look like pictures by themselves; a selector behind them would only make two spellings of one emoji.
+// These characters are drawn as pictures anyway. With the selector, one emoji would have two spellings.
 const NEEDLESS_SELECTOR = /(?<=\p{Emoji_Presentation})\uFE0F/gu;
-/** New emoji are added here. To measure all of them would take ten times as long. */
+/** The ranges where Unicode adds new emoji. Measuring all emoji would take ten times as long. */
 const NEWEST = /[\u{1F6D5}-\u{1F6DF}\u{1FA70}-\u{1FAFF}]/u;
 const UNKNOWN = '\u{1F8FF}';
 
-/** Loads the names of all emoji, which nothing but the picker needs. */
+/** The names are loaded only for the picker. */
 export async function loadEmojiCatalog(): Promise<EmojiEntry[]> {
   const { default: records } = await import('emojibase-data/ru/compact.json');
   return buildEmojiCatalog(records as SourceEmoji[]);
@@ -39,7 +38,7 @@ export async function loadEmojiCatalog(): Promise<EmojiEntry[]> {
 function buildEmojiCatalog(records: readonly SourceEmoji[]): EmojiEntry[] {
   const widthOf = createTextMeasure();
   const missing = widthOf(UNKNOWN);
-  // Of what the fonts of this computer lack only an empty place would be seen.
+  // Emoji that this computer's fonts lack would be empty boxes, so they are left out.
   const isSeen = (emoji: string) => !NEWEST.test(emoji) || widthOf(emoji) !== missing;
   return records.flatMap(({ unicode, label, tags = [], group }) => {
     if (group === undefined || group === PARTS_GROUP || !isSeen(unicode)) return [];
@@ -58,7 +57,7 @@ export function createTextMeasure(): (text: string) => number | undefined {
   return (text) => context?.measureText(text).width;
 }
 
-/** People type «е» for «ё». */
+/** People often type «е» for «ё». */
 function normalizeEmojiSearch(text: string): string {
   return text.toLocaleLowerCase('ru').replaceAll('ё', 'е');
 }
@@ -67,7 +66,7 @@ export function emojiSearchTerms(search: string): string[] {
   return normalizeEmojiSearch(search).split(/\s+/).filter(Boolean);
 }
 
-/** What the picker lists: with a search all that match each of its words, else the category. */
+/** The emoji that match every word of the search, or without a search those of the category. */
 export function findEmoji(
   catalog: readonly EmojiEntry[],
   search: string,
@@ -83,7 +82,7 @@ export function findEmoji(
   return catalog.filter(({ group }) => groups.includes(group));
 }
 
-/** The emoji chosen last, newest first. */
+/** The last chosen emoji, newest first. */
 export function loadRecentEmoji(): string[] {
   const stored = readStoredJson(RECENT_EMOJI_STORAGE_KEY);
   const texts = Array.isArray(stored) ? stored.filter((value) => typeof value === 'string') : [];

@@ -7,7 +7,7 @@ import { EMOJI_PLACEHOLDER } from './emoji-catalog.ts';
 import { EmojiPalette } from './emoji-palette.tsx';
 import './emoji.css';
 
-/** A mark as it is being edited; empty texts stand for none. */
+/** The emoji and colour of a form. Empty texts mean that none is chosen. */
 type EditedBadge = Required<Badge>;
 
 export function editedBadge({ emoji = '', color = '' }: Badge = {}): EditedBadge {
@@ -16,17 +16,17 @@ export function editedBadge({ emoji = '', color = '' }: Badge = {}): EditedBadge
 
 type Props = { value: EditedBadge; onChange: (badge: EditedBadge) => void; disabled: boolean };
 
-/** The mark of an account, a group or a folder: one emoji and one colour. */
+/** Chooses an emoji and a colour for an account, a group or a folder. */
 export function EmojiColorField({ value, onChange, disabled }: Props) {
   const { emoji, color } = value;
   const changeEmoji = (changed: string) => onChange({ ...value, emoji: changed });
-  // Undefined until it is opened for the first time; from then on it keeps its search and category.
+  // Undefined until the picker is opened for the first time. After that it stays mounted and keeps its search.
   const [open, setOpen] = useState<boolean>();
   const trigger = useRef<HTMLButtonElement>(null);
   const id = useId();
   const chosenColor = /^#[0-9a-f]{6}$/i.test(color) ? color.toUpperCase() : undefined;
 
-  /** Escape closes the picker alone, not the dialog around it. */
+  /** Escape closes the picker, not the dialog around it. */
   function onKeyDown(event: KeyboardEvent) {
     if (!open || event.key !== 'Escape') return;
     event.preventDefault();

@@ -12,7 +12,7 @@ const EMOJI_PALETTE = [
 const DEFAULT_CUSTOM_COLOR = '#2563EB';
 
 type Props = {
-  /** As #RRGGBB in upper case. */
+  /** #RRGGBB in upper case. */
   color: string | undefined;
   onChange: (color: string) => void;
   disabled: boolean;
@@ -22,11 +22,11 @@ export function EmojiPalette({ color, onChange, disabled }: Props) {
   const [focused, setFocused] = useState<string>();
   const chosen = color && EMOJI_PALETTE.includes(color) ? color : undefined;
   const reachable = focused ?? chosen ?? EMOJI_PALETTE[0];
-  /** Whether there was a colour when the browser's own picker was opened. */
+  /** Whether a colour was set when the browser's colour dialog was opened. */
   const hadColor = useRef(true);
 
   function chooseOwn(own: string) {
-    // Left with Escape, the picker gives back what it began with, and that was no colour of the user's.
+    // When the browser's dialog is cancelled, it reports its initial colour, which the user didn't choose.
     onChange(!hadColor.current && own === DEFAULT_CUSTOM_COLOR ? '' : own);
   }
 

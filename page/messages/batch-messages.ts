@@ -4,11 +4,11 @@ import { errorMessage } from '../kit/error-message.ts';
 import type { MailService } from '../workspace/mail-service.ts';
 
 const CHUNK_MAX_ACTIONS = 1000;
-/** The bridge refuses larger inputs, and Russian summaries reach this before the thousandth one. */
+/** The bridge refuses larger inputs. Actions with Russian summaries reach this size before the count limit. */
 const CHUNK_MAX_BYTES = 1_000_000;
 const SUMMARY_RECIPIENTS = 4;
 
-/** What a change carries along, so that lists can show the message before the server confirms. */
+/** The data that lists need to show the moved message before the server confirms. */
 export function toMutationSummary(message: MessageSummary): MutationSummary {
   const { subject, from, to, date, preview, read, starred, hasAttachments, emailId, messageId } = message;
   return {
@@ -25,7 +25,7 @@ export function toMutationSummary(message: MessageSummary): MutationSummary {
   };
 }
 
-/** Runs the actions in requests that the bridge accepts, one after the other. Answers one result per action. */
+/** Runs the actions in requests of a size that the bridge accepts. Returns one result per action. */
 export async function runBatchMessages(
   mail: MailService,
   actions: readonly MailAction[],

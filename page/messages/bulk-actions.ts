@@ -9,7 +9,7 @@ import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { placeTest } from './message-place.ts';
 
-/** What can be done to the selected messages, for their toolbar and their menu. */
+/** The actions for the selected messages, for toolbar and menu. */
 export function bulkActionsFor(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction[] {
   const state = workspace.get();
   const view = workspace.view();
@@ -22,7 +22,7 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       id,
       label,
       icon,
-      // Only asked of what is shown: in a long selection it may take a look at every message.
+      // Computed only for visible actions, because it may check every message of a long selection.
       get disabled() {
         return state.busy || !selected.some(concerned);
       },
@@ -39,7 +39,7 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
   return actions;
 }
 
-/** A selection may be long, and it is asked about at every change of the screen. */
+/** Cached, because it is needed at every change and the selection may be long. */
 const commonCondition = memoizeLast(proposeRuleFromMessages);
 
 function ruleAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {

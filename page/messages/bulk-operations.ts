@@ -15,13 +15,13 @@ import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
 export type BulkOperations = ReturnType<typeof createBulkOperations>;
-/** Account id to folder path. */
+/** Folder paths by account id. */
 export type Destinations = Record<string, string>;
 
 export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed, showChanges: ShowChanges) {
   const { get, set } = workspace;
 
-  /** Runs an action on many messages at once. What failed stays selected for another try. */
+  /** Runs an action on many messages. Those that failed stay selected, so that the user can try again. */
   async function runBulkAction(
     messages: readonly MessageSummary[],
     id: BulkActionId,
@@ -69,7 +69,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
         const leaving = succeeded.size === actions.length ? removed : removed.union(succeeded);
         set({ selection: shrinkSelection(selection, messages, leaving, changed, workspace.view()) });
       }
-      // They are listed again at their new places.
+      // In a list of several folders, the letters appear again at their new places.
       if (moved.size > 0 && workspace.view().spansFolders) refreshAccounts(actions);
     }
 
@@ -133,7 +133,7 @@ function actionFor(message: MessageSummary, id: BulkActionId, destinations: Dest
   return [{ ...base, action: 'move', destination }];
 }
 
-/** What became of the letters, as far as their folders count it. */
+/** The changes that folder counts need. */
 function letterChanges(actions: readonly MailAction[], results: readonly MailActionResult[]): LetterChange[] {
   return actions.flatMap(({ accountId, folder, action, summary }, index): LetterChange[] => {
     const { error, missing, moved, undo } = results[index] ?? { error: '' };
@@ -144,7 +144,6 @@ function letterChanges(actions: readonly MailAction[], results: readonly MailAct
   });
 }
 
-/** One line per account and reason, with the number of messages it concerns. */
 function failureSummary(
   actions: readonly MailAction[],
   results: readonly MailActionResult[],

@@ -9,7 +9,7 @@ type BulkSelectionToolbarProps = {
   count: number;
   total: number;
   busy: boolean;
-  /** While every message of one sender is selected. */
+  /** Set while the selection consists of one sender's messages. */
   sender: { address: string; scope: string; pending: boolean; countLabel: string } | undefined;
   actions: readonly BulkAction[];
   onSelectAll: (checked: boolean) => void;
@@ -111,7 +111,7 @@ function SelectAllBox({ count, total, disabled, onChange }: SelectAllBoxProps) {
   );
 }
 
-/** The button for what has no place in the toolbar itself. Something of it can be done to any message. */
+/** The button for actions that don't fit into the toolbar. */
 function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
   const [menu, setMenu] = useState<ContextMenuAnchor>();
   const isEmpty = actions.length === 0;
@@ -141,7 +141,7 @@ function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
   );
 }
 
-/** What can't be done now is only shown when it says why. */
+/** A disabled action is shown only if it explains why it is disabled. */
 const isOffered = ({ disabled, detail }: BulkAction) => !disabled || Boolean(detail);
 
 type BulkActionsMenuProps = ContextMenuAnchor & {

@@ -4,7 +4,7 @@ import type { Task } from '../workspace/task.ts';
 
 const CONNECTIVITY_POLL_MS = 30_000;
 
-/** Tells why copies are shown: there is no network, or the service doesn't answer. */
+/** Finds out why stored copies are shown: no network, or no answer from the server. */
 export const connectivity: Task = {
   reason: ({ get }) => (get().feed.offlineAccounts.length > 0 ? [] : undefined),
   run({ get, set }, signal) {

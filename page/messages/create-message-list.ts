@@ -17,7 +17,6 @@ declare module '../workspace/workspace.ts' {
   }
 }
 
-/** The feed behind the list, and what can be done to its messages. */
 export function createMessageList(workspace: WorkspaceBase) {
   const feed = new MessageFeed({
     ...browserPage,
@@ -42,7 +41,7 @@ export function createMessageList(workspace: WorkspaceBase) {
   };
 }
 
-/** A list whose letters were dealt with is not the end of its mailbox: it goes on with those below them. */
+/** After letters were moved away, a short list loads the next page by itself. */
 function refillList({ view, subscribe }: WorkspaceBase, feed: MessageFeed): void {
   let shown = view();
   subscribe(() => {

@@ -4,7 +4,7 @@ import { formatListDate } from '../kit/format.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './draft-rows.css';
 
-/** The drafts of the view; pressing one opens the composer on it. */
+/** The drafts of the view. A click opens the composer. */
 export function DraftRows({ drafts }: { drafts: readonly PublicDraft[] }) {
   const { workspace, state, view } = useWorkspace();
   const compact = state.appearance.messageListView === 'compact';

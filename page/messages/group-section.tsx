@@ -7,7 +7,7 @@ type MessageGroupSectionProps = {
   group: MessageGroup;
   mode: GroupingMode;
   expanded: boolean;
-  /** It holds the open message. */
+  /** Set for the group of the open message. */
   current: boolean;
   countLabel: string;
   onToggle: () => void;

@@ -6,7 +6,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { MessageGroupSection } from './group-section.tsx';
 import { MessageList } from './message-list.tsx';
 
-/** The list in groups by sender or by folder; only an open group has rows. */
+/** The list grouped by sender or folder. Only expanded groups have rows. */
 export const GroupedList = memo(function GroupedList({ groups }: { groups: readonly MessageGroup[] }) {
   const { workspace, state, view } = useWorkspace();
   const openKey = state.openMessage && messageKey(state.openMessage);

@@ -4,12 +4,12 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 
 type CountedLetter = Pick<MessageSummary, 'accountId' | 'folder' | 'read'>;
-/** One letter before and after a change; without `to` it is gone. */
+/** A letter before and after a change. `to` is missing if the letter is gone. */
 export type LetterChange = { from: CountedLetter; to?: CountedLetter };
 
 export type ShowChanges = ReturnType<typeof createShowChanges>;
 
-/** Shows what was done to letters in the list and in all counts, without asking anybody for it. */
+/** Applies changes of letters to the list and to all counts, without a request. */
 export function createShowChanges({ get, set }: WorkspaceBase, feed: MessageFeed) {
   return (
     transform: (messages: MessageSummary[]) => MessageSummary[],
@@ -30,7 +30,7 @@ export function createShowChanges({ get, set }: WorkspaceBase, feed: MessageFeed
 type Counts = { total: number; unread: number };
 const NO_CHANGE: Counts = { total: 0, unread: 0 };
 
-/** How many letters a folder has more after these changes. */
+/** Returns how much each folder's counts change. */
 function countChanges(changes: readonly LetterChange[]): (accountId: string, path: string) => Counts {
   const counts = new Map<string, Counts>();
   const keyOf = (accountId: string, path: string) => `${accountId} ${isInbox(path) ? 'INBOX' : path}`;
@@ -48,7 +48,7 @@ function countChanges(changes: readonly LetterChange[]): (accountId: string, pat
 
 function recounted(folder: MailFolder, change: Counts): MailFolder {
   const { total, unread, specialUse } = folder;
-  // It holds every letter, whichever folder that is moved between.
+  // Gmail's folder with all letters keeps its count when letters move between folders.
   if (specialUse === '\\All' || (change.total === 0 && change.unread === 0)) return folder;
   return {
     ...folder,

@@ -9,7 +9,6 @@ import { GroupedList } from './grouped-list.tsx';
 import { listNotices } from './list-notices.ts';
 import { MessageList } from './message-list.tsx';
 
-/** The list itself, or what stands in its place. */
 export function ListBody() {
   const { workspace, state, view } = useWorkspace();
   const { starting, feed, globalSearch, scope } = state;
@@ -70,7 +69,7 @@ function ListedMessages() {
 function LoadMore() {
   const { workspace, state, view } = useWorkspace();
   const { hasMore, loadingMore, cursor = {} } = state.feed;
-  // Mailboxes that wait for their sign-in have no more than what is stored.
+  // Mailboxes without a sign-in have only their stored letters.
   const mayHaveMore =
     hasNextPage(cursor) || listNotices(state, view).every(({ remedy }) => remedy === 'retry');
   if (!hasMore || !mayHaveMore) return null;

@@ -5,7 +5,7 @@ import { placeTest } from './message-place.ts';
 import { focusEdge, focusRow, rowByKey, tabPastRows } from './row-focus.ts';
 import { selectedMessages } from './selection-actions.ts';
 
-/** Keys pressed in the list pane. Answers whether the list took the key. */
+/** Handles a key pressed in the list pane, and returns whether the list used it. */
 export function handleListKey(workspace: Workspace, event: KeyboardEvent): boolean {
   if (event.isComposing) return false;
   if (event.altKey || isCommand(event)) return handleSelectionKey(workspace, event);

@@ -5,22 +5,21 @@ import { copiesToTell } from '../model/list-texts.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
-/** What the listing says of its accounts. */
 export type ListNotice = {
   text: string;
-  /** Trying again, signing in to the sync service, or to the mailboxes themselves. */
+  /** The button to offer: try again, sign in to sync, or sign in to the mailboxes. */
   remedy: 'retry' | 'sync' | 'accounts';
   accounts: PublicMailAccount[];
 };
-/** Something that is said of an account, or of the whole list. */
+/** A message about one account or the whole list. */
 type Remark = { address?: string | undefined; message: string };
 
-/** More than these are only counted. */
+/** Further mailboxes are only counted. */
 const MAX_NAMED = 2;
-/** What is said of several mailboxes at once. */
+/** Texts for several mailboxes at once. */
 const SHARED_TEXTS = { sync: 'Войдите в Velmora Sync.', accounts: 'Требуется повторный вход.' };
 
-/** One notice for everything that has the same remedy. */
+/** Combines all messages with the same remedy into one notice. */
 export function listNotices(state: WorkspaceState, { accounts }: WorkspaceView): ListNotice[] {
   const accountOf = (id: string | undefined) => accounts.find((account) => account.id === id);
   const isSignedIn = state.snapshot.sync.connected;
@@ -37,7 +36,7 @@ export function listNotices(state: WorkspaceState, { accounts }: WorkspaceView):
     return [{ text: noticeText(remarks), remedy, accounts: waiting.flatMap(({ account }) => account ?? []) }];
   });
 
-  // Of a mailbox that waits for its sign-in nobody expects more than what is stored.
+  // A mailbox without a sign-in shows stored letters anyway, so they need no notice.
   const isWaiting = (id: string) => signIns.some((notice) => notice.accounts.some((one) => one.id === id));
   const copies = copiesToTell(state).filter((id) => !isWaiting(id));
   const text = noticeText([
@@ -55,7 +54,7 @@ function remedyFor(account: PublicMailAccount | undefined, isSignedIn: boolean):
   return account && needsSignIn(account) ? 'accounts' : 'retry';
 }
 
-/** A line for each thing that is said, however many accounts it is said of. */
+/** Combines equal messages of several accounts into one line. */
 function noticeText(remarks: readonly Remark[]): string {
   const lines = [...Map.groupBy(remarks, ({ message }) => message)].map(([message, same]) => {
     const addresses = same.flatMap(({ address }) => address ?? []);

@@ -3,7 +3,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { type ListNotice, listNotices } from './list-notices.ts';
 
-/** The lines above the list that tell what went wrong, each with the one thing to do about it. */
+/** Explains problems above the list, each with one button. */
 export function ListStatus() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, feed, errorText } = state;

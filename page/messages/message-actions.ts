@@ -16,7 +16,6 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { ContextMenuAction } from '../kit/context-menu.tsx';
 import type { PlaceTest } from './message-place.ts';
 
-/** What the user can do to messages in their mailbox. */
 export type BulkActionId =
   'read' | 'unread' | 'archive' | 'move' | 'spam' | 'notSpam' | 'trash' | 'restore' | 'star' | 'unstar';
 
@@ -24,11 +23,10 @@ type Definition = {
   label: string;
   icon: LucideIcon;
   applies(message: MessageSummary, liesIn: PlaceTest): boolean;
-  /** Whether it stands in the toolbar itself instead of the menu behind it. */
+  /** Whether the action stands in the toolbar instead of its menu. */
   primary(selected: readonly MessageSummary[], liesIn: PlaceTest): boolean;
-  /** What is sent to the main process. */
   sent: { action: MailActionKind; destination?: string };
-  /** The beginning of the toast when it is done. */
+  /** The beginning of the toast after the action. */
   done: string;
   destructive?: true;
 };
@@ -38,7 +36,7 @@ const never = () => false;
 const all = (selected: readonly MessageSummary[], test: (message: MessageSummary) => boolean) =>
   selected.length > 0 && selected.every(test);
 
-/** One definition for toolbar, menu, keys and drag. */
+/** Used by toolbar, menu, keys and drag. */
 export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
   read: {
     label: 'Отметить выбранные письма прочитанными',
@@ -123,5 +121,4 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
   },
 };
 
-/** An entry of the selection's toolbar, or of the menu behind it. */
 export type BulkAction = ContextMenuAction & { id: BulkActionId | 'rule' | 'backup'; placement?: 'primary' };

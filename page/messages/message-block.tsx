@@ -18,14 +18,13 @@ type RowFacts = {
   highlight: string;
   sender: string;
   accounts: readonly PublicMailAccount[];
-  /** Where the list spans folders, rows tell theirs. */
+  /** Set when the list spans folders, so that each row names its folder. */
   showsFolders: boolean;
   folderList: FolderList | undefined;
-  /** When the day began. At midnight the times in the list become dates. */
+  /** The start of today. After midnight the times in the list become dates. */
   today: number;
 };
 
-/** What the rows of a list show besides their messages. */
 export type ListFacts = RowFacts & {
   openKey: string | undefined;
   selection: MessageSelection | undefined;
@@ -34,7 +33,7 @@ export type ListFacts = RowFacts & {
 
 type Stretch = ListFacts & { messages: readonly OpenMessage[]; isFirst: boolean };
 
-/** Whether a part of the list looks as before, although the list itself is another array. */
+/** Whether a part of the list looks the same, although the array is new. */
 export function sameStretch(before: Stretch, after: Stretch): boolean {
   const { messages, ...facts } = before;
   const names = Object.keys(facts) as (keyof typeof facts)[];
@@ -47,11 +46,11 @@ export function sameStretch(before: Stretch, after: Stretch): boolean {
 
 const watchBlocks = watchNearness('0px');
 
-/** What is in sight is redrawn at once. The rest follows when there is time, or when it comes into sight. */
+/** Redraws visible rows at once, and the others when the browser is idle or they come into sight. */
 export const MessageBlock = memo(function MessageBlock({ isFirst, ...present }: Stretch) {
   const place = useRef<HTMLDivElement>(null);
   const isInSight = useNearness(place, watchBlocks, isFirst);
-  // The first picture of a list waits for no rows that it doesn't show.
+  // The first render skips rows outside the visible part.
   const later = useDeferredValue(isInSight === undefined ? undefined : present, undefined);
   const shown = isInSight ? present : later;
   return (
@@ -85,7 +84,7 @@ type ListedMessageProps = RowFacts & {
   message: OpenMessage;
   opened: boolean;
   checked: boolean;
-  /** Among the messages of one sender only those can be checked. */
+  /** Set for messages of the selected sender; only these can be checked. */
   canToggle: boolean;
 };
 

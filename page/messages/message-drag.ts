@@ -19,7 +19,7 @@ import { selectedMessages } from './selection-actions.ts';
 
 const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';
 
-/** Moves messages by dragging rows onto folders. The messages stay in the page; the drag carries only its type. */
+/** Moves messages by dragging rows onto folders. The drag itself carries only a type; the messages stay in the page. */
 export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: BulkOperations) {
   const { get, set, view } = workspace;
   let dragged: { view: string; messages: readonly MessageSummary[] } | undefined;
@@ -45,7 +45,7 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
     if (get().dropTarget) set({ dropTarget: undefined });
   }
 
-  /** The dragged messages that a target would take. */
+  /** The dragged messages that this folder accepts. */
   function droppable(event: DragEvent, folder: string, accountId: string | undefined): MessageSummary[] {
     const { signature, modalOpen } = view();
     if (!dragged || dragged.view !== signature || areMessagesBusy(get()) || modalOpen) return [];
@@ -53,14 +53,14 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
     if (accountId && dragged.messages.some((message) => message.accountId !== accountId)) return [];
     const accountOf = (id: string) => view().accounts.find((account) => account.id === id);
     if (dragged.messages.some((message) => takesNoLetters(accountOf(message.accountId), folder))) return [];
-    // A standard folder has another path at many servers.
+    // Standard folders have other paths on many servers.
     const isThere = (message: MessageSummary) =>
       samePath(message.folder, folder) ||
       (!accountId && standardFolderAt(message.folder, message.folderRole)?.id === folder);
     return dragged.messages.filter((message) => !isThere(message));
   }
 
-  /** What makes a folder take dragged messages. Without an account it is a standard folder of every one. */
+  /** Makes a folder accept dragged messages. Without an account, `folder` is a standard folder of every account. */
   function messageDropTarget(folder: string, accountId?: string): MessageDropBindings {
     const id = JSON.stringify([accountId ?? null, folder]);
     return {
@@ -119,13 +119,13 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
   return { startMessageDrag, endMessageDrag, messageDropTarget };
 }
 
-/** A small mark in place of the whole row, which would hide the folders that it is dragged to. */
+/** The drag shows a small mark; the image of the whole row would hide the folders. */
 function dragImage(count: number): HTMLElement {
   const mark = document.createElement('div');
   mark.className = 'drag-mark';
   mark.textContent = pluralRu(count, 'письмо', 'письма', 'писем');
   document.body.append(mark);
-  // The browser takes its picture when the drag begins.
+  // The browser copies the mark when the drag begins, so it can go right after.
   setTimeout(() => mark.remove());
   return mark;
 }

@@ -1,7 +1,7 @@
 import { MessagesSquare, Paperclip } from 'lucide-react';
 import { pluralRu } from '../kit/format.ts';
 
-/** How large a conversation is, in words; empty for a single message. */
+/** The size of a conversation as text; empty for a single message. */
 export function threadCountLabel(count: number | undefined, partial: boolean | undefined): string {
   if (!count || count < 2) return '';
   if (partial) return `В цепочке не менее ${count} писем`;
@@ -10,7 +10,7 @@ export function threadCountLabel(count: number | undefined, partial: boolean | u
 
 type ThreadCountProps = { count: number | undefined; partial: boolean | undefined; icon?: boolean };
 
-/** For the eye only: whoever shows it describes itself with the label. */
+/** Hidden from screen readers: the row's description already has this text. */
 export function ThreadCountBadge({ count, partial, icon = false }: ThreadCountProps) {
   const label = threadCountLabel(count, partial);
   if (!label) return null;

@@ -42,10 +42,11 @@ export function MessageListPane() {
         tabbed.current = false;
       }}
       onBlur={({ currentTarget, target, relatedTarget }) => {
-        // The whole window has lost the focus.
+        // The element stays focused when the whole window loses the focus.
         if (document.activeElement === target) return;
         const next = relatedTarget?.closest(`#${LANDMARKS.list}`) ? null : relatedTarget;
-        // With the mouse the user goes on to a filter of the search. The Tab key is on its way into the list.
+        // With the mouse, the user may go on to a filter of the search, so it stays open. The Tab key leads into the
+        // list and closes an empty search.
         if (tabbed.current || !currentTarget.contains(next)) workspace.search.leaveEmptySearch();
       }}
     >

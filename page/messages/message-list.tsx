@@ -9,7 +9,7 @@ import { type ListFacts, MessageBlock, sameStretch } from './message-block.tsx';
 
 const SECTION_SIZE = 200;
 const BLOCK_SIZE = 10;
-/** About the height of a block in either view, and of what the window shows above and below the list. */
+/** The approximate height of a block in each view, and of everything above and below the list. */
 const BLOCK_HEIGHT = 870;
 const COMPACT_BLOCK_HEIGHT = 470;
 const OTHER_HEIGHT = 220;
@@ -17,8 +17,8 @@ const OTHER_HEIGHT = 220;
 const watchSections = watchNearness('3000px');
 
 /**
- * The rows of a list. Thousands of them are held in sections, of which only those near the visible part have their
- * rows. A section draws its rows in blocks: those in sight at once, the others when there is time.
+ * Draws lists with thousands of rows. Rows are held in sections, and only sections near the visible part have them.
+ * Within a section, visible blocks are drawn first and the others when the browser is idle.
  */
 export function MessageList({ messages }: { messages: readonly OpenMessage[] }) {
   const { workspace, state, view } = useWorkspace();
@@ -37,7 +37,8 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
     highlight: view.highlightQuery,
     sender: view.search.options.from ?? '',
     accounts: view.accounts,
-    // The list of folders changes with every letter that is read, and all rows would be drawn anew with it.
+    // The folder list changes with every letter that is read, which would redraw all rows, so it is passed only where
+    // rows name their folder.
     folderList: showsFolders ? state.folderList : undefined,
     today: new Date().setHours(0, 0, 0, 0),
   };
@@ -47,7 +48,7 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
   ));
 }
 
-/** The rows of these blocks fill the window, and are drawn at once. */
+/** The number of blocks that fill the window and are drawn first. */
 function countFirstBlocks(isCompact: boolean): number {
   return Math.ceil((window.innerHeight - OTHER_HEIGHT) / (isCompact ? COMPACT_BLOCK_HEIGHT : BLOCK_HEIGHT));
 }

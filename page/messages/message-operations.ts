@@ -18,7 +18,6 @@ const MOVES = {
   restore: 'Письмо возвращено во входящие',
 } as const;
 
-/** What can be done to one message: read it, mark it, move it. */
 export function createMessageOperations(
   workspace: WorkspaceBase,
   feed: MessageFeed,
@@ -31,7 +30,7 @@ export function createMessageOperations(
     return workspace.view().messages.find((candidate) => messageKey(candidate) === key);
   }
 
-  /** Opens a listed message, or one known only by its reference. Answers whether it is shown. */
+  /** Opens a listed message, or one of which only the reference is known. Returns whether it is shown. */
   async function openMessage(
     target: MessageRef | MessageSummary,
     report: (text: string) => void = workspace.showError,
@@ -61,7 +60,7 @@ export function createMessageOperations(
       patchListedMessage(summary ?? answer, {
         read: message.read,
         ...(answer.attachments.length > 0 && { hasAttachments: true }),
-        // Without either, its row would go on asking to open the letter.
+        // Records a letter without preview and text, so that its row no longer says "open the letter to read it".
         ...(!summary?.preview && (answer.preview ? { preview: answer.preview } : { text: '' })),
       });
       return true;
@@ -73,7 +72,7 @@ export function createMessageOperations(
     }
   }
 
-  /** Shows a confirmed change in the list, in every listed copy of the e-mail when they stand side by side. */
+  /** Shows a confirmed change in the list, and in every listed copy when the list is grouped by folder. */
   function patchListedMessage(
     message: MessageSummary,
     changes: FlagChanges & Partial<Pick<OpenMessage, 'hasAttachments' | 'preview' | 'text'>>,
@@ -122,7 +121,7 @@ export function createMessageOperations(
       });
       takeOffList(message, destination);
     } catch (failure) {
-      // The move ended the reading of the message. What the list knew of it must not pass for the letter.
+      // The attempt to move the letter had stopped its loading, so it is opened again.
       if (unfinished && get().openRevision === revision) void openMessage(message);
       workspace.showError(errorMessage(failure));
       return;
@@ -137,17 +136,17 @@ export function createMessageOperations(
       (messages) => messages.filter((candidate) => messageKey(candidate) !== key),
       [{ from: message, to: { ...message, folder: destination } }],
     );
-    // It is listed again at its new place.
+    // In a list of several folders, the letter appears again at its new place.
     if (workspace.view().spansFolders) feed.refreshAccount(message.accountId);
   }
 
-  /** Nothing on the screen refers any longer to a message that has left its place. */
+  /** Closes the reader and drops selections that refer to a moved message. */
   function leaveScreen(message: OpenMessage): void {
     const gone = new Set([messageKey(message)]);
     closeReaderOf(workspace, gone);
     dropRetained(workspace, gone);
     const { selection } = get();
-    // The other kind of selection follows the list by itself.
+    // A plain selection is updated together with the list.
     if (!selection?.sender?.messages) return;
     set({ selection: shrinkSelection(selection, [message], gone, (kept) => kept, workspace.view()) });
   }
@@ -163,7 +162,7 @@ function differs(message: OpenMessage, changes: Partial<OpenMessage>): boolean {
   return (Object.keys(changes) as (keyof OpenMessage)[]).some((field) => message[field] !== changes[field]);
 }
 
-/** What was marked while the letter was on its way, here or elsewhere: its answer may not know of it yet. */
+/** Flags that changed while the letter was loading. Its answer may be older. */
 function flagsChangedSince(before: MessageSummary, shown: MessageSummary | undefined): FlagChanges {
   return {
     ...(shown && shown.read !== before.read && { read: shown.read }),
@@ -171,7 +170,7 @@ function flagsChangedSince(before: MessageSummary, shown: MessageSummary | undef
   };
 }
 
-/** The message as read, with what only its listing knows. */
+/** The loaded message with the members that only the list has. */
 function withListedFacts(answer: OpenMessage, summary: MessageSummary, starredView: boolean): OpenMessage {
   const { folderName, folderRole, threadCount, threadCountPartial } = summary;
   return {

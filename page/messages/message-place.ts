@@ -20,7 +20,10 @@ export function isListed(message: MessageSummary, { messages }: WorkspaceView): 
 type MovedTo = 'Archive' | 'Trash' | 'Junk';
 export type PlaceTest = (message: MessageSummary, folder: MovedTo) => boolean;
 
-/** Tells what lies in spam, say, as far as a message, its account's folders and the open folder show it. */
+/**
+ * Returns a test whether a message lies in a standard folder. It uses the message, the folders of its account and the
+ * open folder.
+ */
 export function placeTest(state: WorkspaceState, view: WorkspaceView): PlaceTest {
   const { scope, exactFolder } = state;
   const own = resolveDefaultFolders(selectedAccountFolders(state));
@@ -31,7 +34,7 @@ export function placeTest(state: WorkspaceState, view: WorkspaceView): PlaceTest
     (folder === shown && isListed(message, view));
 }
 
-/** Where the open message lies, for the buttons that move it. */
+/** The standard folder of the open message, for the buttons that move it. */
 export function openMessagePlace(message: MessageSummary, state: WorkspaceState, view: WorkspaceView) {
   const standardView =
     !state.exactFolder && !view.spansFolders && !view.starredView && isListed(message, view);

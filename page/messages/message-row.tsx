@@ -13,12 +13,12 @@ type Props = {
   message: MessageSummary & { text?: string };
   compact: boolean;
   mailbox: PublicMailAccount | undefined;
-  /** Only where the list spans folders. */
+  /** Set when the list spans folders. */
   folderLabel: string | undefined;
   accountColor: string;
   time: string;
   opened: boolean;
-  /** The checkbox is always there; the list shows it while messages are being selected. */
+  /** The checkbox is always in the row, but visible only during a selection. */
   checked: boolean;
   busy: boolean;
   canToggle?: boolean;

@@ -12,7 +12,7 @@ import type { DialogProps } from '../workspace/dialog-requests.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import type { Destinations } from './bulk-operations.ts';
 
-/** The folders that an account's messages can go to, or why they couldn't be loaded. */
+/** The folders to choose from for one account, or the reason why they couldn't be loaded. */
 type Choice = { account: PublicMailAccount; folders: { path: string; label: string }[]; error?: string };
 
 export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<'move'>) {

@@ -14,10 +14,10 @@ import type { MessageOperations } from './message-operations.ts';
 import { inReadingOrder, lettersAround, placesBeside, withMissedLetters } from './reading-walk.ts';
 import { cursorSignature } from './sender-walk.ts';
 
-/** Messages opened from a group of unread ones: they stay in its reading sequence after they were read. */
+/** Messages opened from a group of unread ones. They stay in its reading sequence after they were read. */
 export type RetainedMessages = { view: string; group: string; messages: MessageSummary[] };
 
-/** The step to a next message that must be fetched first. */
+/** A pending step to a next message that is not loaded yet. */
 export type AutoAdvance = {
   view: string;
   group: string;
@@ -29,15 +29,14 @@ export type AutoAdvance = {
 
 const PLACE = ['view', 'group', 'anchor', 'readRevision'] as const;
 
-/** Where the open message stands among those it can be left for. */
+/** The position of the open message in the reading sequence. */
 type ReadingPosition = {
-  /** "2 / 1248", or empty when the message isn't in the sequence. */
+  /** "2 / 1248", or empty if the message isn't in the sequence. */
   label: string;
-  /** The name of the group that the sequence belongs to. */
   group: string | undefined;
   previous: MessageSummary | undefined;
   next: MessageSummary | undefined;
-  /** A next message may lie on a page that isn't loaded yet. */
+  /** Whether the next message may be on a page that isn't loaded yet. */
   canFetchNext: boolean;
 };
 
@@ -46,13 +45,13 @@ export const rowPositions = memoizeLast(
     new Map(messages.map((message, index) => [messageKey(message), index])),
 );
 
-/** A group of another view or grouping is another group, even under the same name. */
+/** Groups of different views or groupings may have the same name. */
 const groupedView = ({ signature, listMode }: WorkspaceView) => JSON.stringify([signature, listMode]);
 
 const ofMessage = (message: MessageSummary, state: WorkspaceState, { listMode }: WorkspaceView) =>
   groupOf(message, listMode, foldersOf(message, state));
 
-/** What previous and next walk through: the list, or the group of the open message. */
+/** The messages that "previous" and "next" go through: the list, or the group of the open message. */
 function readingSequence(state: WorkspaceState, view: WorkspaceView): readonly MessageSummary[] {
   return inReadingOrder(shownSequence(state, view), state.readingWalk);
 }
@@ -92,17 +91,16 @@ export function createReadingSteps(
 ) {
   const { get, set, view, showToast } = workspace;
 
-  /** Begins a new walk through the list. */
   function openListed(message: MessageSummary): void {
     set({ readingWalk: { from: messageKey(message), detours: [] } });
     walkTo(message);
   }
 
-  /** Opens a message of the list, which stays in reach although reading takes it out of a list of unread ones. */
+  /** Opens a listed message, and keeps it in the sequence when reading removes it from a list of unread messages. */
   function walkTo(message: MessageSummary): void {
     const { readingWalk } = get();
     const around = lettersAround(readingSequence(get(), view()), messageKey(message));
-    // A step that had to wait for this letter is done.
+    // This ends a pending step to the next letter.
     set({
       autoAdvance: undefined,
       ...(readingWalk && around && { readingWalk: { ...readingWalk, around } }),
@@ -138,7 +136,7 @@ export function createReadingSteps(
     return { view: groupedView(view()), group, anchor: messageKey(open), readRevision: openRevision };
   }
 
-  /** Goes on with a step to a message that had to be fetched, whenever something it waits for has changed. */
+  /** Continues a pending step once the page that it waits for has loaded. */
   function advance(): void {
     const { autoAdvance, reading, feed: list } = get();
     if (!autoAdvance) return;

@@ -4,18 +4,17 @@ import { messageKey } from '../model/message-keys.ts';
 import type { RowPositions } from '../model/selection.ts';
 
 /**
- * The way of a reader down the list. Servers hand out letters as they arrived and the list shows them by date, so the
- * next page may put some among those that were passed already. They are read next, before the way goes on.
+ * The path of a reader through the list. Servers return letters by arrival and the list sorts them by date, so a new
+ * page may add letters above the open one. They are read next, before the path continues.
  */
 export type ReadingWalk = {
-  /** Where it began. */
+  /** The key of the first letter. */
   from: string;
   detours: readonly { after: string; keys: readonly string[] }[];
-  /** The letters around the open one when it was opened, the nearest first. */
+  /** The neighbours of the open letter when it was opened, nearest first. */
   around?: { open: string; before: readonly string[]; after: readonly string[] };
 };
 
-/** What stands around a letter in the order of reading. */
 export function lettersAround(order: readonly MessageSummary[], open: string): ReadingWalk['around'] {
   const keys = order.map(messageKey);
   const place = keys.indexOf(open);
@@ -24,10 +23,7 @@ export function lettersAround(order: readonly MessageSummary[], open: string): R
     : { open, before: keys.slice(0, place).reverse(), after: keys.slice(place + 1) };
 }
 
-/**
- * Where the way goes on before and after a letter that is no longer listed. It leaves a list of unread ones as soon as it
- * is read.
- */
+/** The neighbours of a letter that is no longer listed, because reading removed it from a list of unread ones. */
 export function placesBeside(
   walk: ReadingWalk | undefined,
   open: string,
@@ -52,7 +48,7 @@ export const inReadingOrder = memoizeLast(
   },
 );
 
-/** The walk after a page has come: `order` holds its letters, too, and `known` those from before it. */
+/** The walk after a new page. `order` includes the new letters, `known` holds the earlier ones. */
 export function withMissedLetters(
   walk: ReadingWalk,
   order: readonly MessageSummary[],
@@ -60,7 +56,7 @@ export function withMissedLetters(
   known: ReadonlySet<string>,
 ): ReadingWalk {
   const keys = order.map(messageKey);
-  // Whoever began at the top of the list wanted to see all of it.
+  // A walk that began at the top of the list includes everything above it.
   const isFromTop = keys.find((key) => known.has(key)) === walk.from;
   const start = isFromTop ? 0 : keys.indexOf(walk.from);
   const passed = start < 0 ? [] : keys.slice(start, Math.max(0, keys.indexOf(open)));

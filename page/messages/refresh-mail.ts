@@ -3,7 +3,7 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 
-/** Whether the view shows a saved search of one real folder, which another device may have moved. */
+/** Whether a saved search of one real folder is open, which another device may have renamed or moved. */
 export function followsSavedFolder({ get }: WorkspaceCore): boolean {
   const { activeSearchId, globalSearch, scope, exactFolder, snapshot } = get();
   return Boolean(
@@ -14,7 +14,7 @@ export function followsSavedFolder({ get }: WorkspaceCore): boolean {
 export function createRefreshMail(workspace: WorkspaceBase, feed: MessageFeed) {
   const { get, set, reporting, reloadFolders, refreshStateSnapshot } = workspace;
 
-  /** What the user expects of "refresh": everything on the screen is asked for again. */
+  /** Reloads everything on the screen. */
   async function refreshMail(): Promise<void> {
     set({ errorText: '' });
     feed.refreshForUser();

@@ -1,11 +1,11 @@
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 
-/** What was shown as done before a server refused it. */
+/** Takes back changes that were shown as done before a server refused them. */
 export function createRefusedChanges(workspace: WorkspaceBase, feed: MessageFeed) {
   const { get, set } = workspace;
 
-  /** Shows the latest refused change as not done, and claims its success no longer. */
+  /** Reloads the list after a refused change and removes the toast that reported its success. */
   function takeBackRefused(): void {
     const { undo, scope, snapshot } = get();
     const { accountId } = snapshot.mailMutations;
@@ -17,7 +17,7 @@ export function createRefusedChanges(workspace: WorkspaceBase, feed: MessageFeed
     if (scope.accountId === accountId) workspace.reloadFolders();
   }
 
-  /** The refusal may come before the page hears that the change was queued, and shows it. */
+  /** The refusal may arrive before the page has shown the change as done. */
   function watched<Arguments extends unknown[]>(change: (...input: Arguments) => Promise<void>) {
     return async (...input: Arguments): Promise<void> => {
       const { failed } = get().snapshot.mailMutations;

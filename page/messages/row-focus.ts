@@ -7,7 +7,7 @@ const ROWS = '.message-row-open, .message-group > button, .draft-row, .load-more
 
 const shownRows = () => [...document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} :is(${ROWS})`)];
 
-/** The row that a key leads to: from any other row, and from the search field and the heading down into the list. */
+/** The row that a key moves to. From the search field and the heading, the arrow leads into the list. */
 export function rowByKey({ target, key }: KeyboardEvent): HTMLElement | undefined {
   const stepOf = STEPS[key];
   if (!stepOf || !(target instanceof Element)) return undefined;
@@ -25,7 +25,9 @@ const STEPS: Record<string, (row: HTMLElement | undefined) => number> = {
   PageUp: (row) => -rowsInSight(row),
 };
 
-/** Goes to the first or the last row. Far away the list draws its rows only once they come into sight. */
+/**
+ * Focuses the first or last row. Distant rows are drawn only when they come into sight, so this may take some frames.
+ */
 export function focusEdge(edge: 'first' | 'last', frames = 20): void {
   const list = document.getElementById(LANDMARKS.list);
   list?.scrollTo({ top: edge === 'first' ? 0 : list.scrollHeight });
@@ -38,18 +40,18 @@ export function focusEdge(edge: 'first' | 'last', frames = 20): void {
   if (row) focusRow(row);
 }
 
-/** All but one, so that a turned page begins with the row that the one before ended with. */
+/** The number of rows to move by one page, minus one, so that the last row stays visible. */
 function rowsInSight(row: HTMLElement | undefined): number {
   const height = document.getElementById(LANDMARKS.list)?.clientHeight ?? 0;
   return Math.max(1, Math.floor(height / (row?.offsetHeight || height)) - 1);
 }
 
-/** The list is one stop of the Tab key, not two for each of its letters: from the edge of a row it leads on. */
+/** Tab skips the other rows, so that the list is a single stop of the Tab key. */
 export function tabPastRows({ target, shiftKey }: KeyboardEvent): void {
   const row = target instanceof Element ? target.closest('.message-row') : null;
   const stops = [...(row?.querySelectorAll('button, input') ?? [])].filter((stop) => stop.checkVisibility());
   if (!row || target !== stops.at(shiftKey ? 0 : -1)) return;
-  // The browser itself goes on, from here.
+  // The browser moves the focus on from here.
   document.getElementById(shiftKey ? LANDMARKS.list : LANDMARKS.listEnd)?.focus({ preventScroll: true });
 }
 
@@ -58,7 +60,7 @@ function rowsByMessage(): Map<string | undefined, HTMLElement> {
   return new Map(Array.from(rows, (row) => [row.dataset.message, row]));
 }
 
-/** The message's row. Without it the nearest to where it stood in `messages`, better below than above. */
+/** The row of the message, or the nearest one to its place in `messages`, preferably below. */
 function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement | undefined {
   const rows = rowsByMessage();
   const keys = messages.map(messageKey);
@@ -68,7 +70,7 @@ function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement 
   return rows.get(shown)?.querySelector<HTMLElement>(ROWS) ?? undefined;
 }
 
-/** Focuses the row near to this place. A list that was covered by a letter draws its rows only some frames later. */
+/** Focuses the row nearest to a message. A list that was covered by a letter is drawn only some frames later. */
 export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
   const row = rowNear(key, messages);
   if (row?.checkVisibility()) {

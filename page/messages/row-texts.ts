@@ -4,7 +4,7 @@ import { senderNameOf } from '../model/sender-name.ts';
 
 type ShownSender = { text: string; tooltip?: string };
 
-/** The sender's name, or the address when that is what the search found. */
+/** The sender's name, or the address if only that matches the search. */
 export function shownSender(from: MailAddress, ...queries: string[]): ShownSender {
   const { name, address } = from;
   const text = senderNameOf(from);
@@ -13,12 +13,12 @@ export function shownSender(from: MailAddress, ...queries: string[]): ShownSende
   return queries.some(isFoundBy) ? { text: address, tooltip: `${name} <${address}>` } : { text };
 }
 
-/** What stands in the place of a letter's text when it has none, as when somebody only sends a file. */
+/** Shown for letters without text, for example when only a file was sent. */
 export const NO_TEXT = 'В этом письме нет текстового содержимого.';
 
 type ShownPreview = { text: string; isHit: boolean };
 
-/** The place in the letter that the search found, else its beginning. */
+/** The text around the first match of the search, or the beginning of the letter. */
 export function shownPreview(
   message: MessageSummary & { text?: string },
   query: string,

@@ -20,22 +20,20 @@ declare module '../workspace/workspace.ts' {
   }
 }
 
-/** The keys held during a click. */
 type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** What clicks, checkboxes and menus do to the selection of the list. */
+/** Changes the selection on clicks, checkboxes and menus. */
 export function createSelectionActions(workspace: WorkspaceBase, { openListed }: ReadingSteps) {
   const { get, set, view } = workspace;
 
-  /** The selection of this very list. */
   function currentSelection(): MessageSelection | undefined {
     const { selection } = get();
     return selection?.view === view().signature ? selection : undefined;
   }
 
-  /** Nothing is selected while an action runs on the selection, or while it is still being put together. */
+  /** The selection can't change while an action uses it or while it is being collected. */
   const isFixed = () => get().busy || isCollecting(currentSelection());
 
   function takeGesture(message: MessageSummary, gesture: RowGesture, checkbox: boolean): void {
@@ -95,7 +93,6 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
     });
   }
 
-  /** Starts an empty selection with checkboxes, or ends the one there is. */
   function toggleSelectionMode(): void {
     const { signature } = view();
     const selection = currentSelection();
@@ -128,13 +125,12 @@ const messagesOf = memoizeLast(
     const found = [...(sender.messages ?? [])].filter(
       ([key, message]) => keys.has(key) && !removedKeys.has(messageKey(message)),
     );
-    // The search for them may be long past, and the list follows every mark.
+    // The messages were found earlier, so the listed objects have newer flags.
     const shown = rowPositions(listed);
     return found.map(([, message]) => listed[shown.get(messageKey(message)) ?? -1] ?? message);
   },
 );
 
-/** The messages that an action on the selection concerns. */
 export function selectedMessages({ get, view }: Pick<WorkspaceCore, 'get' | 'view'>): MessageSummary[] {
   const { selection, feed } = get();
   const { signature, messages } = view();

@@ -7,7 +7,6 @@ import { bulkActionsFor } from './bulk-actions.ts';
 import { BulkActionsMenu, BulkSelectionToolbar } from './bulk-toolbar.tsx';
 import { selectedMessages } from './selection-actions.ts';
 
-/** Turns the checkboxes of the list on and off. */
 export function SelectionToggle() {
   const { workspace, state, view } = useWorkspace();
   if (!view.feedEnabled) return null;
@@ -51,7 +50,7 @@ export function SelectionToolbar() {
   );
 }
 
-/** The menu of a row, for everything that is selected with it. */
+/** The menu of a row. Its actions apply to the whole selection. */
 export function RowMenu() {
   const { workspace, state, view } = useWorkspace();
   const { rowMenu } = state;

@@ -3,7 +3,7 @@ import { messageKey } from '../model/message-keys.ts';
 import { type MessageSelection, selectionKey } from '../model/selection.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
-/** What stays selected after an action, given the keys of the messages that leave. */
+/** The selection after an action, without the messages in `leaving`. */
 export function shrinkSelection(
   selection: MessageSelection,
   acted: readonly (MessageRef | MessageSummary)[],

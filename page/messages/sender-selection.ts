@@ -16,7 +16,7 @@ import { collectSenderMessages } from './sender-walk.ts';
 export function createSenderSelection(workspace: WorkspaceBase) {
   const { get, set, view } = workspace;
 
-  /** Selects everything that one sender wrote, on all pages. Whatever ends the selection ends the search too. */
+  /** Selects all messages of a sender on all pages. Ending the selection also stops the collecting. */
   async function selectAllFromSender(message: MessageSummary, sender: string): Promise<void> {
     const address = sender.trim().toLowerCase();
     const { spansFolders, signature, listQuery } = view();
@@ -59,7 +59,7 @@ export function createSenderSelection(workspace: WorkspaceBase) {
   return { selectAllFromSender };
 }
 
-/** Where the sender's messages are looked for, in words. */
+/** Describes the folders and filters that are searched. */
 function searchedScope(state: WorkspaceState, view: WorkspaceView): string {
   const { scope, globalSearch } = state;
   const { options, unreadOnly } = view.search;

@@ -5,12 +5,11 @@ import { sortMessageSummaries } from '../model/message-lists.ts';
 import type { MailService } from '../workspace/mail-service.ts';
 import { requestMessageList } from './feed/message-list-request.ts';
 
-/** Tells one position of a listing from another, whatever the order of its scopes. */
+/** Identifies a position in a listing, independent of the order of its scopes. */
 export function cursorSignature(cursor: ListCursor): string {
   return JSON.stringify(Object.entries(cursor).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)));
 }
 
-/** Walks every page of a listing and keeps the messages of one sender. */
 export async function collectSenderMessages(
   mail: MailService,
   query: MailListQuery,

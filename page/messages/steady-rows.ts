@@ -1,8 +1,8 @@
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 
-/** For the second click of a double click, and for one that follows because the first seemed to do nothing. */
+/** Covers the second click of a double click, and another click when the first seemed to have no effect. */
 const CLICKED_MS = 2_000;
-/** Between the last movement of a hand that aims and its click. */
+/** The longest time between the last movement of the pointer and the click. */
 const AIMING_MS = 700;
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
 
@@ -10,12 +10,12 @@ const rowKeyOf = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-message]')?.dataset.message : undefined;
 
 /**
- * No row moves away from under a pointer that has just clicked or is about to, and a clicked row stays until the pointer is
- * elsewhere. These rows are held in the state, so that whatever acts on the list means the rows that are shown.
+ * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the
+ * state, so that actions refer to the rows that are shown.
  */
 export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, signal: AbortSignal): void {
   let shown = view();
-  /** The row that was clicked last, as long as the pointer rests on it. */
+  /** The last clicked row, while the pointer stays on it. */
   let clicked: string | undefined;
   let isPressed = false;
   let steadyUntil = 0;
@@ -46,7 +46,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   function leave(): void {
     clicked = undefined;
     isPressed = false;
-    // What a click or a key does now still means the rows as they are.
+    // Rows are released only after the current event, which still refers to them.
     endAfter(0);
   }
 
@@ -68,7 +68,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   window.addEventListener(
     'pointerdown',
     (event) => {
-      // A finger that scrolls is never told to be lifted.
+      // When a finger scrolls, the browser sends no event for its release.
       isPressed = event.pointerType !== 'touch' && rowKeyOf(event.target) !== undefined;
       aim(event);
     },
@@ -80,7 +80,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
     'click',
     ({ target, detail }) => {
       const key = rowKeyOf(target);
-      // A key clicks too, and says so.
+      // A click by keyboard has `detail` 0.
       if (!key || detail === 0) return;
       clicked = key;
       staySteady(CLICKED_MS);
@@ -98,7 +98,7 @@ export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, sig
   const unsubscribe = subscribe(() => {
     const { heldRows, feed } = get();
     const { signature, messages } = view();
-    // A list that stays as it is needs no holding, and another one has nothing to hold yet.
+    // Only changes within the same loaded list can move rows.
     const isSameList = signature === shown.signature && !feed.loading && shown.messages.length > 0;
     if (isSameList && messages !== shown.messages && !heldRows) hold();
     shown = view();

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useRef } from 'react';
 import { LANDMARKS } from '../workspace/landmarks.ts';
 
-/** The row at the top of the list stays there when all rows become lower or higher. */
+/** Keeps the first visible row in place when the height of all rows changes. */
 export function useSteadyTop(rowHeight: string): void {
   const shown = useRef(rowHeight);
-  // The page still shows the rows as they were.
+  // At this moment the page still shows the former rows.
   const top = shown.current === rowHeight ? undefined : topRow();
   useLayoutEffect(() => {
     shown.current = rowHeight;

@@ -2,17 +2,17 @@ import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts
 import { messageKey } from '../model/message-keys.ts';
 
 /*
- * The size of a conversation is told by its server, by the local copy of the mailbox and by what was found when it was opened.
- * Here it is decided which of them is shown.
+ * The size of a conversation comes from its server, from the local copy, or from opening it. This file decides which
+ * one is shown.
  */
 
-/** What a conversation was found to hold, and what its list said of it at that time. */
+/** The messages found in an opened conversation, and the count in the list at that time. */
 export type KnownThread = { result: ThreadListing; hint: string };
 
 export const countHint = ({ threadCount, threadCountPartial }: MessageSummary) =>
   JSON.stringify([threadCount, threadCountPartial]);
 
-/** The size of a conversation: what was found in it, unless the list has learnt more since. */
+/** The number of messages found in the conversation, unless the list has a newer count. */
 export function shownThreadCount(
   reference: MessageSummary,
   known: KnownThread | undefined,
@@ -27,14 +27,14 @@ export function shownThreadCount(
   return isWholeAndNew || (!isExact && tellsMore) ? { count: messages.length, partial: isPart } : listed;
 }
 
-/** The server's page can't tell the size of a conversation for sure, or at all. The exact one stays unless it disagrees. */
+/** Keeps an exact count unless the server's page, which may have none or only an estimate, contradicts it. */
 export function withExactCount(message: MessageSummary, { threadCount, threadCountPartial }: MessageSummary) {
   const isExact = threadCount !== undefined && !threadCountPartial;
   if (!isExact || (message.threadCount ?? threadCount) !== threadCount) return message;
   return { ...message, threadCount, threadCountPartial: false };
 }
 
-/** Only the local copy of a mailbox knows for sure how large its conversations are, also when it answers last. */
+/** Only the local copy of a mailbox has exact counts, so they win even if they arrive last. */
 export function withStoredCounts(
   messages: MessageSummary[],
   stored: readonly MessageSummary[],

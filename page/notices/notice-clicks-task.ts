@@ -4,7 +4,7 @@ import { always, type Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 
-/** A click on the notice of a new letter opens the letter. */
+/** Opens the letter when its notice is clicked. */
 export const noticeClicks: Task = {
   reason: always,
   run(workspace, signal) {

@@ -20,7 +20,7 @@ import './notification-settings.css';
 const NAMED_SYSTEM = isMacPlatform ? 'macOS' : isWindowsPlatform && 'Windows';
 const TITLE = NAMED_SYSTEM ? `Уведомления ${NAMED_SYSTEM}` : 'Уведомления';
 
-/** Which mailboxes announce new letters on the desktop, what the notices say, and when they are silent. */
+/** Chooses which mailboxes announce new letters, what the notices show, and the quiet hours. */
 export default function NotificationSettingsDialog(props: DialogProps<'notificationSettings'>) {
   const { workspace, onClose } = props;
   const { accounts, mailboxAppearance } = useWorkspace().state.snapshot;

@@ -3,7 +3,10 @@ import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { ReminderEditor } from './reminder-editor.tsx';
 
-/** Sets a reminder of the open letter. It is gone when its keeper is, as after a sign-out. */
+/**
+ * Sets a reminder for the open letter. The dialog closes when the service that would store it is gone, as after a
+ * sign-out.
+ */
 export default function RemindLaterDialog({ workspace, request, onClose }: DialogProps<'mailReminder'>) {
   const { syncOwner, subject } = request;
   const isKept = () => workspace.view().reminderOwners.includes(syncOwner);

@@ -4,7 +4,10 @@ import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
-/** A reminder of the open message, when one can be set: its owner must keep it and find the message again. */
+/**
+ * The reminder that can be set for the open message. There is none unless somebody can store it and find the message
+ * again.
+ */
 export function reminderFor(
   message: OpenMessage,
   { reading }: WorkspaceState,

@@ -13,7 +13,7 @@ declare module '../workspace/workspace.ts' {
 export function createReminderActions(workspace: WorkspaceBase, { openMessage }: MessageOperations) {
   const { openAccount, openFolder, refreshStateSnapshot } = workspace;
 
-  /** Shows the message that a reminder points at. Fails with the text to show. */
+  /** Opens the message of a reminder. Rejects with the text to show. */
   async function openReminderMessage({ syncOwner, id }: ReminderNotice): Promise<void> {
     const active = () => workspace.view().reminderOwners.includes(syncOwner);
     const known = (accountId: string) =>

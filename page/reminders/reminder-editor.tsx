@@ -17,10 +17,10 @@ const REMINDER_CHOICES: { when: ReminderChoice['when']; label: string; icon: Luc
 
 type Props = {
   subject: string;
-  /** The time so far of a reminder that is moved. */
+  /** The current time of a reminder that is being moved. */
   initialDueAt?: string;
   onClose: () => void;
-  /** Fails with what to show. Whoever opened the editor closes it. */
+  /** Rejects with the text to show. The caller closes the editor. */
   onSave: (dueAt: string) => Promise<unknown>;
 };
 
@@ -36,7 +36,7 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
       const choice: ReminderChoice = when === 'custom' ? { when, text } : { when };
       const now = Date.now();
       const last = lastAttempt.current;
-      // After a lost answer the very same request finds the reminder that was made.
+      // If the answer to a request was lost, repeating it unchanged finds the reminder that was already created.
       const time = last && isSame(last.choice, choice) ? last.time : chosenTime(choice, now);
       const dueAt = requireDueTime(time, now);
       lastAttempt.current = { choice, time };

@@ -10,19 +10,19 @@ const CLOCK_MS = 15_000;
 export type ListedReminder = MailReminder & { syncOwner: string };
 type State = {
   reminders: ListedReminder[] | undefined;
-  /** When the list was last looked at: a reminder comes due without a change. */
+  /** The time of the last look at the list. Reminders come due without any change of the list. */
   now: number;
   isBusy: boolean;
   loadError: string;
   actionError: { key: string; text: string } | undefined;
-  /** The one that gets a new time. */
+  /** The reminder whose time is being edited. */
   moved: ListedReminder | undefined;
 };
 
-/** Ids are only unique with one keeper. */
+/** Two services may use the same id. */
 export const reminderKey = ({ syncOwner, id }: ReminderNotice) => JSON.stringify([syncOwner, id]);
 
-/** The reminders of all keepers: this computer, and the sync service. */
+/** Loads the reminders stored on this computer and those of the sync service. */
 export function createReminderList(owners: readonly string[]) {
   const store = createStore<State>({
     reminders: undefined,
@@ -34,7 +34,7 @@ export function createReminderList(owners: readonly string[]) {
   });
   const questions = createQuestions();
 
-  /** One keeper that fails doesn't hide the reminders of the other. */
+  /** If one of the two fails, the reminders of the other are still shown. */
   async function load(): Promise<void> {
     const isNewest = questions.ask();
     store.set({ loadError: '', actionError: undefined });
@@ -53,7 +53,7 @@ export function createReminderList(owners: readonly string[]) {
     });
   }
 
-  /** A list that is still on its way would bring back what the action changes. */
+  /** A list requested before the action would restore the former state, so it is ignored. */
   async function run(reminder: ListedReminder, action: () => Promise<unknown>): Promise<void> {
     if (store.get().isBusy) return;
     questions.outdate();
@@ -76,7 +76,7 @@ export function createReminderList(owners: readonly string[]) {
     get: store.get,
     subscribe: store.subscribe,
     load,
-    /** Keeps the list and its clock going until the returned function is called. */
+    /** Polls the list and updates the time until the returned function is called. */
     follow(): () => void {
       void load();
       const timer = setInterval(() => store.set({ now: Date.now() }), CLOCK_MS);
@@ -88,7 +88,7 @@ export function createReminderList(owners: readonly string[]) {
 
     open: (reminder: ListedReminder, onOpen: (reminder: ReminderNotice) => Promise<unknown>) =>
       run(reminder, () => onOpen({ syncOwner: reminder.syncOwner, id: reminder.id })),
-    /** Done with: completed when its time has come, cancelled before. */
+    /** A due reminder is completed, an earlier one cancelled. */
     remove: (reminder: ListedReminder, isDue: boolean) =>
       run(reminder, async () => {
         const { syncOwner, id, revision } = reminder;

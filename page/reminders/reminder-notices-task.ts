@@ -4,7 +4,7 @@ import { messageKey } from '../model/message-keys.ts';
 import { always, type Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
-/** Follows the reminders that come due, and opens the one whose notice was clicked. */
+/** Refreshes the screen when reminders come due, and opens the one whose notice was clicked. */
 export const reminderNotices: Task = {
   reason: always,
   run(workspace, signal) {
@@ -28,7 +28,7 @@ export const reminderNotices: Task = {
   },
 };
 
-/** A clicked reminder waits until nothing stands in its way, so that no half-written letter is lost. */
+/** The clicked reminder waits while a dialog is open, so that no half-written letter is closed. */
 function openPendingReminder(workspace: Workspace): void {
   const { get, set, view } = workspace;
   const { pendingReminder, starting, dialogs, demoOpen } = get();

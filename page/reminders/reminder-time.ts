@@ -4,10 +4,10 @@ import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../kit/local-date-
 const HOUR_MS = 3_600_000;
 const YEAR_MS = 365 * 86_400_000;
 
-/** When to come back to a letter. The text is what the date-and-time field holds. */
+/** The chosen time. `text` is the value of the date-and-time field. */
 export type ReminderChoice = { when: 'custom'; text: string } | { when: 'hour' | 'tomorrow' };
 
-/** What the field begins with: the time so far, unless it has passed. */
+/** The field's first value: the reminder's current time, unless it has passed. */
 export function firstReminderTime(dueAt: string | undefined, now: number): string {
   const time = dueAt === undefined ? Number.NaN : Date.parse(dueAt);
   return toLocalDateTimeInput(time > now ? new Date(time) : tomorrowAtNine(now));
@@ -18,7 +18,7 @@ export function chosenTime(choice: ReminderChoice, now: number): Date {
   return choice.when === 'hour' ? new Date(now + HOUR_MS) : tomorrowAtNine(now);
 }
 
-/** The due time as it is stored. */
+/** The due time as text for storing. Throws if it is out of range. */
 export function requireDueTime(time: Date, now: number): string {
   const ahead = time.getTime() - now;
   if (!(ahead > 0 && ahead <= YEAR_MS)) {

@@ -38,11 +38,11 @@ type Props = {
   owners: readonly string[];
   accounts: readonly PublicMailAccount[];
   onClose: () => void;
-  /** Fails with what to show. */
+  /** Rejects with the text to show. */
   onOpen: (reminder: ReminderNotice) => Promise<unknown>;
 };
 
-/** All reminders: those whose time has come, and those still ahead. */
+/** Due and upcoming reminders. */
 function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
   const [list] = useState(() => createReminderList(owners));
   const { reminders, now, isBusy, loadError, moved } = useSyncExternalStore(list.subscribe, list.get);

@@ -3,9 +3,9 @@ import { isInbox } from '../../shared/mail/folder.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { RuleProposal } from '../model/rule-proposal.ts';
 
-/** A rule in the form. What it does may still have to be chosen. */
+/** A rule in the form, whose action may not be chosen yet. */
 export type EditedRule = Omit<MailRule, 'action'> & { action?: MailRule['action'] };
-/** The folder from whose menu a rule is made. */
+/** The folder whose menu opened the form. */
 export type RuleDestination = { accountId: string; path: string; spam: boolean };
 
 export const RULE_ACTION_LABELS: Record<MailRule['action'], string> = {
@@ -15,7 +15,7 @@ export const RULE_ACTION_LABELS: Record<MailRule['action'], string> = {
   move: 'Переместить в папку',
 };
 
-/** Contacts' folders come after the ordinary rules, as they do when a letter arrives. */
+/** Rules of contacts are applied after the ordinary ones, so they are listed there. */
 export function orderRulesForDisplay(rules: readonly MailRule[]): MailRule[] {
   return [...rules.filter(({ fromMatch }) => !fromMatch), ...rules.filter(({ fromMatch }) => fromMatch)];
 }

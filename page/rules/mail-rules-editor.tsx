@@ -14,7 +14,7 @@ import { createRuleList } from './rule-list.ts';
 import { RuleRow } from './rule-row.tsx';
 import './rules.css';
 
-/** The inbox rules of all mailboxes, and the form for one of them. */
+/** Lists the inbox rules of all mailboxes, and edits one of them. */
 export default function MailRulesEditor({ request, onClose }: DialogProps<'rules'>) {
   const { accounts } = useWorkspace().state.snapshot;
   const { initialRule, initialDestination } = request;
@@ -25,7 +25,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
       proposedRule(accounts, initialRule) ??
       (initialDestination && newMailRule(accounts, initialDestination)),
   );
-  /** The rule at which the keyboard goes on after the form; empty after a new one that came to nothing. */
+  /** The rule that takes the focus after its form closes. Empty after a cancelled new rule. */
   const [lastEdited, setLastEdited] = useState(edited?.id);
   useEffect(() => void list.load(), [list]);
   const isFull = (rules?.length ?? 0) >= MAIL_RULE_LIMIT;

@@ -10,7 +10,6 @@ type DestinationProps = Destinations & {
   onChange: (path: string) => void;
 };
 
-/** The folder that a rule moves letters to. */
 export function DestinationField({ paths, value, disabled, onChange }: DestinationProps) {
   const prompt = paths?.length ? 'Выберите папку' : paths ? 'Нет доступных папок' : 'Загружаем папки…';
   return (
@@ -37,7 +36,7 @@ export function DestinationField({ paths, value, disabled, onChange }: Destinati
   );
 }
 
-/** The folders that a letter can be moved to, once they are wanted. */
+/** The folders that a letter can be moved to. Loaded only when a move is chosen. */
 export function useDestinations(accountId: string, isWanted: boolean): Destinations {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; paths?: string[]; error?: string }>();

@@ -10,7 +10,7 @@ type Props = {
   rule: EditedRule;
   accounts: readonly PublicMailAccount[];
   busy: boolean;
-  /** Whether the list is there that the rule belongs to. */
+  /** Whether the list of rules has been loaded. */
   loaded: boolean;
   tooMany: boolean;
   onSave: (rule: MailRule) => void;
@@ -25,7 +25,7 @@ export function RuleForm({ rule: initial, accounts, busy, loaded, tooMany, onSav
   const hasCondition = from.trim() !== '' || subject.trim() !== '';
   const canSave = !busy && loaded && !tooMany && hasCondition && hasFolder;
 
-  /** Another mailbox has other folders, and only a move has one. */
+  /** The destination is dropped, because another mailbox has other folders and only a move needs one. */
   function change(part: Pick<EditedRule, 'accountId'> | { action: MailRule['action'] }) {
     const { destination: _, ...kept } = rule;
     setRule({ ...kept, ...part });

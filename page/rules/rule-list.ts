@@ -7,12 +7,12 @@ import { orderRulesForDisplay } from './edited-rule.ts';
 
 type State = { rules: MailRule[] | undefined; isBusy: boolean; error: string };
 
-/** The rules as they are stored. Every change saves the whole list, and shows what came of it. */
+/** The stored rules. Every change saves the whole list and shows the stored result. */
 export function createRuleList() {
   const store = createStore<State>({ rules: undefined, isBusy: false, error: '' });
   const questions = createQuestions();
 
-  /** The answer of an earlier request would bring back an older list. */
+  /** Ignores answers to earlier requests, which hold an older list. */
   async function show(answer: Promise<MailRule[]>): Promise<boolean> {
     const isNewest = questions.ask();
     store.set({ error: '' });
@@ -34,7 +34,7 @@ export function createRuleList() {
       store.set({ rules: undefined });
       return this.load();
     },
-    /** Tells whether the list was saved. */
+    /** Returns whether the list was saved. */
     async save(rules: MailRule[]): Promise<boolean> {
       if (store.get().isBusy) return false;
       store.set({ isBusy: true });

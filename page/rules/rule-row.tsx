@@ -13,13 +13,13 @@ type Props = {
   index: number;
   accounts: readonly PublicMailAccount[];
   busy: boolean;
-  /** The form that has just closed was about it. */
+  /** Set when the form of this rule has just closed. */
   wasEdited: boolean;
   onSave: (rules: MailRule[]) => void;
   onEdit: (rule: MailRule) => void;
 };
 
-/** One rule of the list. A contact's folder is set in the address book; here it can only be taken away. */
+/** One row of the list. A contact's rule can only be removed here; it is edited in the address book. */
 export function RuleRow({ rules, index, accounts, busy, wasEdited, onSave, onEdit }: Props) {
   const rule = rules[index];
   if (!rule) return null;
@@ -114,7 +114,7 @@ function Condition({ from, subject }: MailRule) {
   );
 }
 
-/** The rule at `index` and the one after it change places. */
+/** Swaps the rule at `index` with the next one. */
 function swapped(rules: readonly MailRule[], index: number): MailRule[] {
   return [...rules.slice(0, index), ...rules.slice(index, index + 2).reverse(), ...rules.slice(index + 2)];
 }

@@ -14,7 +14,6 @@ import { AccountRow } from './account-row.tsx';
 import type { SettingsSectionProps } from './settings-sections.ts';
 import './account-list.css';
 
-/** The mailboxes of this computer, and what can be done with each. */
 export function AccountList({ busy, run }: SettingsSectionProps) {
   const { workspace, state, view } = useWorkspace();
   const { accounts, drafts, mailMutations } = state.snapshot;

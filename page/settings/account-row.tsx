@@ -21,7 +21,6 @@ type Props = {
   onRemove: () => void;
 };
 
-/** One mailbox of this computer: how it is, and what can be done with it. */
 export function AccountRow({ account, position, archive, disabled, isRemoved, onRemove }: Props) {
   const { workspace, state } = useWorkspace();
   const { mailboxAppearance, sync } = state.snapshot;
@@ -82,13 +81,13 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
         </>
       }
     >
-      {/* Of a mailbox that nobody opens here any more, the line above says enough. */}
+      {/* For a mailbox that is no longer opened here, the line above explains everything. */}
       {copy?.error && !account.isReleased && <InlineError>Локальный архив. {copy.error}</InlineError>}
     </EntryRow>
   );
 }
 
-/** The address, and what keeps its mail from coming. */
+/** The address, or the reason why no mail arrives. */
 function SignInState({ account }: { account: PublicMailAccount }) {
   const { email, cloudConnection, oauth, authRequired } = account;
   if (cloudConnection) {
@@ -117,7 +116,7 @@ function SignInState({ account }: { account: PublicMailAccount }) {
   );
 }
 
-/** The name lies with the settings that all devices share, so it can be set only while those can be read. */
+/** The sender name is stored with the shared settings, so it can be edited only while these can be read. */
 function hasSenderName({ cloudConnection }: PublicMailAccount, sync: SyncPublicState): boolean {
   return (
     cloudConnection !== undefined &&

@@ -1,7 +1,7 @@
 import { Inbox, Send, Star } from 'lucide-react';
 import { BrandMark } from '../kit/brand.tsx';
 
-/** A small still picture of the mailbox in the present theme and accent. */
+/** A small preview of the window in the current theme and accent colour. */
 export function AppearancePreview({ focus }: { focus: boolean }) {
   return (
     <div className="appearance-preview" role="img" aria-label="Предпросмотр почты">

@@ -18,10 +18,10 @@ const IMAGE_POLICY_MODES = [
   { mode: 'allow', label: 'Разрешать всегда' },
 ] as const;
 
-/** The lists as typed, an entry a line. */
+/** The lists as typed, one entry per line. */
 type ImagePolicyForm = { mode: ExternalImagePreferences['mode']; senders: string; domains: string };
 
-/** Whose letters may load pictures from the network without asking. */
+/** Chooses whose letters may load external images without asking. */
 export default function ExternalImageSettingsDialog(props: DialogProps<'externalImages'>) {
   const { workspace, request, onClose } = props;
   const { accountId } = request;
@@ -119,7 +119,7 @@ export default function ExternalImageSettingsDialog(props: DialogProps<'external
   );
 }
 
-/** The form comes after its dialog, which could only focus a button. */
+/** The form loads after the dialog has opened, when only a button could take the focus. */
 function focusChosen(form: HTMLElement | null): void {
   form?.querySelector<HTMLElement>(':checked')?.focus({ focusVisible: false });
 }

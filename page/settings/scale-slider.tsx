@@ -4,8 +4,8 @@ import { SCALE_MAX, SCALE_MIN, SCALE_STEP } from '../model/appearance.ts';
 type Props = { scale: number; onChange: (scale: number) => void };
 
 /**
- * The interface takes its new size when the slider is released. At once, the slider would move away from the mouse that
- * drags it, and the window would jump back and forth between two sizes.
+ * Applies the new size only when the slider is released. Otherwise the slider would move under the mouse, and the
+ * window would jump between two sizes.
  */
 export function ScaleSlider({ scale, onChange }: Props) {
   const slider = useRef<HTMLInputElement>(null);
@@ -17,7 +17,7 @@ export function ScaleSlider({ scale, onChange }: Props) {
     if (slider.current) onChange(slider.current.valueAsNumber);
   });
   useEffect(() => {
-    // Only the browser's own event tells the end of a drag. A key press ends at once.
+    // React's `onChange` fires during the drag; only the native event reports its end. A key press ends at once.
     const input = slider.current;
     const onRelease = () => release();
     input?.addEventListener('change', onRelease);

@@ -57,7 +57,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
       }
     >
       {sections.map(({ tab: own, Content }) => (
-        // A form half filled in is still there after a look at another section.
+        // Hidden sections stay mounted, so a half-filled form survives a look at another section.
         <Activity key={own} mode={own === tab ? 'visible' : 'hidden'}>
           <Content
             busy={busy}

@@ -8,14 +8,12 @@ import { AppearanceSettings } from './appearance-settings.tsx';
 export type OwnWork = { cancel: (() => void) | undefined };
 
 export type SettingsSectionProps = {
-  /** Whether the settings wait for an action. They run one at a time. */
+  /** Whether an action is running. Only one runs at a time. */
   busy: boolean;
   run: (action: () => Promise<void>) => Promise<void>;
-  /** Takes the failure of the last action away. */
   clearFailure: () => void;
-  /** Closes the settings. */
   onClose: () => void;
-  /** Tells of work that the section does by itself, and how the close of the settings ends it, if it can. */
+  /** Reports work that the section runs by itself, and how closing the settings can cancel it. */
   onOwnWork: (work: OwnWork | undefined) => void;
 };
 
@@ -23,11 +21,11 @@ type SettingsSection = {
   tab: SettingsTab;
   label: string;
   Content: ComponentType<SettingsSectionProps>;
-  /** Without one there is nothing to set here. */
+  /** Hidden in a plain browser, where the section would have nothing to set. */
   needsDesktop?: true;
 };
 
-/** The sections of the settings in the order of their tabs. A feature joins with its one line. */
+/** The tabs of the settings in their order. A feature joins with its one line. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { tab: 'sync', label: 'Синхронизация и резервная копия', Content: SyncSection, needsDesktop: true },
   { tab: 'accounts', label: 'Почтовые аккаунты', Content: AccountList },

@@ -15,7 +15,7 @@ type Props = {
   onClose: () => void;
 };
 
-/** Takes the mailboxes to another computer in an encrypted file, or opens such a file. */
+/** Exports the mailboxes to an encrypted file, or imports them from one. */
 export function AccountsFileDialog({ mode, onPreview, onClose }: Props) {
   const { workspace } = useWorkspace();
   const [phrase, setPhrase] = useState('');
@@ -23,7 +23,7 @@ export function AccountsFileDialog({ mode, onPreview, onClose }: Props) {
   const exports = mode === 'export';
   const ready = phrase.length >= PASSPHRASE_MIN;
 
-  /** Without a chosen file there is nothing to tell: the settings are simply back. */
+  /** When the user chooses no file, the settings return without a message. */
   async function exchange(passphrase: string) {
     const bridge = requireDesktopBridge();
     if (exports) {

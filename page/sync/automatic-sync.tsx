@@ -12,11 +12,11 @@ import { SyncButton, type SyncControl } from './sync-control.tsx';
 type Props = {
   control: SyncControl;
   sync: SyncPublicState;
-  /** The copy on the service has arrived for the user to review. */
+  /** Opens the received copy for review. */
   onPreview: (preview: TransferPreview) => void;
 };
 
-/** How the computers keep in step, and the ways to hurry, pause or settle it by hand. */
+/** The state of automatic sync, with buttons to run, pause or resolve it. */
 export function AutomaticSync({ control, sync, onPreview }: Props) {
   const { workspace } = useWorkspace();
   const { auto, managedDataKey, managedDataKeys } = sync;

@@ -9,7 +9,7 @@ import { SyncButton, type SyncControl } from './sync-control.tsx';
 
 type Props = { control: SyncControl; sync: SyncPublicState };
 
-/** What lies on the service is there but can't be opened on this computer. */
+/** Shown when the data on the service can't be decrypted on this computer. */
 export function DataAccess({ control, sync, onRecover }: Props & { onRecover: () => void }) {
   return (
     <Setting name="Доступ к зашифрованным данным">
@@ -46,7 +46,7 @@ export function DataAccess({ control, sync, onRecover }: Props & { onRecover: ()
   );
 }
 
-/** The copy on the service is of an earlier kind, which only a computer with the mailboxes can renew. */
+/** Shown when the service holds a copy in an older format, which only a computer with the mailboxes can renew. */
 export function LegacyCopy({ control, sync }: Props) {
   const { workspace, state } = useWorkspace();
   const renews = !sync.managedDataKeys && state.snapshot.accounts.length > 0;

@@ -13,7 +13,7 @@ type Props = {
   onBack: () => void;
 };
 
-/** Has the service send a letter with which the password can be set anew. */
+/** Asks the service to send a link for setting a new password. */
 export function PasswordRecovery({ control, email, signedIn, onEmail, onBack }: Props) {
   const [sent, setSent] = useState(false);
   const { busy } = control;

@@ -11,12 +11,12 @@ import { TextField } from '../kit/text-field.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
-/** The name that recipients see for a mailbox which is connected on all devices. */
+/** Edits the sender name of a mailbox that is connected on all devices. */
 export default function SenderNameDialog({ workspace, request, onClose }: DialogProps<'senderName'>) {
   const { accountId } = request;
   const { snapshot } = useWorkspace().state;
   const email = snapshot.accounts.find(({ id }) => id === accountId)?.email ?? '';
-  /** As it was when editing began: no name at all is not the same as an empty one. */
+  /** The value when editing began. A missing name differs from an empty one. */
   const [stored, setStored] = useState<{ name: string | undefined }>();
   const [text, setText] = useState('');
   const [saving, setSaving] = useState(false);

@@ -1,7 +1,7 @@
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { Task } from '../workspace/task.ts';
 
-/** When the network is back the service is asked at once. Its answer ends the pause after a failed synchronisation. */
+/** Contacts the service as soon as the network is back. Its answer ends the waiting time after a failed sync. */
 export const serviceReturn: Task = {
   reason: ({ get }) => (get().snapshot.sync.auto?.error === undefined ? undefined : []),
   run(_, signal) {

@@ -6,7 +6,7 @@ import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
-/** Settings were changed in the browser and here, each in another way. The user says which version stays. */
+/** Asks which version to keep when settings were changed differently here and in the browser. */
 export default function SettingsConflictDialog({ workspace, onClose }: DialogProps<'workspaceConflict'>) {
   const { busy, failure, run } = useSingleAction();
   const { workspaceConflictSettings: settings = [] } = useWorkspace().state.snapshot;

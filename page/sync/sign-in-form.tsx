@@ -16,7 +16,7 @@ type Props = {
   onForgotten: () => void;
 };
 
-/** The way into the sync account, or to a new one where the service lets the program make it. */
+/** Signs in to the sync account, or creates one. */
 export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
   const { workspace, view } = useWorkspace();
   const [mode, setMode] = useState<'login' | 'register'>('login');
@@ -33,7 +33,7 @@ export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
     setPassword('');
   }
 
-  /** The service prefers its own page; only without one is the account made here. */
+  /** The account is created here only if the service has no registration page of its own. */
   async function register() {
     if (!view.desktop) return setMode('register');
     await control.take('registration', async () => {

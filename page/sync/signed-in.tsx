@@ -6,7 +6,6 @@ import { formatLocalDateTime } from '../kit/format.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SyncControl } from './sync-control.tsx';
 
-/** Whose sync account this computer is signed in to. */
 export function SignedIn({ control, sync }: { control: SyncControl; sync: SyncPublicState }) {
   const { workspace } = useWorkspace();
 
@@ -25,7 +24,7 @@ export function SignedIn({ control, sync }: { control: SyncControl; sync: SyncPu
       <EntryRow
         mark={<Chip name={sync.email} />}
         title={
-          // Here the keyboard goes after signing in: another Enter must not sign out again.
+          // Takes the focus after signing in, so that another Enter doesn't press "sign out".
           <span title={sync.email} tabIndex={-1} data-focus-first>
             {sync.email}
           </span>

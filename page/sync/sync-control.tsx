@@ -16,7 +16,7 @@ type SyncStep =
   | 'replaceLegacy';
 export type SyncControl = ReturnType<typeof useSyncControl>;
 
-/** What the user can tell the sync, one step at a time. */
+/** Runs the sync steps that the user starts, one at a time. */
 export function useSyncControl({ busy, run }: Pick<SettingsSectionProps, 'busy' | 'run'>) {
   const { workspace, state } = useWorkspace();
   const [step, setStep] = useState<SyncStep>();
@@ -27,7 +27,7 @@ export function useSyncControl({ busy, run }: Pick<SettingsSectionProps, 'busy' 
       try {
         await work();
       } catch (failure) {
-        // The service may have ended the sign-in, which the sections should show beside the failure.
+        // The service may have ended the sign-in, so the state is read again after a failure.
         await workspace.refreshStateSnapshot().catch(() => {});
         throw failure;
       }
@@ -35,7 +35,7 @@ export function useSyncControl({ busy, run }: Pick<SettingsSectionProps, 'busy' 
     setStep(undefined);
   }
 
-  /** A step after which accounts and settings may be others than before. */
+  /** A step that may change accounts and settings. */
   const change = (next: SyncStep, work: () => Promise<unknown>) =>
     take(next, async () => {
       const { connected } = workspace.get().snapshot.sync;
@@ -60,7 +60,7 @@ type ButtonProps = {
   children: ReactNode;
 };
 
-/** Turns its icon into a spinner while its own step is taken. */
+/** Shows a spinner while its own step is running. */
 export function SyncButton(props: ButtonProps) {
   const { control, step, icon: Icon, look = '', disabled, onClick, children } = props;
   return (

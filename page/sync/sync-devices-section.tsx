@@ -12,10 +12,10 @@ import { useWorkspace } from '../workspace/workspace.ts';
 
 const sessionEnd = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
 
-/** Where else the same person is signed in, and the way to end it from here. */
+/** Lists the computers that are signed in, and signs them out. */
 export function SyncDevicesSection({ disabled }: { disabled: boolean }) {
   const { workspace } = useWorkspace();
-  /** Null when the service keeps no such list. */
+  /** Null if the service has no such list. */
   const [devices, setDevices] = useState<SyncDevice[] | null>();
   const [revoking, setRevoking] = useState<string>();
   const { busy, failure, run } = useSingleAction();

@@ -28,7 +28,7 @@ const PREVIEW: TransferPreview = {
   settings: ['Подписи писем'],
 };
 
-/** Opens the settings at the sync account. The service is what the test makes of it. */
+/** Opens the sync settings with a scripted service. */
 async function openSync(first: SyncPublicState, served: Partial<DesktopBridge>) {
   await page.viewport(1000, 900);
   document.documentElement.style.setProperty('--motion', '0s');
@@ -80,7 +80,7 @@ test('signing in by keyboard: a refusal keeps the address and drops the password
   await expect.element(page.getByText('Ноутбук')).not.toBeInTheDocument();
   expect(revokeSyncDevice).toHaveBeenCalledWith({ id: 'there' });
 
-  // Another computer has done the same to this one.
+  // Another computer has already signed this one out.
   await button('Синхронизировать сейчас').click();
   await expect
     .element(page.getByRole('alert'))
@@ -109,7 +109,7 @@ test('recovering the password keeps to the address that is signed in, and the fo
   await expect.element(page.getByText(/письмо со ссылкой появится во входящих/)).toBeVisible();
   expect(requestSyncPasswordRecovery).toHaveBeenCalledWith({ email: 'anna@example.test' });
   await button('Вернуться к аккаунту').click();
-  // Not the button beside it, which another Enter would press.
+  // Otherwise another Enter would press the button beside it.
   await expect.poll(() => document.activeElement?.textContent).toBe('anna@example.test');
 });
 

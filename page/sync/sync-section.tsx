@@ -18,7 +18,6 @@ import './sync.css';
 
 const REFRESH_MS = 5_000;
 
-/** The settings' part about the sync account and about taking mailboxes to another computer in a file. */
 export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectionProps) {
   const { workspace, state, view } = useWorkspace();
   const { sync, stagingSyncOrigin, withoutSyncService } = state.snapshot;

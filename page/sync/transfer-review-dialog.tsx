@@ -14,14 +14,14 @@ import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {
   preview: TransferPreview;
-  /** Back to the settings. */
+  /** Returns to the settings. */
   onBack: () => void;
-  /** Away from the settings too. */
+  /** Closes the settings as well. */
   onClose: () => void;
 };
 type ListedAccount = TransferPreview['accounts'][number];
 
-/** What a copy would change on this computer. Nothing is taken over before the user says so. */
+/** Shows what a copy would change on this computer, and applies it only on request. */
 export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
   const { workspace, state } = useWorkspace();
   const { id, accounts, settings } = preview;
@@ -30,7 +30,7 @@ export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
   const { busy, failure, run } = useSingleAction();
   const { accounts: known, mailboxAppearance } = state.snapshot;
 
-  /** A mailbox has one colour everywhere; a new one gets that of its place at the end of the list. */
+  /** A known mailbox keeps its colour. A new one gets the colour of its future place in the list. */
   function colorOf(email: string, index: number): string {
     const place = known.findIndex((account) => account.email.toLowerCase() === email.toLowerCase());
     const account = known[place];
@@ -60,7 +60,7 @@ export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
     if (busy) return;
     requireDesktopBridge()
       .discardTransfer(id)
-      // The main process forgets it by itself after a while.
+      // If this fails, the main process drops the copy by itself after a while.
       .catch(() => {});
     way();
   }
@@ -139,7 +139,7 @@ export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
 }
 
 type SettingsProps = {
-  /** Which settings the copy holds, in words. */
+  /** The names of the settings in the copy. */
   labels: readonly string[];
   applies: boolean;
   disabled: boolean;
@@ -175,7 +175,7 @@ function SettingsChoice({ labels, applies, disabled, onChange }: SettingsProps) 
 function WhatChanges({ account }: { account: ListedAccount }) {
   const { status, displayName, localDisplayName } = account;
   if (status === 'unchanged') return 'Настройки совпадают';
-  // Passwords are never shown, but that they differ must be seen.
+  // Passwords are never shown, but the user must see that they differ.
   if (status === 'changed' && displayName === localDisplayName) {
     return `${displayName} · Отличаются значок или вход в почту`;
   }

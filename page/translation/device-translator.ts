@@ -1,6 +1,6 @@
 import { DeviceMailTranslationError } from './translation-failure.ts';
 
-/** What a browser offers for translating on the computer itself, where it does. */
+/** The browser's interface for translating on the computer, where it exists. */
 type Monitor = (events: EventTarget) => void;
 type CreateOptions = { signal: AbortSignal; monitor?: Monitor };
 type Pair = { sourceLanguage: string; targetLanguage: string };
@@ -43,13 +43,13 @@ export function deviceTranslationEnvironment(): DeviceTranslationEnvironment {
 export const canCreate = (factory: Partial<Factory<unknown, never>> | undefined): boolean =>
   typeof factory?.availability === 'function' && typeof factory.create === 'function';
 
-/** A browser that has its models at hand says so at once. */
+/** A browser that has its models answers at once. */
 const ANSWER_MS = 2_000;
 const PROBE = { sourceLanguage: 'en', targetLanguage: 'ru' };
 
 /**
- * Whether this computer can translate. Neither window of the program ever gets a model that the browser would have to
- * download, though the browser offers it, and one of them never even answers.
+ * Whether this computer can translate. The program's windows never receive a model that the browser would have to
+ * download, although the browser offers it; one of them doesn't even answer.
  */
 export async function canTranslateHere({ translators }: DeviceTranslationEnvironment): Promise<boolean> {
   if (!translators || !canCreate(translators)) return false;
@@ -62,7 +62,7 @@ export async function canTranslateHere({ translators }: DeviceTranslationEnviron
   return !['unavailable', 'downloadable', 'downloading'].includes(availability);
 }
 
-/** A model may first have to be downloaded, which the browser only begins right after a click. */
+/** The browser starts downloading a model only right after a click. */
 export function assertUserActivation(
   availability: string,
   { activation }: DeviceTranslationEnvironment,

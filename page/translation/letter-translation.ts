@@ -8,33 +8,32 @@ import { translateOnDevice } from './translate-on-device.ts';
 import { DeviceMailTranslationError, translationErrorMessage } from './translation-failure.ts';
 
 export const TRANSLATION_LANGUAGES = ['ru', 'en', 'de', 'fr', 'es', 'it', 'pt', 'uk', 'tr', 'zh', 'ja'];
-/** After these it may help to name the language of the letter. */
+/** After these failures the user can name the letter's language. */
 const OTHER_SOURCE_HELPS = ['detection-unavailable', 'language-undetected', 'language-unsupported'];
 
-/** The letter that is translated, for whom, and by what it can be. */
 type TranslationContext = {
   subject: string;
   text: string;
   syncOwner: string | undefined;
   device: boolean;
-  /** Those of the sync service; none where it doesn't translate. */
+  /** The languages of the sync service. Empty if it doesn't translate. */
   languages: readonly string[];
 };
 
 export type TranslationView = {
   target: string;
   source: string;
-  /** "private": the sync service. */
+  /** "private" is the sync service. */
   engine: 'device' | 'private';
-  /** The letter itself is shown. */
+  /** Set while the original is shown. */
   original: boolean;
   busy: boolean;
-  /** The user may name the letter's language. */
+  /** Set when the user can name the letter's language. */
   manualSource: boolean;
   result: MailTranslationResult | undefined;
   error: string | undefined;
   notice: string | undefined;
-  /** A language model on its way. */
+  /** The progress of loading a language model. */
   active: { stage: ModelStage; percent: number } | undefined;
 };
 
@@ -49,7 +48,7 @@ const DEFAULT_TRANSLATION_VIEW: TranslationView = {
   ...NOTHING_SHOWN,
 };
 
-/** The translation of one letter, until another one is opened. */
+/** Translates one letter. Another letter gets a translation of its own. */
 export function createLetterTranslation(context: TranslationContext) {
   const { subject, text, syncOwner, device, languages } = context;
   const store = createStore<TranslationView>(DEFAULT_TRANSLATION_VIEW);
@@ -138,7 +137,7 @@ export function createLetterTranslation(context: TranslationContext) {
       } catch (error) {
         if (running === own) showFailure(error);
       }
-      // A cancelled request has given way to another one, or to none.
+      // Only the current request may be cancelled here; a newer one goes on.
       if (running === own) cancel();
     },
   };

@@ -1,10 +1,10 @@
-/** The longest piece that a translator gets at once. */
+/** The translator gets no longer text at once. */
 export const TRANSLATION_SEGMENT_MAX = 1_500;
 const LINE_BREAK_RUN = /((?:\r\n|[\r\n\u0085\u2028\u2029])+)/;
 
 export type TextSegment = { text: string; translate: boolean };
 
-/** Pieces to translate, and what stands between them and stays as it is. Joined, they are the text again. */
+/** Splits a text into parts to translate and parts to keep, such as line breaks. Joined, they give the text again. */
 export function splitTranslationSegments(text: string): TextSegment[] {
   return text
     .split(LINE_BREAK_RUN)
@@ -31,7 +31,7 @@ function splitLine(line: string): TextSegment[] {
 
 const leadingSpace = (text: string) => text.slice(0, text.length - text.trimStart().length);
 
-/** Between two words, unless that would leave only half a piece. */
+/** Cuts between two words, unless the part would be shorter than half the limit. */
 function wordCut(text: string): number {
   const longest = surrogateSafeCut(text, TRANSLATION_SEGMENT_MAX);
   let cut = longest;
@@ -39,7 +39,7 @@ function wordCut(text: string): number {
   return cut > longest / 2 ? cut : longest;
 }
 
-/** A position that doesn't split a character. */
+/** Moves a position that would split a surrogate pair. */
 export function surrogateSafeCut(text: string, index: number): number {
   return /^[\ud800-\udbff][\udc00-\udfff]$/.test(text.slice(index - 1, index + 1)) ? index - 1 : index;
 }

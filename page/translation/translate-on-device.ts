@@ -23,7 +23,7 @@ const TRANSLATION_OUTPUT_MAX = 96_000;
 const MIN_CONFIDENCE = 0.5;
 const NO_LANGUAGE: readonly unknown[] = ['und', 'mul', 'zxx'];
 
-/** A browser may never answer, and pays no heed to being cancelled then. */
+/** Some browsers never answer and ignore cancelling, so the wait ends after this time. */
 const SILENCE_MS = 60_000;
 
 type Options = {
@@ -34,7 +34,7 @@ type Options = {
 
 type Watched = Options & { onProgress: () => void };
 
-/** Translates a letter piece by piece on this computer. Nothing of it leaves the page. */
+/** Translates a letter on this computer. No text leaves the page. */
 export async function translateOnDevice(
   request: Omit<MailTranslationRequest, 'syncOwner'>,
   { signal, onDownload, environment }: Options,
@@ -173,7 +173,7 @@ async function translatePiece(translator: Translator, text: string, signal: Abor
   return piece;
 }
 
-/** The tag without its extensions, in its usual letter case. Undefined where it names no language. */
+/** The language tag without extensions, in canonical case. Undefined if it is not a valid tag. */
 export function canonicalLanguageTag(tag: unknown): string | undefined {
   if (typeof tag !== 'string' || tag.length > 64) return undefined;
   try {

@@ -11,11 +11,11 @@ type DeviceFailureCode =
   | 'unavailable'
   | 'failed';
 
-/** Why this computer couldn't translate by itself. */
+/** The reason why this computer couldn't translate. */
 export class DeviceMailTranslationError extends Error {
   override name = 'DeviceMailTranslationError';
   readonly code: DeviceFailureCode;
-  /** As far as it was known. */
+  /** The letter's language, if it was detected. */
   readonly sourceLanguage: string | undefined;
 
   constructor(code: DeviceFailureCode, sourceLanguage?: string) {

@@ -25,7 +25,7 @@ test.each([
   }
 });
 
-/** A browser that finds English and answers in capitals. */
+/** A browser that detects English and translates to capitals. */
 function browser(more: { availability?: string; isActive?: boolean; confidence?: number } = {}) {
   const { availability = 'available', isActive = true, confidence = 0.9 } = more;
   const environment: DeviceTranslationEnvironment = {
@@ -50,7 +50,7 @@ test('the device translates a letter line by line', async () => {
     ...{ subject: 'HELLO', text: 'ONE\n\nTWO' },
     ...{ sourceLanguage: 'en', targetLanguage: 'ru' },
   });
-  // Some systems end their lines with a mark that counts as no space.
+  // The line break U+0085 is not white space for JavaScript.
   expect(await onDevice({ text: 'one\u0085two' }, browser())).toMatchObject({ text: 'ONE\u0085TWO' });
   expect(await onDevice({ sourceLanguage: 'RU' }, browser())).toMatchObject({ text: letter.text });
 });
@@ -87,7 +87,7 @@ test('a browser that never answers is neither offered nor waited for', async () 
   expect([await isOffered, await failure]).toMatchObject([false, { code: 'failed' }]);
 });
 
-/** A letter that only the sync service translates, whose answers come when the test gives them. */
+/** A letter that only the sync service can translate. The test gives its answers. */
 function onService(languages: string[]) {
   const answers: ((answer: object) => void)[] = [];
   const translateMail = vi.fn(() => new Promise((resolve) => answers.push(resolve)));

@@ -8,7 +8,7 @@ import { createLetterTranslation } from './letter-translation.ts';
 const NONE = () => undefined;
 const NEVER = () => () => {};
 
-/** The translation of the open letter. Undefined where there is nothing to translate, or nobody to do it. */
+/** Undefined if there is nothing to translate or no translator. */
 export function useMailTranslation(message: OpenMessage) {
   const { state, view } = useWorkspace();
   const { syncOwner } = view;
@@ -36,7 +36,7 @@ export function useMailTranslation(message: OpenMessage) {
   const shown = useSyncExternalStore(translation?.subscribe ?? NEVER, translation?.get ?? NONE);
   return {
     translation,
-    /** In place of the letter. */
+    /** Set while the translation is shown in place of the letter. */
     translated: shown && !shown.original ? shown.result : undefined,
   };
 }

@@ -7,10 +7,10 @@ import { Setting } from '../kit/setting.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import './update-settings-section.css';
 
-/** Looks for a newer version of the program and installs it. Not there in a build that can't do that. */
+/** Finds and installs a newer version of the program. Hidden in builds without updates. */
 export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
   const [status, setStatus] = useState<UpdateStatus>();
-  /** Null when the program is up to date. */
+  /** Null if the program is up to date. */
   const [offer, setOffer] = useState<UpdateOffer | null>();
   const [installing, setInstalling] = useState(false);
   const { busy, failure, run } = useSingleAction();
@@ -23,7 +23,7 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
       .then(setStatus, () => {});
   }, []);
   useEffect(() => {
-    // The section is the last of a long dialog.
+    // The section is at the end of a long dialog, so its result is scrolled into view.
     if (offer !== undefined) result.current?.scrollIntoView({ block: 'nearest' });
   }, [offer]);
   if (!status?.enabled && !status?.error) return null;
@@ -37,7 +37,7 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
     setInstalling(true);
     await run(async () => {
       await requireDesktopBridge().installUpdate(version);
-      // The program quits now. Until then there is nothing more to press.
+      // The program is quitting. The promise stays pending so that the button stays disabled.
       await new Promise(() => {});
     });
     setInstalling(false);

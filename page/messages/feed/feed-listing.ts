@@ -9,29 +9,29 @@ const FEED_MAX_BACKOFF_MS = 300_000;
 
 export type LoadKind = 'initial' | 'refresh' | 'more';
 
-/** The working state of one listing, from its start until another one takes its place. */
+/** The working state of one listing. */
 export type Listing = {
   query: MailListQuery;
   accountIds: ReadonlySet<string>;
   key: string;
   ended: AbortController;
-  /** Answered from the local archive first. */
+  /** Whether the local archive answers first. */
   cacheFirst: boolean;
-  /** Neither a search nor a filter, so that a message missing from a page is gone. */
+  /** Set without a search or filter. Only then does a message missing from a page no longer exist. */
   plain: boolean;
-  /** Polled by the mailbox's history, which tells only what changed. */
+  /** Set when Gmail reports only the changes since the last request. */
   historyInbox: boolean;
   pollPeriod: number;
   pollDelay: number;
   busy: boolean;
-  /** The only account that is being asked; undefined when it is all of them. */
+  /** The account that is being refreshed alone; undefined when all are. */
   askedAccount: string | undefined;
   refreshPending: boolean;
-  /** Accounts that have changed while something else was loading. */
+  /** Accounts that changed during the current request and must be refreshed after it. */
   changedAccounts: Set<string>;
-  /** The next page was asked for while something else was loading. */
+  /** Set when the next page was requested during another request. */
   morePending: boolean;
-  /** Rises with every local change. An answer to an older question is dropped. */
+  /** Incremented with every local change, so that answers to older requests are ignored. */
   generation: number;
   lastStart: number;
   failedKind: LoadKind;
@@ -94,19 +94,19 @@ export function newListing(
   };
 }
 
-/** What is loading now will not show the latest change, of one account or of any. */
+/** The current request may miss the latest change, so another one must follow. */
 export function noteOutdated(listing: Listing, accountId: string | undefined): void {
   if (accountId === undefined) listing.refreshPending = true;
   else listing.changedAccounts.add(accountId);
 }
 
-/** After a change here: the answer that is on its way shows what was before. The same is asked again. */
+/** After a local change, drops the answer that is on its way, because it shows the former state, and asks again. */
 export function dropAnswer(listing: Listing): void {
   listing.generation += 1;
   if (listing.busy) noteOutdated(listing, listing.askedAccount);
 }
 
-/** Whatever makes it another listing: what is asked for, and the connection of each mailbox it is asked of. */
+/** Equal keys mean the same listing: the same query over the same connections. */
 export function listingKey(query: MailListQuery, accounts: readonly PublicMailAccount[]): string {
   const mailboxes = accounts.map((account) => {
     const { id, email, provider, cloudConnection } = account;

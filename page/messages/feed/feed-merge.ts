@@ -13,22 +13,21 @@ import { withExactCount } from '../thread-count.ts';
 
 const VERIFY_BATCH_MAX = 512;
 
-/** What the merge must know of the load besides its answer. */
 export type LoadFacts = {
   allFolders: boolean;
   refreshing: boolean;
-  /** Accounts whose history began anew: everything shown of them is replaced. */
+  /** Accounts whose history was lost: their whole list is replaced. */
   historyRestarted: ReadonlySet<string>;
   /** Scopes whose answer holds only changes. */
   deltaScopes: ReadonlySet<string>;
 };
 
-/** A position that is not a UID says nothing about which older messages still exist. */
+/** Only a position given as a UID tells which older messages still exist. */
 function isPositionCursor(position: ListPosition | null | undefined): boolean {
   return position?.pageToken !== undefined || position?.beforeDate !== undefined;
 }
 
-/** The first page of a listing, laid over what is shown: pages loaded before stay, and so does their position. */
+/** Merges a new first page into the list. Pages loaded earlier stay, and so does the position behind them. */
 export function mergeFeedPage(
   feed: MailFeed,
   reply: CursorListing,
@@ -61,7 +60,7 @@ export function mergeFeedPage(
   };
 }
 
-/** Where the list goes on in the scopes of which it shows more pages than the one that has just been read again. */
+/** The positions behind the pages that were loaded before this first page was read again. */
 function deeperPositions(
   feed: MailFeed,
   nextCursor: ListCursor,
@@ -94,7 +93,7 @@ function isOlder(message: MessageSummary, end: PageEnd | undefined): boolean {
   return end !== undefined && message.uidValidity === end.uidValidity && message.uid < end.uid;
 }
 
-/** Whether a folder scope no longer exists, as far as the answer tells. */
+/** Returns a test for folders that the answer no longer lists. */
 function goneFolders(reply: CursorListing, allFolders: boolean): (scope: string) => boolean {
   if (!allFolders || !reply.availableScopes) return () => false;
   const available = new Set(reply.availableScopes);
@@ -102,7 +101,7 @@ function goneFolders(reply: CursorListing, allFolders: boolean): (scope: string)
   return (scope) => !available.has(scope) && live.has(scopeAccount(scope, true));
 }
 
-/** How deep the answer reaches in each scope: its smallest UID, or where the next page begins when it has none. */
+/** The end of the answer in each scope: its smallest UID, or the next page's start if it has no messages. */
 function pageEndByScope({ messages, nextCursor }: CursorListing, allFolders: boolean): Map<string, PageEnd> {
   const ends = new Map<string, PageEnd>();
   for (const message of messages) {
@@ -118,7 +117,7 @@ function pageEndByScope({ messages, nextCursor }: CursorListing, allFolders: boo
   return ends;
 }
 
-/** Shown messages that a live first page proves to be gone. */
+/** Messages that must be gone, because a live first page no longer has them. */
 export function missingFromPage(
   shown: readonly MessageSummary[],
   merged: readonly MessageSummary[],
@@ -137,7 +136,7 @@ export function missingFromPage(
   return new Set(missing.map(messageKey));
 }
 
-/** The new list with the old objects wherever nothing changed, so that a refresh draws only what is new. */
+/** Reuses the objects of unchanged messages, so that a refresh redraws only the changed rows. */
 export function keepUnchanged(before: MessageSummary[], after: MessageSummary[]): MessageSummary[] {
   const known = new Map(before.map((message) => [messageKey(message), message]));
   const messages = after.map((message) => {
@@ -150,7 +149,7 @@ export function keepUnchanged(before: MessageSummary[], after: MessageSummary[])
   return same ? before : messages;
 }
 
-/** Applies what the server said of messages it was asked to verify. */
+/** Applies the server's answers about messages that were verified. */
 export function applyObservedFlags(
   messages: MessageSummary[],
   observed: readonly ObservedMessage[],
@@ -168,7 +167,7 @@ export function applyObservedFlags(
   return { messages: current, missing };
 }
 
-/** Where messages went that were shown at a provisional place and now have a real one. */
+/** Maps provisional places of moved messages to their real ones. */
 export function settledMoves(
   shown: readonly MessageSummary[],
   merged: readonly MessageSummary[],
@@ -190,7 +189,7 @@ export function settledMoves(
   return settled;
 }
 
-/** The references to verify with a refresh, a window of them that moves on through a long list. */
+/** The next messages to verify. The window advances through a long list with each refresh. */
 export function verificationWindow(
   messages: readonly MessageSummary[],
   offset: number,

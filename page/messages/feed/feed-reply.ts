@@ -5,7 +5,7 @@ import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
 import type { LoadFacts } from './feed-merge.ts';
 
-/** An answer of the archive never stands against one that the server gave before. */
+/** Drops stored data for scopes that the server has already answered. */
 export function withoutStaleArchive(
   reply: CursorListing,
   liveScopes: ReadonlySet<string>,
@@ -22,7 +22,7 @@ export function withoutStaleArchive(
   };
 }
 
-/** The unread counts with those of an answer. A local copy counts only until the server has been heard. */
+/** Merges new unread counts. Stored counts are used only until the server has answered. */
 export function newerCounts(
   known: MailFeed['inboxUnread'],
   { inboxUnread, offlineAccounts }: CursorListing,
@@ -36,7 +36,7 @@ export function newerCounts(
   return counts;
 }
 
-/** The answer of one account, with what was last known to be wrong with the others. */
+/** Adds the known errors of the other accounts to the answer of one account. */
 export function withOthers(reply: CursorListing, feed: MailFeed, accountId: string): CursorListing {
   const errors = feed.errors.flatMap(({ accountId: id, message }) =>
     id && id !== accountId ? [{ accountId: id, message }] : [],
@@ -50,8 +50,8 @@ export function withOthers(reply: CursorListing, feed: MailFeed, accountId: stri
 }
 
 /**
- * The local copy of a mailbox may be incomplete. Its end is not the mailbox's end: the scope goes on where it did
- * before, so that nothing older is out of reach once the server answers again.
+ * A local copy may be incomplete, so its end is not the end of the mailbox. The scope keeps its former position, and
+ * older letters stay reachable once the server answers again.
  */
 export function withOpenEnds(
   reply: CursorListing,

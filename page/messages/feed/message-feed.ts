@@ -41,19 +41,22 @@ const ARCHIVE_CHANGE_DEBOUNCE_MS = 2_000;
 
 type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
 
-/** What the feed needs of its surroundings. `create-message-list.ts` gives it. */
+/** The surroundings of the feed, from `create-message-list.ts`. */
 export type FeedDependencies = PageSignals & {
   list(request: MailListQuery, signal: AbortSignal): Promise<CursorListing>;
   publish(feed: MailFeed): void;
 };
 
-/** The live picture of one listing: loads it page by page and keeps it current without losing anything shown. */
+/** Loads one listing page by page and keeps it current. */
 export class MessageFeed {
   #listing: Listing | undefined;
   #feed = EMPTY_FEED;
   #grouped: { from: MessageSummary[]; to: MessageSummary[] } = { from: [], to: [] };
   #reload = 0;
-  /** The user waits for new mail. Until the servers answer again, copies in its place are told. */
+  /**
+   * Set while the user waits for new mail. If a server doesn't answer, the window then says that it shows stored
+   * letters.
+   */
   #isAskedFor = false;
   readonly #deps: FeedDependencies;
 
@@ -61,7 +64,7 @@ export class MessageFeed {
     this.#deps = dependencies;
   }
 
-  /** Shows this listing of these accounts, or nothing. A raised `reload` refreshes the one that is shown. */
+  /** Shows this listing, or nothing without a query. A higher `reload` refreshes the current one. */
   follow(query: MailListQuery | undefined, accounts: readonly PublicMailAccount[], reload: number): void {
     const reloaded = reload !== this.#reload;
     this.#reload = reload;
@@ -80,19 +83,19 @@ export class MessageFeed {
     void this.#load('refresh');
   }
 
-  /** Refreshes because the user has asked for new mail. Copies in its place are then told. */
+  /** Refreshes at the user's request: if a server doesn't answer, the window says so. */
   refreshForUser(): void {
     this.#isAskedFor = true;
     this.refresh();
   }
 
-  /** Asks for one account only, whose mail has changed. */
+  /** Refreshes one account whose mail has changed. */
   refreshAccount(accountId: string): void {
     const accounts = this.#listing?.accountIds;
     if (accounts?.has(accountId)) void this.#load('refresh', accounts.size > 1 ? accountId : undefined);
   }
 
-  /** Messages that were moved are shown at a place of their own until nothing waits for their server any more. */
+  /** Finds the real places of moved messages, once their accounts have no more queued changes. */
   findMoved(waitingAccounts: readonly string[] = []): void {
     const moved = this.#feed.messages.filter(({ uidValidity }) => uidValidity === PROVISIONAL);
     const accounts = new Set(moved.map(({ accountId }) => accountId));
@@ -100,8 +103,8 @@ export class MessageFeed {
   }
 
   /**
-   * A change that the page has shown was refused. What has changed since the last look tells nothing of a letter that
-   * never moved, so the account is listed anew.
+   * Reloads an account after the server refused a change that was already shown. Its list of changes wouldn't mention
+   * a letter that never moved.
    */
   restoreAccount(accountId: string): void {
     const listing = this.#listing;
@@ -115,13 +118,12 @@ export class MessageFeed {
     return this.#load('more');
   }
 
-  /** Repeats what failed last. */
   retry(): void {
     this.#isAskedFor = true;
     void this.#load(this.#listing?.failedKind === 'more' ? 'more' : 'refresh');
   }
 
-  /** Shows a change that the main process has confirmed, before any listing tells of it. */
+  /** Shows a confirmed change before the next listing includes it. */
   update(
     transform: (messages: MessageSummary[]) => MessageSummary[],
     newUnread: (accountId: string) => number = () => 0,
@@ -140,7 +142,6 @@ export class MessageFeed {
     });
   }
 
-  /** Ends everything that is under way. */
   close(): void {
     this.#end();
   }
@@ -189,7 +190,7 @@ export class MessageFeed {
     const backingOff = listing.pollDelay > listing.pollPeriod;
     const age = this.#deps.now() - listing.lastStart;
     const patience = listing.historyInbox || backingOff ? listing.pollDelay : FOCUS_REFRESH_MIN_MS;
-    // The clock may have been set back.
+    // A negative age means that the clock was set back.
     if (age >= patience || age < 0) this.refresh();
   }
 
@@ -229,7 +230,7 @@ export class MessageFeed {
       }
     }
     if (ended.signal.aborted) return outcome;
-    // The user still waits for the page whose answer a change of theirs has outdated.
+    // A local change made the answer outdated, so the page that the user waits for is requested again.
     if (kind === 'more' && outcome === 'interrupted') listing.morePending = true;
     this.#settle(listing);
     return outcome;
@@ -239,7 +240,7 @@ export class MessageFeed {
     return { ...query, preferLive: true, cursor: this.#feed.cursor };
   }
 
-  /** Asks all accounts, or only the one whose mail has changed. */
+  /** The first page of all accounts, or of the one that has changed. */
   #firstPageRequest(listing: Listing, kind: LoadKind, accountId: string | undefined): MailListQuery {
     const { groupId, ...query } = listing.query;
     return {
@@ -253,7 +254,7 @@ export class MessageFeed {
     };
   }
 
-  /** Which of the shown messages a refresh asks after. */
+  /** The shown messages whose state the refresh asks for. */
   #verification(listing: Listing, accountId: string | undefined): Pick<MailListQuery, 'verifyMessages'> {
     const { messages } = this.#feed;
     const shown = accountId ? messages.filter((message) => message.accountId === accountId) : messages;
@@ -343,14 +344,14 @@ export class MessageFeed {
       void this.loadMore();
       return;
     }
-    // However often one account changes, the others are asked in time.
+    // Frequent refreshes of one account don't delay the next refresh of the others.
     const waited = askedAccount === undefined ? 0 : Math.max(0, this.#deps.now() - listing.lastStart);
     listing.cancelPoll = this.#deps.after(Math.max(0, listing.pollDelay - waited), () => {
       if (!this.#deps.isHidden()) this.refresh();
     });
   }
 
-  /** Shows what the local archive has while the servers still think. */
+  /** Shows stored letters until the servers answer. */
   async #fillFromArchive(listing: Listing): Promise<void> {
     if (!listing.cacheFirst || listing.filling || listing.ended.signal.aborted) return;
     listing.filling = true;
@@ -362,7 +363,7 @@ export class MessageFeed {
         this.#mergeArchive(listing, reply);
       }
     } catch {
-      // The live answer is on its way and speaks for itself.
+      // The live answer follows anyway, so a failure here needs no message.
     } finally {
       listing.filling = false;
     }

@@ -7,10 +7,9 @@ const ALL_FOLDERS_TIMEOUT_MS = 55_000;
 const CACHE_TIMEOUT_MS = 8_000;
 const MAX_PENDING_LIST_REQUESTS = 4;
 
-// Counted until the main process answers, also when nobody waits for the answer any more.
+// Counts requests until the main process answers, even when the page no longer waits.
 const pending = { live: 0, cache: 0 };
 
-/** Asks for one page of a listing. */
 export async function requestMessageList(
   mail: MailService,
   request: MailListQuery,

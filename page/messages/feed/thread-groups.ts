@@ -2,16 +2,16 @@ import { isApart, roleNamed, standardName } from '../../../shared/mail/folder-ro
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { summaryThreadLinks } from '../../../shared/mail/thread-links.ts';
 
-/** Spam, bin and drafts never count into the conversations of an account's other folders. */
+/** Letters in spam, trash and drafts don't count towards conversations in other folders. */
 function threadFolderClass({ accountId, folder, folderRole }: MessageSummary): string {
   const own = isApart(folderRole || roleNamed(standardName(folder) ?? ''));
   return JSON.stringify([accountId, own ? folder : null]);
 }
 
-// A row is drawn anew only when its message is another object.
+// Reuses the counted copy of a message, because a new object would redraw its row.
 const counted = new WeakMap<MessageSummary, MessageSummary>();
 
-/** Adds the size of each conversation, as far as its messages are loaded. A larger count of the server stays. */
+/** Adds the size of each conversation, as far as its messages are loaded. A larger count from the server is kept. */
 export function groupMessageThreads(messages: MessageSummary[]): MessageSummary[] {
   if (messages.length < 2) return messages;
   const sizes = threadSizes(messages);
@@ -29,7 +29,7 @@ export function groupMessageThreads(messages: MessageSummary[]): MessageSummary[
 let last: { messages: readonly MessageSummary[]; sizes: readonly number[] } = { messages: [], sizes: [] };
 
 function threadSizes(messages: readonly MessageSummary[]): readonly number[] {
-  // Most changes of a long list only mark messages.
+  // Most changes only set flags, which leave the conversations as they are.
   const isRegrouped =
     messages.length !== last.messages.length ||
     messages.some((message, index) => !hasSameNames(message, last.messages[index]));
@@ -56,10 +56,10 @@ function hasSameNames(message: MessageSummary, other: MessageSummary | undefined
   return message === other || (other !== undefined && NAMING.every((name) => message[name] === other[name]));
 }
 
-/** What tells a message, and every identifier that it names, within its folder class. */
+/** A message's own identifier and those that it refers to, within its folder class. */
 type ThreadNames = { key: string; places: readonly string[] };
 
-// Reading them is most of the work, and every change of one message groups the whole list anew.
+// Cached, because reading the identifiers is most of the work, and every change groups the whole list again.
 const namesByMessage = new WeakMap<MessageSummary, ThreadNames>();
 
 function threadNames(message: MessageSummary): ThreadNames {
@@ -73,7 +73,7 @@ function threadNames(message: MessageSummary): ThreadNames {
   return names;
 }
 
-/** Joins messages that name one another, or a common third one. */
+/** Union-find over message identifiers. */
 class Threads {
   #parents = new Map<string, string>();
   #owners = new Map<string, string>();
