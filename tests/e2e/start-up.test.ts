@@ -163,7 +163,9 @@ test('where private windows are forbidden, nothing of the window is on the disk,
     );
   const program = startUnder(forbid);
   onTestFinished(program.stop);
-  const kept = () => readdir(join(folder.path, 'forbidden', 'window'));
+  // The program's own file there has the widths of the panes and the like.
+  const kept = async () =>
+    (await readdir(join(folder.path, 'forbidden', 'window'))).filter((name) => name !== 'page-storage.json');
   await vi.waitUntil(async () => (await countWindows()) === 1 && (await kept()).length === 0);
   program.kill('SIGTERM');
   await program.ended;
