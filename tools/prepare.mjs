@@ -35,6 +35,8 @@ const servers = {
   'dbus-daemon': ['dbus-daemon'],
   'dbus-bin': ['dbus-send'],
   'gnome-keyring': ['gnome-keyring-daemon'],
+  // The index of the archive is protected from root with it.
+  e2fsprogs: ['chattr'],
   openssl: ['openssl'],
   procps: ['ps'],
   unzip: ['unzip'],

@@ -19,9 +19,12 @@ import { createMailOAuth } from './sign-in/mail-oauth.ts';
 import { createMicrosoftOAuth } from './sign-in/microsoft-oauth.ts';
 
 const anna = { email: 'anna@velmora.test', password: 'secret' };
-const accessTokens = createAccessTokens();
-const gmail = { email: 'anna@gmail.com', password: 'abcdefghijklmnop', accessTokens };
-const outlook = { email: 'anna@outlook.com', password: 'unused', accessTokens };
+const gmail = {
+  email: 'anna@gmail.com',
+  password: 'abcdefghijklmnop',
+  accessTokens: createAccessTokens(),
+};
+const outlook = { email: 'anna@outlook.com', password: 'unused', accessTokens: createAccessTokens() };
 const yandex = { email: 'anna@yandex.com', password: 'ya-secret' };
 const yandexShort = { email: 'anna', password: 'ya-secret' };
 let imap: Dovecot;
@@ -223,7 +226,7 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
   );
   expect(await profile.load()).toEqual({ accounts: [] });
 
-  authorization.tokenReply = { access_token: accessTokens.issue().accessToken };
+  authorization.tokenReply = { access_token: gmail.accessTokens.issue().accessToken };
   const added = await connect();
   expect(added).toMatchObject({ email: gmail.email, authType: 'gmail-oauth', authRequired: false });
   const [stored] = (await profile.load()).accounts;
@@ -241,7 +244,7 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
 
 test('an Outlook mailbox is connected through the browser, unless the user cancels during its test', async () => {
   await using authorization = await startAuthorizationServer();
-  authorization.tokenReply = { access_token: accessTokens.issue().accessToken };
+  authorization.tokenReply = { access_token: outlook.accessTokens.issue().accessToken };
   let cancelDuringTest = true;
   const mail = localMail(() => {
     if (cancelDuringTest) void operations.cancelMicrosoftAuth();

@@ -69,11 +69,11 @@ test('where the server allows only one connection, everybody waits for it, and t
 
 test('a connection that nobody uses for a while is still there', async () => {
   const context = mailServiceContext({
-    createImap: (settings, provider) => createImapClient({ ...settings, socketTimeout: 200 }, provider),
+    createImap: (settings, provider) => createImapClient({ ...settings, socketTimeout: 2000 }, provider),
   });
   const account = testAccount(user, server);
   await listMessages(context, account, page);
-  await setTimeout(500);
+  await setTimeout(2500);
   await listMessages(context, account, page);
   expect(await signIns()).toBe(1);
 });
