@@ -4,10 +4,10 @@ import type { AccountNotes } from './account-notes.ts';
 const HOUR_MS = 3_600_000;
 const HOURS = 24;
 /**
- * Google lets a mailbox send 2,500 MB a day to all programs together, and then locks all of them out for hours. What these
- * leave is for the lists, for the user's own reading and for other devices.
+ * Google lets a mailbox send 2,500 MB a day to all programs together, and then locks all of them out for hours. Two computers
+ * may download at once, and the user reads meanwhile.
  */
-const DAILY_BYTES = { history: 1_800_000_000, arrived: 2_100_000_000 };
+const DAILY_BYTES = { history: 1_200_000_000, arrived: 1_500_000_000 };
 const GOOGLE_SERVER = /(?:^|\.)(?:gmail|googlemail)\.com$/i;
 
 /** How much one account may still download today. */

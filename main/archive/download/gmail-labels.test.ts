@@ -56,7 +56,7 @@ test('what Google allows in a day is kept to after a restart, while new letters 
   await using test = await openTestArchive();
   const account = { ...testAccount(user, dovecot), provider: 'gmail' } as const;
   const hour = Math.floor(Date.now() / 3_600_000);
-  await createAccountNotes(test.archive).change(account.id, { traffic: { [hour]: 1_800_000_000 } });
+  await createAccountNotes(test.archive).change(account.id, { traffic: { [hour]: 1_200_000_000 } });
 
   const archive = await test.reopen();
   await using sync = startDownload(archive, account);
