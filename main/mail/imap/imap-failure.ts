@@ -107,7 +107,7 @@ export function imapFailure(error: unknown): ImapFailure {
   const authenticationFailed = (failure.authenticationFailed === true || neverConnected) && !inTrouble;
   const code = isLimited ? SERVER_LIMIT : libraryCode && (KNOWN_CODES[libraryCode] ?? libraryCode);
   const text = isLimited
-    ? 'Почтовый сервер временно ограничил доступ: за день запрошено слишком много. Он откроется сам, пароль менять не нужно.'
+    ? 'Почтовый сервер временно ограничил доступ: слишком много запросов за день. Пароль менять не нужно.'
     : inTrouble
       ? 'Почтовый сервер временно недоступен. Повторите позже.'
       : undefined;
