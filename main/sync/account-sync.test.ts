@@ -2,6 +2,7 @@ import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { editCopy } from '../../tests/other-programs.ts';
 import '../../tests/quick-pass-phrases.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { createMailDoors } from '../../tests/stand-ins/mail-doors.ts';
@@ -27,7 +28,7 @@ afterEach(() => expect(service.malformed).toEqual([]));
 const mailbox = (name: string, more = {}) =>
   validateAccount({ id: name, provider: 'mailru', email: `${name}@mail.ru`, password: 'пароль', ...more });
 
-function computer(initial: Partial<ProfileDocument> = {}) {
+function computer(initial: Partial<ProfileDocument> = {}, doors = createMailDoors()) {
   const store = createProfileInMemory(initial);
   const sync = createAccountSync({
     load: store.load,
@@ -35,7 +36,7 @@ function computer(initial: Partial<ProfileDocument> = {}) {
     fetchImpl: service.fetch,
     syncOrigin: service.origin,
     openExternal: async () => {},
-    testConnection: createMailDoors().testConnection,
+    testConnection: doors.testConnection,
     dialogs: { open: async () => files, save: async () => files[0] },
   });
   return {
@@ -81,6 +82,50 @@ test('a mailbox and its later change reach the other computer, which keeps its o
   expect(await first.names()).toEqual(['home@mail.ru Дача']);
   expect((await first.store.load()).accounts[0]?.id).toBe('home');
   expect(JSON.stringify(service.requests)).not.toContain('пароль');
+});
+
+test('what is taken from the copy brings no old password back', async () => {
+  const { first } = await twoComputers();
+  const doors = createMailDoors({ 'home@mail.ru': 'новый' });
+  const second = computer({ accounts: [mailbox('home', { password: 'новый', displayName: 'Дача' })] }, doors);
+  await second.signIn();
+  for (const isSilent of [false, true]) {
+    doors.isSilent = isSilent;
+    await second.rename('home', 'Дача');
+    const { id } = await second.syncPull();
+    await second.applyTransfer({ id, replaceEmails: ['home@mail.ru'] });
+    expect((await second.store.load()).accounts).toMatchObject([{ displayName: 'Дом', password: 'новый' }]);
+  }
+  doors.isSilent = false;
+  for (const { sync } of [second, first]) await sync();
+  expect((await first.store.load()).accounts).toMatchObject([{ password: 'новый' }]);
+});
+
+test('a mailbox that only another version can read keeps nothing else from travelling, and stays in the copy', async () => {
+  const { first, second } = await twoComputers();
+  const odd = { ...mailbox('home'), displayName: 'Дом', emoji: '🫪🫪' };
+  const elsewhere = { ...mailbox('work'), emoji: '🫪🫪' };
+  await editCopy(service, first.store, (copy) =>
+    Object.assign(copy, { accounts: [], unread: [odd, elsewhere] }),
+  );
+  await first.rename('home', 'Дача');
+  await first.store.mutate(({ accounts }) => void accounts.push(mailbox('trips')));
+  for (const { sync } of [first, second, first]) await sync();
+  expect(await first.names()).toEqual(['home@mail.ru Дача', 'trips@mail.ru trips']);
+  expect(await second.names()).toEqual(['home@mail.ru Дом', 'trips@mail.ru trips']);
+  expect((await second.publicState()).auto?.status).toBe('ready');
+  await editCopy(service, first.store, (copy) => {
+    expect(copy.unread).toEqual([odd, elsewhere]);
+    // The other version has changed it so that all can read it.
+    const { accounts, unread, ...others } = copy;
+    Object.assign(copy, {
+      ...others,
+      accounts: [...(accounts as object[]), { ...odd, emoji: '🏠' }],
+      unread: [],
+    });
+  });
+  for (const { sync } of [first, second]) await sync();
+  expect((await first.store.load()).accounts[0]).toMatchObject({ displayName: 'Дача', emoji: '🏠' });
 });
 
 test('a run with nothing to carry sends nothing but a question', async () => {

@@ -358,6 +358,21 @@ const search = (number: number) => ({
   criteria: { folder: 'INBOX', query: `${number}` },
 });
 
+test('a run whose copy was answered is no failure, whatever becomes of the other questions', async () => {
+  const service = createSyncService();
+  const [first, second] = [createSyncComputer(service), createSyncComputer(service)];
+  await first.signIn('register');
+  await second.signIn();
+  await first.mutate(({ accounts }) => void accounts.push(mailbox('home@mail.ru')));
+  await first.sync();
+  const restore = service.always('GET /v1/mail-connections', refused(503));
+  await second.sync();
+  expect([await second.trouble(), await addresses(second)]).toEqual([[], []]);
+  restore();
+  await second.sync();
+  expect(await addresses(second)).toEqual(['home@mail.ru']);
+});
+
 test.each(['a mailbox is no longer connected', 'a new computer learns late which mailboxes are'])(
   'deleted groups and searches stay deleted when %s',
   async (situation) => {

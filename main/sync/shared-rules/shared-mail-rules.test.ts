@@ -57,6 +57,25 @@ test('a connected mailbox hands its rules over once, and they are no longer appl
   expect(ids(await computer().read())).toEqual(['shared/one']);
 });
 
+test('rules that the service has taken over rest here uncounted, and are back with the mailbox', async () => {
+  const many = (count: number, accountId: string) =>
+    Array.from({ length: count }, (_, index) => rule(`${accountId}${index}`, accountId));
+  const first = computer([...many(30, 'shared'), ...many(1, 'own')]);
+  const { read, save, store } = first;
+  const shared = (await read()).filter(({ accountId }) => accountId === 'shared');
+  expect(shared).toHaveLength(30);
+  await save([...many(50, 'own'), ...shared]);
+  expect(await read()).toHaveLength(80);
+
+  await store.mutate(({ accounts }) => void accounts.splice(1, 1, { ...login, id: 'shared' }));
+  const back = start(store);
+  const all = await back.read();
+  expect(all).toHaveLength(80);
+  // No more may be made, but each can be deleted.
+  await expect(back.save([...all, rule('more', 'own')])).rejects.toThrow('Допустимо до 50 правил почты.');
+  expect(await back.save(all.slice(1))).toHaveLength(79);
+});
+
 test('one list is saved in its two halves, also when the answer is lost', async () => {
   const first = computer([rule('one', 'own')]);
   await first.read();
