@@ -153,14 +153,14 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       ...createDraftRecovery(parts),
 
       async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
+        const scheduleThere = (id: string, revision: number) =>
+          shared.scheduleDraft({ id, revision, sendAt });
         const scheduleHere = async (id: string) => {
-          const isScheduledThere = await leavingThere.schedule(id, sendAt);
-          return isScheduledThere ? undefined : schedule.operations.scheduleDraft({ id, sendAt });
+          const record = await leavingThere.bring(id);
+          if (record) return scheduleThere(record.id, record.revision);
+          return schedule.operations.scheduleDraft({ id, sendAt });
         };
-        return withLetter({ draftId, seen, isRepeated }, scheduleHere, async (id, revision) => {
-          await shared.scheduleDraft({ id, revision, sendAt });
-          return undefined;
-        });
+        return withLetter({ draftId, seen, isRepeated }, scheduleHere, scheduleThere);
       },
 
       async listScheduledMail() {

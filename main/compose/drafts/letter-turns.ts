@@ -1,5 +1,5 @@
 /** Where a letter is now. With a revision it is on the sync service, as this computer has last seen or written it there. */
-type Whereabouts = { id: string; revision?: number };
+export type Whereabouts = { id: string; revision?: number };
 
 export type LetterTurns = ReturnType<typeof createLetterTurns>;
 

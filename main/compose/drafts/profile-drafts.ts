@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { LetterTurns } from './letter-turns.ts';
-import { hasBeenThere, type Place, type StoredDraft } from './stored-draft.ts';
+import type { KnownPlace, StoredDraft } from './stored-draft.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -17,7 +17,7 @@ declare module '../../profile/profile-document.ts' {
 }
 
 /** What is to be removed from the sync service, because the letter was sent or deleted here. */
-export type LeftCopy = { accountId: string; there: Place };
+export type LeftCopy = { accountId: string; there: KnownPlace };
 
 export const draftOf = ({ drafts }: ProfileDocument, draftId: string): StoredDraft | undefined =>
   drafts?.find(({ id }) => id === draftId);
@@ -77,6 +77,6 @@ export function dropDraft(profile: ProfileDocument, draftId: string): void {
 /** The letter goes on, or ends, without what the service has of it. */
 export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
   const { accountId, there } = draft;
-  if (hasBeenThere(there)) profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
+  if (there?.is === 'known') profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];
   delete draft.there;
 }

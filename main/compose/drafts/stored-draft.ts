@@ -40,11 +40,10 @@ export type Sending =
   /** This text is a letter of its own: the one that it was written on has left without it, or may have. */
   | { is: 'apart'; departed?: Departure };
 
-/** A letter on the sync service, as this computer knows it. */
-export type Place = {
-  id: string;
-  /** Of the mailbox that the service keeps it for. */
-  connectionId: string;
+type Spot = { id: string /** Of the mailbox that the service keeps it for. */; connectionId: string };
+/** A letter that the sync service has, or may have. */
+export type KnownPlace = Spot & {
+  is: 'known';
   /** The one that the text here was written on; 0 when none was ever seen there. */
   revision: number;
   /**
@@ -57,21 +56,21 @@ export type Place = {
   /** The `updatedAt` that the draft has while nothing was typed here since it came from there. */
   unchangedSince?: string;
 };
+/** Where the sync service has a letter that is also here, or will have it: then nothing of its text has been there. */
+export type Place = KnownPlace | (Spot & { is: 'planned' });
 
-type SeenDraft = Pick<Place, 'id' | 'connectionId' | 'revision'> & { writing?: string | undefined };
-
-/** Where the service has a letter, or will have a new one. */
-export function placeOf({ id, connectionId, revision, writing }: SeenDraft): Place {
-  return { id, connectionId, revision, ...(writing !== undefined && { seen: writing }), writings: [] };
+/** The place of a record that was seen there. */
+export function placeOf(record: Spot & { revision: number; writing?: string | undefined }): KnownPlace {
+  const { id, connectionId, revision, writing } = record;
+  return { is: 'known', id, connectionId, revision, ...(writing && { seen: writing }), writings: [] };
 }
 
-/** Otherwise the place only tells where the files of the letter are, or where it is to go. */
-export const hasBeenThere = (there: Place | undefined): there is Place =>
-  there !== undefined && (there.revision > 0 || there.writings.length > 0);
+export const knownPlace = (there: Place | undefined): KnownPlace | undefined =>
+  there?.is === 'known' ? there : undefined;
 
 /** Nothing was typed here since the text came from the service. */
 export const isUntouched = ({ there, updatedAt }: StoredDraft): boolean =>
-  there?.unchangedSince === updatedAt;
+  knownPlace(there)?.unchangedSince === updatedAt;
 
 /** These files are nowhere any more: only the user can attach them again. */
 export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {

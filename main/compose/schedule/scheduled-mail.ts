@@ -20,7 +20,7 @@ import type { LetterTurns } from '../drafts/letter-turns.ts';
 import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { draftOf, dropDraft, scheduleOf, unschedule } from '../drafts/profile-drafts.ts';
 import { letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
-import { isStranded, stopTransfer } from '../shared-drafts/travelling-letter.ts';
+import { isStranded, stopTransfer } from './cloud-transfer.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {

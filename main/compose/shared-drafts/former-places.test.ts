@@ -12,6 +12,7 @@ test('a profile of an earlier version opens with all its letters, each where the
     { ...testDraft('local'), keepLocal: true, continues: { id: 'other', revision: 3 } },
     { ...testDraft('plain') },
     { ...testDraft('begun'), continues: { id: 'begun', revision: 4 }, connectionId: 'c1' },
+    { ...testDraft('later'), there: { id: 'later', connectionId: 'c1', revision: 0, writings: [] } },
     { ...testDraft('half'), copies: ['w1', 'w2'], copiedAt: testDraft('half').updatedAt },
     {
       ...testDraft('sending'),
@@ -33,13 +34,17 @@ test('a profile of an earlier version opens with all its letters, each where the
     expect(document?.drafts).toEqual([
       testDraft('local', { keepLocal: true }),
       testDraft('plain'),
-      testDraft('begun', { there: { id: 'begun', connectionId: 'c1', revision: 4, writings: [] } }),
+      testDraft('begun', {
+        there: { is: 'known', id: 'begun', connectionId: 'c1', revision: 4, writings: [] },
+      }),
+      testDraft('later', { there: { is: 'planned', id: 'later', connectionId: 'c1' } }),
       testDraft('half', {
-        there: { id: moved('half'), connectionId: 'c1', revision: 0, writings: ['w1', 'w2'] },
+        there: { is: 'known', id: moved('half'), connectionId: 'c1', revision: 0, writings: ['w1', 'w2'] },
       }),
       testDraft('sending', {
         sending: { is: 'handed over' },
         there: {
+          is: 'known',
           id: migratedId('user', 'gone', 'sending'),
           connectionId: 'gone',
           revision: 0,

@@ -1,6 +1,6 @@
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LeftCopy } from '../drafts/profile-drafts.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import type { KnownPlace, Place, StoredDraft } from '../drafts/stored-draft.ts';
 import { migratedId } from './shared-mailboxes.ts';
 
 /** How earlier versions of the program told where the service has a letter. */
@@ -38,16 +38,25 @@ function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: F
   const connectionId = draft.connectionId ?? connection?.id ?? '';
   if (!keepLocal && (continues || copies)) {
     draft.there = {
+      is: 'known',
       id: continues?.id ?? migratedId(connection?.ownerId ?? ownerId, connectionId, id),
       connectionId,
       revision: continues?.revision ?? 0,
       writings: copies ?? [],
     };
   }
+  if (draft.there && !('is' in draft.there)) draft.there = namedPlace(draft.there);
   if (sendingSince !== undefined) {
     const isAsked = draft.there && sendingSince === draft.updatedAt;
     draft.sending = isAsked ? { is: 'asked', savedAt: sendingSince } : { is: 'handed over' };
   }
   for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent', 'sendingSince'] as const)
     delete draft[key];
+}
+
+/** Places had no names, and all the members of a known one. */
+function namedPlace(place: Omit<KnownPlace, 'is'>): Place {
+  const { id, connectionId, revision, writings } = place;
+  const isPlanned = revision === 0 && writings.length === 0;
+  return isPlanned ? { is: 'planned', id, connectionId } : { ...place, is: 'known' };
 }

@@ -8,36 +8,23 @@ import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import { type DraftSession, type DraftSessions, sendNow, tellSent } from './draft-session.ts';
-import { refusalOf } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
+import { isScheduledThere } from './next-step.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
-import { draftsConnection, ownedConnection } from './shared-mailboxes.ts';
-import { isScheduledThere } from './travelling-letter.ts';
+import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
 
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
   letters: LetterMoves;
-  accountsChanged: () => void;
   withTrueCause: SharedDraftOperations['withTrueCause'];
 };
 
 /** The part of the service in a letter of this computer that leaves, now or at its time. */
-export function createLeavingThere(dependencies: Dependencies) {
-  const { load, mutate, sessions, letters, accountsChanged, withTrueCause } = dependencies;
-
-  /** The mailbox whose drafts the service keeps. Before the first list it may be one of them. */
-  function connectionOf(
-    profile: ProfileDocument,
-    session: DraftSession,
-    { accountId, keepLocal }: StoredDraft,
-  ) {
-    if (keepLocal) return undefined;
-    const account = profile.accounts.find(({ id }) => id === accountId);
-    if (session.enabled === undefined) return account && ownedConnection(account, session.userId);
-    return draftsConnection(profile, accountId, session);
-  }
+export function createLeavingThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
+  const connectionOf = (profile: ProfileDocument, session: DraftSession, draft: StoredDraft) =>
+    draft.keepLocal ? undefined : draftsConnection(profile, draft.accountId, session);
 
   /**
    * Brings the text there. Its record is what every other computer, and a profile that is restored from a backup, can ask
@@ -127,31 +114,21 @@ export function createLeavingThere(dependencies: Dependencies) {
     }
   }
 
-  /**
-   * Has the service send the letter at its time, when it keeps the draft. Without its answer this fails and the letter stays
-   * a draft. Answers false when the letter has to wait on this computer.
-   */
-  async function schedule(draftId: string, sendAt: string): Promise<boolean> {
+  /** Brings a letter there that the service will send at its time. Undefined when it has to wait on this computer. */
+  async function bring(draftId: string): Promise<SharedDraftRecord | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
     const draft = draftOf(profile, draftId);
-    const account = profile.accounts.find(({ id }) => id === draft?.accountId);
-    if (!session || !draft?.there || !account || !isScheduledThere(account, session)) return false;
-    const connectionId = draftsConnection(profile, account.id, session);
-    if (connectionId === undefined) return false;
+    if (!session || !draft?.there) return undefined;
+    const connectionId = draftsConnection(profile, draft.accountId, session);
+    const sender = connectionId && accountOfDrafts(profile, connectionId, session);
+    if (!connectionId || !sender || !isScheduledThere(sender, session)) return undefined;
     requireSendable(draft);
     await leaveFormerPlace(session, draft, connectionId);
     const { draft: own, record } = await arrive(session, draft, connectionId);
-    if (record.state !== 'draft') {
-      // A schedule without an answer has arrived all the same, or another device was faster with this very text.
-      await letters.settle(session, own, record);
-      throw refusalOf(record);
-    }
-    const scheduled = await withTrueCause(account.id, session.client.schedule(record, sendAt));
-    await letters.settle(session, own, scheduled.draft, scheduled.schedule);
-    accountsChanged();
-    return true;
+    await letters.settle(session, own, record);
+    return record;
   }
 
-  return { send, schedule };
+  return { send, bring };
 }

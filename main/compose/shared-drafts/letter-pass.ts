@@ -5,11 +5,11 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
-import { noteLostFiles, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
+import { knownPlace, noteLostFiles, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
-import { isLeftOver, standing } from './letter-place.ts';
+import { isLeftOver } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
-import { travelOf } from './travelling-letter.ts';
+import { nextStep, type Step } from './next-step.ts';
 
 const PASS_SPACING_MS = 30_000;
 /** Of a letter that fails again and again. */
@@ -29,24 +29,24 @@ export function createLetterPass(dependencies: Dependencies) {
   /** Drafts that could not be settled. Each try may send and fetch all their files, so there are ever fewer of them. */
   const rests = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
 
-  function taskFor(profile: ProfileDocument, session: DraftSession, draft: StoredDraft) {
-    const { id, there, updatedAt, sending } = draft;
-    if (!turns.isFree(id) || localDrafts.isSending(id)) return undefined;
-    // Written on since, it is another letter than the one that the service can tell of.
-    if (there && sending?.is === 'asked' && sending.savedAt === updatedAt)
-      return () => settleSending(session, draft, there);
-    if (travelOf(profile, id, session)) return () => letters.move(session, id);
-    const record = session.drafts.find((one) => one.id === there?.id && one.state === 'draft');
-    // It leaves from another mailbox, and whoever sends it is asked first: what others write on it there may leave, too.
-    const isOther = there && record && !sending && standing(there, record) === 'other';
-    if (isOther) return async () => (await letters.part(draft, { record, isOther })) !== undefined;
-    return there && !whole.has(id) ? () => bringFilesHome(draft) : undefined;
+  function stepOf(profile: ProfileDocument, session: DraftSession, draft: StoredDraft): Step | undefined {
+    if (!turns.isFree(draft.id) || localDrafts.isSending(draft.id)) return undefined;
+    const step = nextStep(profile, draft, session);
+    return step?.does === 'stay' && whole.has(draft.id) ? undefined : step;
+  }
+
+  /** Answers whether something has changed. */
+  async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<boolean> {
+    if (step.does === 'ask') return settleSending(session, draft, step.there);
+    if (step.does === 'move') return letters.move(session, draft.id);
+    if (step.does === 'stay') return bringFilesHome(draft);
+    return (await letters.part(draft, { record: step.record, isOther: true })) !== undefined;
   }
 
   /** The service was to send it, and its answer is missing. */
   async function settleSending(session: DraftSession, draft: StoredDraft, there: Place): Promise<boolean> {
     const record = await session.client.find(there.id);
-    const isKnown = record?.revision === there.revision;
+    const isKnown = record?.revision === knownPlace(there)?.revision;
     if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sending;
@@ -92,8 +92,8 @@ export function createLetterPass(dependencies: Dependencies) {
       const profile = await load();
       if (!sameDataKey(session.sync, profile.sync)) break;
       const draft = draftOf(profile, draftId);
-      const task = draft && taskFor(profile, session, draft);
-      if (!task) continue;
+      const step = draft && stepOf(profile, session, draft);
+      if (!step) continue;
       const text = `${draftId} ${draft.updatedAt}`;
       // One that is to leave at its time can't wait.
       if (!rests.isOver(text) && !scheduleOf(profile, draftId)) {
@@ -101,7 +101,11 @@ export function createLetterPass(dependencies: Dependencies) {
         continue;
       }
       try {
-        hasChanged = (await turns.take(() => ({ id: draftId }), task)) || hasChanged;
+        hasChanged =
+          (await turns.take(
+            () => ({ id: draftId }),
+            () => take(session, draft, step),
+          )) || hasChanged;
         rests.forget(text);
       } catch (error) {
         if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
@@ -120,7 +124,7 @@ export function createLetterPass(dependencies: Dependencies) {
 
   /** What has to be done, whenever the service can be reached. */
   const waiting = (profile: ProfileDocument, session: DraftSession): string[] =>
-    (profile.drafts ?? []).flatMap((draft) => (taskFor(profile, session, draft) ? [draft.id] : []));
+    (profile.drafts ?? []).flatMap((draft) => (stepOf(profile, session, draft) ? [draft.id] : []));
 
   const passes = createPeriodicLoop(async () => {
     const profile = await load();

@@ -1,6 +1,6 @@
 import type { Departure } from '../../../shared/compose/draft.ts';
 import { sameJson } from '../../kit/json-document.ts';
-import { type Place, placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
+import { type KnownPlace, knownPlace, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { migratedId } from './shared-mailboxes.ts';
@@ -14,12 +14,13 @@ type Standing = 'none' | 'own' | 'same' | 'other';
 
 /** Before anything is done with a letter there, this decides whether it may be. */
 export function standing(
-  { connectionId, revision, seen, writings }: Place,
+  place: Place,
   record: SharedDraftRecord | undefined,
   text?: SharedDraftManifest,
 ): Standing {
+  const { revision = 0, seen, writings = [] } = knownPlace(place) ?? {};
   if (!record) return revision === 0 ? 'none' : 'other';
-  if (record.connectionId !== connectionId) return 'other';
+  if (record.connectionId !== place.connectionId) return 'other';
   if (text && record.content && sameJson(text, record.content)) return 'same';
   const { writing } = record;
   const isSeen = seen === undefined ? record.revision === revision : writing === seen;
@@ -28,26 +29,26 @@ export function standing(
 }
 
 /** Whether somebody has gone on with the text that is known here. A service that was restored from a backup may lack it. */
-export function isAhead({ revision, state }: SharedDraftRecord, known: Place): boolean {
+export function isAhead({ revision, state }: SharedDraftRecord, known: KnownPlace): boolean {
   return revision > known.revision || (revision === known.revision && state !== 'draft');
 }
 
 /** Whether nothing is lost when the service forgets a letter that was sent or deleted here. */
-export function isLeftOver(there: Place, record: SharedDraftRecord): boolean {
+export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolean {
   const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
   return isDoubted || standing(there, record) === 'own';
 }
 
 /** Another text may have been brought here since the user has opened the letter. */
 export function requireSeen(draft: StoredDraft | undefined, seen: number | undefined): void {
-  if (draft?.there && seen !== undefined && seen !== draft.there.revision)
+  if (draft?.there && seen !== undefined && seen !== (knownPlace(draft.there)?.revision ?? 0))
     throw new SharedDraftError('draft_conflict');
 }
 
 /** Where the service has a draft of this computer, or will have it once it has moved there. */
 export function destinationOf({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
   if (there?.connectionId === connectionId) return there;
-  return placeOf({ id: migratedId(userId, connectionId, id), connectionId, revision: 0 });
+  return { is: 'planned', id: migratedId(userId, connectionId, id), connectionId };
 }
 
 /** What has become of a letter that can no longer be written on. */

@@ -46,7 +46,10 @@ export function createLetterSaving(dependencies: Dependencies) {
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
     const begun = {
       attachments: named ?? source?.content?.attachments ?? [],
-      there: placeOf({ id, connectionId, revision, writing: shown?.writing }),
+      there:
+        revision > 0
+          ? placeOf({ id, connectionId, revision, writing: shown?.writing })
+          : ({ is: 'planned', id, connectionId } as const),
     };
     // A copy takes its files along before its original can go.
     if (copyFrom) noteLostFiles(begun, await localDrafts.bringFiles(begun).catch(() => []));

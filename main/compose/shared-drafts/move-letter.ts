@@ -6,6 +6,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service-clock.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import { attachmentReference } from '../drafts/draft-attachments.ts';
+import type { Whereabouts } from '../drafts/letter-turns.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import {
   changeDraft,
@@ -17,20 +18,21 @@ import {
 } from '../drafts/profile-drafts.ts';
 import {
   draftContent,
-  hasBeenThere,
   isUntouched,
+  knownPlace,
   noteLostFiles,
   type Place,
   placeOf,
   publicDraft,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
+import { stopTransfer } from '../schedule/cloud-transfer.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import { departureOf, destinationOf, isAhead, refusalOf, standing } from './letter-place.ts';
+import { nextStep } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isOutOfReach, isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
-import { stopTransfer, travelOf } from './travelling-letter.ts';
 
 /** The service will never take this letter as it is. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
@@ -74,7 +76,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const form = { id, connectionId, baseRevision: revision, content, isMigration };
     const onSealed = async (writing: string) => {
       const now = placeOf({ id, connectionId, revision, writing: record?.writing });
-      const there = { ...place, ...now, writings: [...place.writings, writing].slice(-MAX_WRITINGS) };
+      const { writings = [], ...known } = knownPlace(place) ?? {};
+      const there = { ...known, ...now, writings: [...writings, writing].slice(-MAX_WRITINGS) };
       await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
     };
     try {
@@ -103,7 +106,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   /** Takes away what the service has of a letter that goes another way. No other device can send it any more. */
   async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Found> {
     const { there } = draft;
-    if (!hasBeenThere(there)) return { isOther: false, record: undefined };
+    if (there?.is !== 'known') return { isOther: false, record: undefined };
     const record = await session.client.find(there.id);
     const isOther = standing(there, record) === 'other';
     if (isOther || !record) return { isOther, record };
@@ -131,12 +134,12 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (isOther) delete own.there;
       else leavePlace(profile, own);
       own.id = id;
-      if (connectionId !== undefined) own.there = placeOf({ id, connectionId, revision: 0 });
+      if (connectionId !== undefined) own.there = { is: 'planned', id, connectionId };
       // Whoever sends this one as well is asked first, unless the same mailbox shows both as drafts.
       const isShownBeside = record?.state === 'draft' && there?.connectionId === connectionId;
       // One that was deleted there may have left from another mailbox, before this profile was restored from a backup.
       const isGone = record && record.state !== 'draft';
-      const mayLeaveTwice = isGone || (hasBeenThere(there) && !isShownBeside);
+      const mayLeaveTwice = isGone || (there?.is === 'known' && !isShownBeside);
       const departed = departureOf(record);
       if (isOther && mayLeaveTwice) own.sending = { is: 'apart', ...(departed && { departed }) };
       else delete own.sending;
@@ -177,7 +180,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   }
 
   /** Only the service has the letter from now on. */
-  function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision }: Place | SharedDraftRecord) {
+  function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision = 0 }: Whereabouts) {
     takeOut(profile, own);
     // Before the next save, which waits for this write.
     turns.moved(own.id, { id, revision });
@@ -239,12 +242,13 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
     async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
       const profile = await load();
-      const travel = travelOf(profile, draftId, session);
-      if (!travel) return false;
-      const { draft, connectionId, item } = travel;
+      const draft = draftOf(profile, draftId);
+      const step = draft && nextStep(profile, draft, session);
+      if (!draft || step?.does !== 'move') return false;
+      const { connectionId, item } = step;
       const { there } = draft;
       // Whoever waits for the answer still has the text, and decides. It would become a second letter.
-      const known = hasBeenThere(there) ? there : undefined;
+      const known = knownPlace(there);
       try {
         const isElsewhere = there && there.connectionId !== connectionId;
         if (item?.cloudTransfer && !isElsewhere) {
@@ -267,9 +271,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {
-        const isTold =
-          isAwaited() && (known ? !isOutOfReach(error) : isRefusal(error) && !isOutOfReach(error));
-        if (isTold && there) await forget(draft, there);
+        if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
       }

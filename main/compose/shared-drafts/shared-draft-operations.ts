@@ -11,11 +11,11 @@ import { draftContent } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
 import { refusalOf } from './letter-place.ts';
+import { isScheduledThere } from './next-step.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
 import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
-import { isScheduledThere } from './travelling-letter.ts';
 
 export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
@@ -79,7 +79,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
 
     /** The letter counts as scheduled only once the service has confirmed it: it may be due while all devices are off. */
-    async scheduleDraft({ id, revision, sendAt }: { id: string; revision: number; sendAt: string }) {
+    async scheduleDraft(letter: { id: string; revision: number; sendAt: string }): Promise<undefined> {
+      const { id, revision, sendAt } = letter;
       const session = await sessions.require();
       const { client } = session;
       const record = await client.get(id);

@@ -3,7 +3,6 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
-import { hasBeenThere } from '../drafts/stored-draft.ts';
 import { type DraftSession, NO_SCHEDULING } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import {
@@ -104,7 +103,7 @@ export function sharedDraftState(
   const error = session.error ?? session.migrationError;
   // A letter that is also here is listed by this computer.
   const isHere = ({ id }: SharedDraftRecord) =>
-    profile.drafts?.some(({ there }) => there?.id === id && hasBeenThere(there));
+    profile.drafts?.some(({ there }) => there?.id === id && there.is === 'known');
   /** Sent or deleted here, and not removed there yet. */
   const isLeft = (record: SharedDraftRecord) =>
     profile.leftCopies?.some(({ there }) => there.id === record.id && isLeftOver(there, record));

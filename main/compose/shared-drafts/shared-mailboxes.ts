@@ -8,6 +8,8 @@ const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
 /** Whose drafts are kept on the service, and for which mailboxes it keeps them. */
 type DraftOwner = {
   userId: string;
+  /** Undecided until the first list: each mailbox may be one of them. */
+  enabled: boolean | undefined;
   providers: readonly string[];
   /** Connections that are about to end: nothing travels to them any more. */
   ending: ReadonlySet<string>;
@@ -26,10 +28,11 @@ export function ownedConnection(
 export function draftsConnection(
   { accounts }: ProfileDocument,
   accountId: string,
-  { userId, providers, ending }: DraftOwner,
+  { userId, enabled, providers, ending }: DraftOwner,
 ): string | undefined {
   const account = accounts.find(({ id }) => id === accountId);
-  const connectionId = account && providers.includes(account.provider) && ownedConnection(account, userId);
+  const mayBeKept = account && (enabled === undefined || providers.includes(account.provider));
+  const connectionId = mayBeKept && ownedConnection(account, userId);
   return connectionId && !ending.has(connectionId) ? connectionId : undefined;
 }
 
