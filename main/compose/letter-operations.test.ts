@@ -107,7 +107,7 @@ test('what is typed while a forwarded file is on its way is stored at once, and 
   expect(arrived).toMatchObject([{ text: 'Дописано', files: [{ filename: 'план.txt', content: 'plan' }] }]);
 });
 
-test('a file that is gone with its letter is missed by name before the text leaves without it', async () => {
+test('a file that is gone with its letter is missed before the text leaves without it', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const attachmentIds = await a.attach(FILES[0]);
   const { id } = await a.saveDraft({ ...newLetter, attachmentIds });
@@ -118,8 +118,8 @@ test('a file that is gone with its letter is missed by name before the text leav
   a.line.later = 'fine';
   await world.time.pass(1);
   const sending = a.sendMessage({ ...letter, draftId: id, attachmentIds, isRepeated: true });
-  await expect(sending).rejects.toThrow('Файл: смета.txt');
-  await expect(a.scheduleDraft({ id, sendAt: inHours(1) })).rejects.toThrow('Файл: смета.txt');
+  await expect(sending).rejects.toThrow('прикрепите заново');
+  await expect(a.scheduleDraft({ id, sendAt: inHours(1) })).rejects.toThrow('прикрепите заново');
   expect(await a.drafts()).toMatchObject([{ text: 'В поезде', attachments: [{ filename: 'смета.txt' }] }]);
 });
 
@@ -306,14 +306,30 @@ test('a draft that was sealed with another key hides no other, is not written ov
   expect(await textsOf(b)).toEqual(['Читается']);
 });
 
-test('only a letter that has left is answered with nothing, not one that was deleted', async () => {
+test('a letter that has left or was deleted is answered with nothing', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const sent = await a.saveDraft(newLetter);
-  await a.sendMessage({ ...letter, draftId: sent.id, revision: 1 });
-  expect(await b.getSharedDraft(sent.id)).toBeUndefined();
   const deleted = await a.saveDraft(newLetter);
+  const sending = { ...letter, draftId: sent.id, revision: 1 };
+  const first = a.sendMessage(sending);
+  await expect(a.sendMessage(sending)).rejects.toThrow('Черновик уже отправляется');
+  await first;
   await a.deleteDraft({ id: deleted.id, revision: 1 });
-  await expect(b.getSharedDraft(deleted.id)).rejects.toThrow('Черновик больше недоступен.');
+  for (const { id } of [sent, deleted]) expect(await b.getSharedDraft(id)).toBeUndefined();
+});
+
+test('the files of a copy have ids of their own, and outlive the letter that was copied', async () => {
+  const a = buy('A');
+  const attachmentIds = await a.attach(FILES[0]);
+  const { id } = await a.saveDraft({ ...newLetter, attachmentIds });
+  const copyFrom = { id, revision: 1 };
+  const copy = await a.saveDraft({ ...newLetter, id: crypto.randomUUID(), attachmentIds, copyFrom });
+  expect(copy.attachments).toMatchObject([{ filename: 'смета.txt' }]);
+  const copiedIds = copy.attachments.map((file) => file.id);
+  expect(copiedIds).not.toEqual(attachmentIds);
+  await a.deleteDraft({ id, revision: 1 });
+  await a.sendMessage({ ...letter, draftId: copy.id, revision: 1, attachmentIds: copiedIds });
+  expect(arrived).toMatchObject([{ files: [{ filename: 'смета.txt' }] }]);
 });
 
 test('without a signed-in person the service is asked for nothing, and drafts of this computer work as ever', async () => {

@@ -10,6 +10,7 @@ import type { LettersHere } from './drafts/local-drafts.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf } from './drafts/profile-drafts.ts';
 import { publicDraft, typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
+import { GONE } from './sending/leaving.ts';
 import { createKeepLetters } from './shared-drafts/bring-home.ts';
 import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './shared-drafts/draft-session.ts';
@@ -55,6 +56,8 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   const shared = createSharedDraftOperations(parts);
   const leavingThere = createLeavingThere({ ...parts, withTrueCause: shared.withTrueCause });
   const pass = createLetterPass(parts);
+  /** A second press fails at once, instead of waiting for the first sending to end. */
+  const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
   const save = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
 
@@ -127,13 +130,18 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         const { revision, isRepeated } = input;
         const draftId = input.draftId ?? (await save({ ...input, id: randomUUID() })).id;
         const moved = 'Откройте общий черновик перед отправкой.';
-        const result = await withLetter(
-          { draftId, seen: revision || undefined, isRepeated, moved },
-          (id) => localDrafts.send({ ...input, draftId: id }),
-          (id, known) => sendShared({ ...input, draftId: id, revision: known }),
-        );
-        void pass.startNow();
-        return result;
+        if (sending.has(draftId)) throw new UserError(GONE);
+        sending.add(draftId);
+        try {
+          return await withLetter(
+            { draftId, seen: revision || undefined, isRepeated, moved },
+            (id) => localDrafts.send({ ...input, draftId: id }),
+            (id, known) => sendShared({ ...input, draftId: id, revision: known }),
+          );
+        } finally {
+          sending.delete(draftId);
+          void pass.startNow();
+        }
       },
 
       async deleteDraft(input) {

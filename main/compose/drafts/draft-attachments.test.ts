@@ -38,8 +38,7 @@ test('an attachment comes back whole and is unreadable on the disk', async () =>
 test('a damaged, cut or exchanged file is refused and stays', async () => {
   const [id, other] = [randomUUID(), randomUUID()];
   const path = join(directory, `${id}.enc`);
-  const refused = () =>
-    expect(store.read(profile, file(id))).rejects.toThrow('прикрепите заново. Файл: договор.txt');
+  const refused = () => expect(store.read(profile, file(id))).rejects.toThrow(/прикрепите заново\.$/);
   await store.write(profile, other, content);
   await refused();
   await store.write(profile, id, content);

@@ -44,10 +44,9 @@ export function attachmentReference({ id, filename, size, isLost }: DraftAttachm
   return { id, filename: safeFilename(filename), size, ...(isLost === true && { isLost }) };
 }
 
-/** Among several files the user must know which one to attach again. */
-export function unreadableFile(filename: string, cause?: unknown): UserError {
+export function unreadableFile(cause?: unknown): UserError {
   const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
-  return new UserError(`${message} Файл: ${filename}`, { cause });
+  return new UserError(message, { cause });
 }
 
 type Sized = readonly { size: number }[];
@@ -83,13 +82,13 @@ export function createDraftAttachmentStore(directory: string) {
     },
 
     /** The caller clears the content after use. */
-    async read(profile: ProfileDocument, { id, filename, size }: DraftAttachmentRef): Promise<Buffer> {
+    async read(profile: ProfileDocument, { id, size }: DraftAttachmentRef): Promise<Buffer> {
       const path = pathOf(id);
       using key = attachmentKey(profile);
       try {
         return await openSealedBytes(await readWholeFile(path, size + SEAL_BYTES), key, id);
       } catch (cause) {
-        throw unreadableFile(filename, cause);
+        throw unreadableFile(cause);
       }
     },
 

@@ -60,7 +60,7 @@ function startProgram() {
       ...attachmentStore,
       async read(document, file) {
         const held = Object.assign(new Error('busy'), { syscall: 'open', code: 'EBUSY' });
-        if (isFileHeld) throw unreadableFile(file.filename, held);
+        if (isFileHeld) throw unreadableFile(held);
         return attachmentStore.read(document, file);
       },
     },
@@ -226,7 +226,7 @@ test('a file of a letter is lost when it is gone, not while another program hold
   const program = startProgram();
   const draft = await program.saveDraft({ ...letter, attachmentIds: [await pickFile(program)] });
   isFileHeld = true;
-  await expect(program.bringFiles(draft)).rejects.toThrow('прикрепите заново. Файл: smeta.txt');
+  await expect(program.bringFiles(draft)).rejects.toThrow('прикрепите заново.');
   isFileHeld = false;
   expect(await program.bringFiles(draft)).toEqual([]);
   await rm(join(folder, 'store'), { recursive: true });

@@ -8,7 +8,7 @@ import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
-import { createLetterAttachments } from '../sending/letter-attachments.ts';
+import { createLetterAttachments, type LetterFile } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
 import { assertStoreBudget, type DraftAttachmentStore, mayBeReadLater } from './draft-attachments.ts';
 import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
@@ -23,7 +23,10 @@ export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & {
 };
 
 /** A draft of the sync service that is written on here. */
-type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'>;
+type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'> & {
+  /** It is a copy, whose files get ids of their own. */
+  isCopy?: boolean;
+};
 
 export type LocalDraftsDependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
@@ -52,7 +55,8 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
       const previous = editableDraft(profile, id, accountId);
       const before = previous ?? begun;
       if (!before && hasMoved(profile, turns, id)) throw new UserError(MOVED, { code: 'draft_conflict' });
-      const chosen = attachments.choose(input, before, forwarded);
+      const named = attachments.choose(input, before, forwarded);
+      const chosen = begun?.isCopy ? named.map(copyOf) : named;
       const others = (profile.drafts ?? []).filter((other) => other.id !== id);
       const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
       assertStoreBudget([...others, { attachments: chosen, there: before?.there }], message);
@@ -120,6 +124,12 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
       await leaving.settled();
     },
   };
+}
+
+/** The same file under an id of its own. One that is lost has no content to store anew. */
+function copyOf(file: LetterFile): LetterFile {
+  const { filename, size, read, isLost } = file;
+  return isLost ? file : { id: randomUUID(), filename, size, read };
 }
 
 /** The time of a save tells it from those before, also within one millisecond. */

@@ -200,13 +200,14 @@ test('who ends the program while a letter looks for its server finds it waiting,
   expect(await states()).toEqual(['a sent']);
 });
 
-test('thirty letters can wait here', async () => {
+test('thirty letters can wait here, and one can be taken back right after a start', async () => {
   const drafts = Array.from({ length: 30 }, (_, index) => testDraft(`${index}`));
   await store.mutate((profile) => {
     profile.drafts = [...drafts, testDraft('one more')];
   });
   for (const { id } of drafts) await add(id, 1);
   await expect(add('one more', 1)).rejects.toThrow('Достигнут лимит запланированных писем.');
+  program = start();
   await program.cancelScheduledMail('0');
   await add('one more', 1);
 });

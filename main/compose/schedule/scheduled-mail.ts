@@ -216,7 +216,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
         throw new UserError(message);
       }
       // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
-      if (item && item.status !== told.get(id)) throw changedSchedule();
+      if (item && item.status !== 'pending' && item.status !== told.get(id)) throw changedSchedule();
       const takeBack = () =>
         mutate((profile) => {
           // Normally it went with its sending.
@@ -292,8 +292,7 @@ export function requireSendable(
   if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
   const body = normalizeComposeDocument(draft.bodyDocument);
   if (body) composeDocumentHtml(body);
-  const lost = draft.attachments?.find(({ isLost }) => isLost);
-  if (lost) throw unreadableFile(lost.filename);
+  if (draft.attachments?.some(({ isLost }) => isLost)) throw unreadableFile();
   for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
   if (draft.sending) throw unconfirmedSending();
 }

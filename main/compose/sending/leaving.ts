@@ -16,7 +16,7 @@ import { type StoredDraft, UNCONFIRMED_CODE, unconfirmedSending } from '../draft
 import { type LetterAttachments, withContents } from './letter-attachments.ts';
 import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 
-const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
+export const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
 /** What leaves is a draft already, so that it is still there whatever happens on the way. */

@@ -52,8 +52,9 @@ export function createLetterSaving(dependencies: Dependencies) {
           : ({ is: 'planned', id, connectionId } as const),
     };
     // A copy takes its files along before its original can go.
-    if (copyFrom) noteLostFiles(begun, await localDrafts.bringFiles(begun).catch(() => []));
-    const draft = await localDrafts.saveDraft(input, begun);
+    const lost = copyFrom && (await localDrafts.bringFiles(begun).catch(() => undefined));
+    if (lost) noteLostFiles(begun, lost);
+    const draft = await localDrafts.saveDraft(input, { ...begun, isCopy: lost !== undefined });
     // What was parted from the letter under this id is no longer meant.
     turns.moved(id, { id });
     return draft;

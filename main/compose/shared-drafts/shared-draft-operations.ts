@@ -4,7 +4,6 @@ import type {
   PublicDraft,
   SendMessageInput,
 } from '../../../shared/compose/draft.ts';
-import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
@@ -58,12 +57,10 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
 
     async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
       const session = await sessions.require();
-      const draft = await session.client.get(id);
+      const draft = await session.client.find(id);
+      if (!draft) return undefined;
       noteShown(session, draft);
-      const shown = publicSharedDraft(draft, await load(), session);
-      // Whoever waits for a letter to leave takes no answer for a yes.
-      if (!shown && draft.state !== 'sent') throw new UserError('Черновик больше недоступен.');
-      return shown;
+      return publicSharedDraft(draft, await load(), session);
     },
 
     async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
