@@ -4,7 +4,7 @@ import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../.
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
-import type { ComposeSession } from './compose-session.ts';
+import { type ComposeSession, DEPARTURES } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
 
 const RELEASED_PER_CALL = 20;
@@ -101,8 +101,11 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
 
   /** Who knows that the letter may have left decides whether another one shall leave. */
   async function mayLeave(): Promise<boolean> {
-    isDeliveryUnconfirmed ||= session.get().departed !== undefined;
-    const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
+    const { departed } = session.get();
+    isDeliveryUnconfirmed ||= departed !== undefined;
+    const question = departed
+      ? `${DEPARTURES[departed]} Отправить изменённый текст ещё раз, отдельным письмом?`
+      : 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
     return !isDeliveryUnconfirmed || (await confirm(question, { confirm: 'Отправить' }));
   }
 

@@ -58,7 +58,8 @@ type SaveOptions = {
   forward?: { source: MessageRef; indices: number[] } | undefined;
 };
 
-const DEPARTURES: Record<Departure, string> = {
+/** What has become of the letter on which this text was written. */
+export const DEPARTURES: Record<Departure, string> = {
   scheduled: 'Отправка письма уже запланирована.',
   sending: 'Письмо уже отправляется.',
   sent: 'Письмо уже отправлено.',
