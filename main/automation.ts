@@ -26,7 +26,7 @@ const PRODUCT_NOTIFICATION_INTERVAL = 300_000;
 export type AutomationNotices = {
   /** Whether this desktop shows notices at all. */
   supported(): Promise<boolean>;
-  /** The program or the session is about to end: what is marked as shown now might not be seen. */
+  /** Set when the program or the session is ending. A notice marked as shown now might never be seen. */
   isEnding(): boolean;
   showNewMail(notice: NewMailNotice): Promise<void>;
   showReminder(notice: MailReminderNotice): Promise<void>;
@@ -35,21 +35,21 @@ export type AutomationNotices = {
 
 type Dependencies = ProfileStore & {
   mailbox: Pick<ReturnType<typeof createMailbox>, 'queue' | 'notificationMail' | 'markUnread'>;
-  /** Fails when a message is no longer there. */
+  /** Rejects when the message no longer exists. */
   resolveMessage: MailProvider['resolveMailReminder'];
   findPresentPlace: LocalArchive['findPresentPlace'];
   gmailReminders: GmailReminders;
-  /** What the sync service offers to a session. */
+  /** The functions that the sync service offers to a session. */
   capabilities(session: SyncSession): CloudMailCapabilities;
   accountSync: Pick<AccountSync, 'request' | 'authGeneration'>;
   desktop: AutomationNotices;
-  /** The running version, where the program tells of newer ones. */
+  /** The running version, in builds that announce newer ones. */
   tellsReleasesAfter?: string | undefined;
   syncOrigin: string;
   fetchImpl: typeof fetch;
 };
 
-/** Mail that looks after itself: rules, notices, reminders and translation. */
+/** Connects the features that work by themselves: rules, notices, reminders and translation. */
 export function createAutomation(dependencies: Dependencies) {
   const { load, mutate, mailbox, resolveMessage, findPresentPlace, gmailReminders, capabilities } =
     dependencies;
@@ -124,7 +124,7 @@ export function createAutomation(dependencies: Dependencies) {
 
   return {
     wakeNewMail: notifier.wake,
-    /** Somebody else has found new mail in this account. */
+    /** Another feature has found new mail in this account, so notices and rules look at once. */
     newMailArrived(accountId: string) {
       const isCurrent = notifier.current();
       if (isCurrent()) pollNewMail(isCurrent, accountId).catch(() => {});

@@ -23,17 +23,20 @@ import type { Program } from './start-up.ts';
 import { createWindowsUpdater } from './update/windows-updater.ts';
 
 const ACCOUNTS_VAULT_BYTES = 12_000_000;
-/** A letter that is still being saved or sent holds up the quit, while the installer already waits for it. */
+/** A letter being saved or sent delays the quit, but the waiting installer may not wait longer than this. */
 const UPDATE_QUIT_PATIENCE = 10_000;
 
 type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> };
 
-/** Gives the controller its stores in the profile directory, none of them opened yet, and the desktop. */
+/**
+ * Creates the controller with its files in the profile directory and its connections to the desktop. No file is
+ * opened yet.
+ */
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
   const { signIn, updates, syncService, releaseNotes } = buildSettings;
-  // Earlier builds had a file for each of these two.
+  // Earlier builds named their clients in two separate files.
   const buildClients = isRecord(signIn)
     ? signIn
     : await readSignInClients(join(RESOURCES, 'mail-oauth.json'));

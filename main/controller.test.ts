@@ -127,7 +127,7 @@ test('the program waits for what is being written also when the archive can not 
   const archive = {
     ...test.archive,
     async close() {
-      // Whoever gives up at the failure is done before the disk is.
+      // A caller that stops at the failure would finish before the disk does.
       setImmediate(disk.resolve);
       throw new Error('disk full');
     },

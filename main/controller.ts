@@ -65,10 +65,10 @@ type ControllerOptions = {
   vault: Vault;
   draftAttachments: DraftAttachmentStore;
   archive: MailArchive;
-  /** Holds the connected Gmail mailboxes, ordered by date. */
+  /** The archive of connected Gmail mailboxes, ordered by date. */
   gmailArchive: MailArchive;
   offlineMail: OfflineMail;
-  /** The file with the numbers of the messages in connected Gmail mailboxes. */
+  /** The file that maps Gmail's message ids to message numbers. */
   gmailIndex: string;
   /** The user's own events. */
   calendarVault: Vault;
@@ -77,18 +77,16 @@ type ControllerOptions = {
   googleCalendar: GoogleCalendarStores;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
-  /** Shows notices on the desktop. */
   notices: AutomationNotices & WritingNotices;
-  /** Whether the user is told of newer versions. */
+  /** Whether newer versions are announced. */
   tellsReleases: boolean;
-  /** Finds and installs newer versions. */
   updates: Served<typeof updateOperations>;
-  /** Speaks to every service on the web. */
+  /** Used for all web services. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
   clipboard: Clipboard;
   openAddress: OpenAddress;
-  /** The process environment with the sign-in clients of this build and this user. */
+  /** The process environment, including the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
   accountsChanged: (accountId?: string) => void;
   snapshotChanged: (news: SnapshotNews) => void;
@@ -96,22 +94,24 @@ type ControllerOptions = {
 };
 
 export type Controller = {
-  /** All that the page can call. */
+  /** Every operation that the page can call. */
   operations: OperationTable;
   /**
-   * Lists the stored mail once while the window is still on its way, and asks the sync service for drafts, so that the page
+   * Reads the stored mail while the window is still opening, and asks the sync service for drafts, so that the page
    * gets its first state and list at once.
    */
   warmUp(): Promise<void>;
-  /** Begins the background work, once the page has loaded. */
+  /** Starts the background work. Called once the page has loaded. */
   start(): void;
-  /** The computer has slept: mailboxes may have changed on other devices, and what waited can go on. */
+  /**
+   * Called after the computer has slept: mailboxes may have changed on other devices, and delayed work can continue.
+   */
   resume(): Promise<void>;
-  /** Ends the background work and settles when everything is stored. */
+  /** Stops the background work. Resolves when everything is stored. */
   stop(): Promise<void>;
 };
 
-/** Builds every service once and hands their operations to the bridge. Nothing is read or started yet. */
+/** Creates all services and combines their operations for the bridge. Nothing is read or started yet. */
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
   const { dialogs, clipboard, draftAttachments, archive, gmailArchive, offlineMail } = options;
@@ -121,7 +121,8 @@ export function createController(options: ControllerOptions): Controller {
     vault,
     async restore(stored) {
       const profile = readFormerPlaces(restoreSyncProfile(stored, syncOrigin));
-      // A profile whose file is missing may get it back, and then its drafts need what belongs to them.
+      // Without a profile file nothing is pruned: the file may be restored later, and its drafts need their
+      // attachments.
       if (await vault.exists()) await draftAttachments.prune(profile);
       return profile;
     },
@@ -159,7 +160,7 @@ export function createController(options: ControllerOptions): Controller {
     syncOrigin,
     accountsChanged,
     openExternal: openSignIn,
-    // The account that is tried has no connection yet, so its route would lead to IMAP for Gmail, too.
+    // A new account has no route yet, and the default route would use IMAP for Gmail too.
     testConnection: async (account, ...access) =>
       (account.provider === 'gmail' ? await gmail.mail() : remoteMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
@@ -238,7 +239,7 @@ export function createController(options: ControllerOptions): Controller {
     origin: syncOrigin,
     onChange: accountsChanged,
   });
-  // A window that nobody touches asks for nothing, and still shows what was changed on another device.
+  // An idle window requests nothing, so this loop fetches changes from other devices.
   const settingsLoop = createPeriodicLoop(() => sharedSettings.refresh(), 60_000);
   const accountSync = createAccountSync({
     load,
@@ -250,7 +251,7 @@ export function createController(options: ControllerOptions): Controller {
     settingsChanged(sections) {
       const hasNotices = sections.includes('notificationPreferences');
       if (hasNotices || sections.includes('mailRules')) automation.wakeNewMail();
-      // The quiet time may just have ended.
+      // The quiet hours may have been changed.
       if (hasNotices) automation.wakeAnnouncements();
       accountsChanged();
     },
@@ -309,7 +310,7 @@ export function createController(options: ControllerOptions): Controller {
     localCopies: [archiveSync, offlineMail, { removeAccount: vault.removeDamaged }],
   });
 
-  /** Settles when the page has had its time for the first list, which requests to the web would hold up. */
+  /** Resolves when the page has had time to load its first list, which web requests would delay. */
   const { promise: mayAskWeb, resolve: letAskWeb } = Promise.withResolvers<void>();
   let isStopped = false;
   function startBackgroundWork() {
@@ -428,7 +429,7 @@ export function createController(options: ControllerOptions): Controller {
       ]);
     },
     start() {
-      // A locked keyring asks the user for its password at every try: only the page may try again.
+      // Waits for the page to open the profile: with a locked keyring, each attempt asks the user for a password.
       void store.opened.then(startBackgroundWork);
     },
     async resume() {
@@ -443,7 +444,7 @@ export function createController(options: ControllerOptions): Controller {
       settingsLoop.stop();
       automation.stop();
       void googleCalendar.cancel();
-      // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
+      // All parts are stopped even if one fails, so that a damaged archive doesn't cut off a letter being sent.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), writing.stop()]);
       connections.forgetAll();
       await gmail.close();

@@ -4,8 +4,8 @@ import { BRIDGE_CHANNEL, CALL_CHANNEL, EVENT_CHANNEL, ZOOM_CHANNEL } from './she
 import type { PageTransport } from './shell/desktop-shell.ts';
 
 /**
- * Runs before the page's own scripts, in a world that they can't reach. Only these functions pass between the two, and
- * they pass text: of a long list the shell would copy every value by itself.
+ * Runs before the page's scripts, in a context that they can't reach. Values are passed as text, because Electron
+ * would copy every member of a long list separately.
  */
 const transport: PageTransport = {
   call: (name, input) => ipcRenderer.invoke(CALL_CHANNEL, name, input),

@@ -5,7 +5,7 @@ import { PROGRAM_ROOT } from './kit/program-root.ts';
 import { createElectronShell } from './shell/desktop/electron-shell.ts';
 import { runProgram } from './start-up.ts';
 
-// What fails in the background must not end the program over a letter that is being written, nor ask about it.
+// A background failure must neither end the program, where a letter may be half written, nor open a dialog.
 for (const event of ['unhandledRejection', 'uncaughtException']) {
   process.on(event, (reason) => console.error(reason instanceof Error ? reason.stack : reason));
 }
@@ -13,10 +13,10 @@ const shell = createElectronShell({ preload: join(PROGRAM_ROOT, 'dist/main/prelo
 const ended = runProgram({ shell, env: process.env }).then(
   (code) => app.exit(code),
   (error) => {
-    // Only a package that was built wrongly fails before the program can say so itself.
+    // Reached only if the package was built incorrectly.
     dialog.showErrorBox(app.name, mailError(error));
     app.exit(1);
   },
 );
-// The system waits for this file, so waiting for more here would wait for ever.
+// Electron emits "ready" only after this module has loaded, so nothing here may wait for it.
 await Promise.race([shell.profileChosen, ended]);

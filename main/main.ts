@@ -2,7 +2,7 @@ import { endProcess } from './shell/linux/end-process.ts';
 import { createLinuxShell } from './shell/linux/linux-shell.ts';
 import { runProgram } from './start-up.ts';
 
-// A background step that fails unnoticed must not end the program over a letter that is being written.
+// An unnoticed failure in the background must not end the program, where a letter may be half written.
 process.on('unhandledRejection', (reason) => {
   console.error(reason instanceof Error ? reason.stack : reason);
 });

@@ -3,7 +3,7 @@ import { keepAccountPreferences } from './compose/drafts/compose-preferences.ts'
 import { keepSignatureImages } from './compose/drafts/draft-signature.ts';
 import type { ProfileDocument } from './profile/profile-document.ts';
 
-/** What holds for every stored profile, whatever changed it. Each edits the document in place. */
+/** Rules that keep every stored profile consistent. Each edits the document in place. */
 export const PROFILE_RULES: readonly ((profile: ProfileDocument) => void)[] = [
   keepAccountPreferences,
   keepSignatureImages,

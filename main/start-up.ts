@@ -19,9 +19,9 @@ import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
 const PAGE_DIRECTORY = join(PROGRAM_ROOT, 'dist/page');
-/** How long the process waits, after its window has closed, until everything is stored. */
+/** After the window has closed, the process waits this long for everything to be stored. */
 const STORE_PATIENCE = 5_000;
-/** How long the page has the process to itself, for its first list, before the background work begins. */
+/** The page gets this time for its first list before the background work starts. */
 const FIRST_LIST_TIME = 300;
 const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;
 
@@ -30,8 +30,8 @@ type Start = {
   shell: DesktopShell;
   env: NodeJS.ProcessEnv;
   /**
-   * Another sync service than the one of this build. Only the script that runs the program can name it: nothing in a
-   * user's environment may decide who gets their sign-in.
+   * Overrides the sync service of this build. Only the script that starts the program can set it: an environment
+   * variable could send the user's sign-in to a stranger.
    */
   syncOrigin?: string | undefined;
 };
@@ -42,9 +42,9 @@ export type Program = Start & {
   mainWindow: MainWindow;
 };
 
-/** Runs the program from its start to its end and gives the exit code. */
+/** Runs the program and returns its exit code. */
 export async function runProgram({ shell, env, syncOrigin }: Start): Promise<number> {
-  // Node would then believe any certificate, and a stranger on the way could have every password.
+  // With this variable Node would accept any certificate, and an attacker in the network could read every password.
   delete process.env.NODE_TLS_REJECT_UNAUTHORIZED;
   const manifest: Manifest = JSON.parse(await readFile(join(PROGRAM_ROOT, 'package.json'), 'utf8'));
   const stagingOrigin = getPackagedStagingOrigin(shell.isPackaged, manifest.velmoraStagingSync);
@@ -57,7 +57,7 @@ export async function runProgram({ shell, env, syncOrigin }: Start): Promise<num
   const mainWindow = createMainWindow(shell, profile.appName);
   try {
     if (!(await shell.lockInstance(profile.directory, mainWindow.reveal))) return 0;
-    // Only the holder of the lock writes here, and it has not begun to.
+    // Only the holder of the profile's lock writes here, and it has not started to.
     await removeUnfinishedFiles(profile.directory);
     const program = { shell, env, manifest, stagingOrigin, profile, mainWindow };
     await runWindow({ ...program, syncOrigin: syncOrigin ?? stagingOrigin });
@@ -79,21 +79,21 @@ async function runWindow(program: Program): Promise<void> {
   const opening = openWindow(program, onOpening);
   let controller: Controller | undefined;
   try {
-    // The services take half a second to load, in which the window opens.
+    // Loading the services takes half a second, so it starts after the window has been requested.
     await Promise.race([isOpening, opening]);
     const { buildController } = await import('./build-controller.ts');
     controller = await buildController({ ...program, changes });
-    // What fails here fails again, and is told, when the page asks for it.
+    // A failure here occurs again when the page makes the same request, which then reports it.
     controller.warmUp().catch(() => {});
     const window = await opening;
-    // The user may have quit or closed the window meanwhile.
+    // The user may have closed the window or quit meanwhile.
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     await loadPage(program, window, controller);
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     const { start, resume } = controller;
     let stopListening = () => {};
     const starting = setTimeout(() => {
-      // From now on memory is cleared away earlier. During the start that would cost a tenth of its time.
+      // Makes V8 free memory earlier. During the start this would cost a tenth of its time.
       setFlagsFromString('--memory-saver-mode');
       start();
       stopListening = shell.on('resume', resume);
@@ -144,7 +144,7 @@ async function loadPage({ shell, env, mainWindow }: Program, window: DesktopWind
   await mainWindow.reveal();
 }
 
-/** A page that reloads while it is being worked on comes from its own server, and only from this one. */
+/** During development the page may be loaded only from this address. */
 function developmentAddress(shell: DesktopShell, env: NodeJS.ProcessEnv): string | undefined {
   const address = env.VELMORA_DEV_URL;
   return !shell.isPackaged && address && DEVELOPMENT_ADDRESS.test(address) ? address : undefined;
@@ -160,7 +160,7 @@ async function requirePage(): Promise<void> {
   }
 }
 
-/** Notices of development and test runs never join those of the installed program. */
+/** Keeps notices of development and test runs apart from those of the installed program. */
 function identity({ shell, stagingOrigin, profile }: Program): string {
   if (stagingOrigin !== undefined) return STAGING_APP_ID;
   return shell.isPackaged && !profile.isIsolated ? INSTALLED_APP_ID : `${INSTALLED_APP_ID}.dev`;

@@ -20,7 +20,7 @@ const noDrafts = {
   drafts: [],
   schedules: [],
 };
-/** Services that have nothing to tell. */
+/** Services without any data. */
 const services = {
   version: '1.2.3',
   syncOrigin: SYNC_ORIGIN,

@@ -22,7 +22,7 @@ import { NO_SERVICE, SYNC_ORIGIN } from './sync/sync-origin.ts';
 
 export type SharedDraftState = {
   enabled: boolean;
-  /** The accounts whose drafts are kept on the sync service. */
+  /** The accounts whose drafts are stored on the sync service. */
   ids: readonly string[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
@@ -33,7 +33,7 @@ export type SharedDraftState = {
 
 type Dependencies = {
   load: ProfileStore['load'];
-  /** The addresses of mailboxes that changed their way without being asked. */
+  /** Addresses of mailboxes whose connection was changed automatically. */
   reroutingNews(profile: ProfileDocument): string[];
   version: string;
   syncOrigin: string;
@@ -41,7 +41,7 @@ type Dependencies = {
   mailOAuth: Pick<MailOAuthService, 'hasConfiguration'>;
   localDrafts: (profile: ProfileDocument) => PublicDraft[];
   localSchedules: (profile: ProfileDocument) => ScheduledMailView[];
-  /** Ends an expired session first. */
+  /** Ends an expired session before it answers. */
   accountSync: { publicState(): Promise<SyncPublicState> };
   sharedSettings: { refresh(): unknown } & Pick<
     ReturnType<typeof createDesktopWorkspace>,
@@ -74,7 +74,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
     return { ...account, sharedDrafts: true, ...(canSchedule && { sharedScheduling: true }) };
   }
 
-  /** Marks of folders under the names that queued renames give them. The stored ones follow when those are done. */
+  /** Shows folder marks under the names given by queued renames. The stored marks follow when the renames are done. */
   function folderAppearances(profile: ProfileDocument): FolderAppearances {
     const projected = { ...profile };
     const entries = profile.accounts.map((account) => {

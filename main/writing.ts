@@ -24,15 +24,15 @@ type Dependencies = Omit<LocalDraftsDependencies, 'turns' | 'sendThere'> &
     dialogs: FileDialogs;
     accountsChanged: (accountId?: string) => void;
     firstAnswer: ScheduledMailDependencies['firstAnswer'];
-    /** Shows what needs the user's look on the desktop. */
+    /** Shows a desktop notice about a letter that needs the user's attention. */
     notify: WritingNotices['showAdvice'];
   };
 
-/** Letters on their way out: drafts and what they are written with, the sending and its schedule. */
+/** Connects everything about outgoing letters: drafts, signatures, sending and scheduling. */
 export function createWriting({ notify, firstAnswer, ...dependencies }: Dependencies) {
   const { load, mutate, dialogs, accountsChanged } = dependencies;
 
-  /** A draft that was begun on the sync service may have its files only there. */
+  /** The files of a draft from the sync service may exist only there. */
   const attachmentStore: DraftAttachmentStore = {
     ...dependencies.attachmentStore,
     read: (profile, file) =>
@@ -66,7 +66,6 @@ export function createWriting({ notify, firstAnswer, ...dependencies }: Dependen
 
   return {
     keepLetters: letters.keepLetters,
-    /** What the page is told of the drafts that the sync service keeps. */
     async sharedDrafts(profile: ProfileDocument) {
       const shared = await letters.sharedDrafts(profile);
       tellOfTroubles([...shared.schedules, ...publicSchedule(profile)], shared.schedulingEnabled);
@@ -76,12 +75,12 @@ export function createWriting({ notify, firstAnswer, ...dependencies }: Dependen
       localDrafts.start();
       scheduleLoop.start();
     },
-    /** The computer was asleep, and letters may be late. */
+    /** After a sleep, scheduled letters may be late. */
     resume() {
       schedule.retryNow();
       scheduleLoop.wake();
     },
-    /** Settles when no letter is on its way any more. */
+    /** Resolves when no letter is being sent any more. */
     async stop() {
       scheduleLoop.stop();
       await Promise.allSettled([localDrafts.stop(), schedule.stop()]);

@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => expect(service.malformed).toEqual([]));
 
-/** A computer that is signed in, with the key that all of them share. */
+/** A signed-in computer with the shared key. */
 function device(more: object = {}) {
   const { token } = service.openSession(service.user('anna@example.org'));
   const sync = {

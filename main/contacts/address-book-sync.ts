@@ -22,7 +22,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   onChange(): void;
 };
 
-/** The address book, whose only copy lies sealed on the sync service. Each change is applied to the newest one. */
+/** The address book. Its only copy is sealed on the sync service, and each change is applied to the newest version. */
 export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dependencies) {
   const client = createDocumentClient({ load, origin, fetchImpl });
 
@@ -46,7 +46,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
     work: (document: WorkspaceDocument) => Result,
   ): Promise<Result> {
     const { revision, document } = await client.read(session);
-    // Whoever changes the book puts a new one in its place.
+    // Changes replace the book object, so an unchanged object needs no save.
     const before = document.addressBook;
     const result = work(document);
     if (before === document.addressBook || sameJson(before, document.addressBook)) return result;
@@ -65,7 +65,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
         return await attempt(session, work);
       } catch (error) {
         await requireSame(session);
-        // Another device was faster: the same change once more, on what it has written.
+        // Another device saved first: the change is applied again to its version.
         if (error instanceof DocumentRequestError && error.status === 409) continue;
         const code = errorCode(error) ?? '';
         if (code === 'WORKSPACE_LIMIT') throw addressBookError('ADDRESS_BOOK_LIMIT');

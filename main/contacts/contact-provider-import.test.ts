@@ -37,7 +37,7 @@ afterEach(() => expect(service.malformed).toEqual([]));
 const start = () => importing.startAddressBookProviderImport({ syncOwner: user.id, provider: 'google' });
 const poll = (id: string) => importing.getAddressBookProviderImport({ syncOwner: user.id, id });
 const signOut = () => profile.mutate((document) => void delete document.sync);
-/** What the program tells the service without waiting for it. */
+/** The program removes attempts without waiting for the answer. */
 const everythingIsRemoved = () => expect.poll(() => contactAttempts(user).size).toBe(0);
 
 test('contacts come once their owner has agreed in the browser, and the attempt is forgotten', async () => {

@@ -24,7 +24,7 @@ const MAX_START_REPLY = 16_384;
 const MAX_ATTEMPT_REPLY = 3 * 1024 * 1024;
 const MAX_ADDRESS_LENGTH = 8_192;
 
-/** Where the user lets the sync service read the contacts. */
+/** The pages where the user allows the sync service to read contacts. No other address is opened. */
 const CONSENT_PAGES: Record<ContactProvider, { origin: string; paths: string[] }> = {
   google: { origin: 'https://accounts.google.com', paths: ['/o/oauth2/v2/auth'] },
   microsoft: {
@@ -32,7 +32,7 @@ const CONSENT_PAGES: Record<ContactProvider, { origin: string; paths: string[] }
     paths: ['/consumers/oauth2/v2.0/authorize', '/common/oauth2/v2.0/authorize'],
   },
 };
-/** Codes of this program that the service has no say in. */
+/** Codes that only this program may set, never the service. */
 const OWN_CODES: readonly unknown[] = [
   'contacts_provider_session_expired',
   'contacts_provider_browser_unavailable',
@@ -44,7 +44,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   openExternal: OpenAddress;
 };
 
-/** Has the sync service fetch the contacts that someone keeps at a mail provider. They are only shown, not yet added. */
+/** Imports contacts from a mail provider through the sync service. They are shown for review, not added yet. */
 export function createDesktopContactProviderImport(dependencies: Dependencies) {
   const { load, openExternal } = dependencies;
   const { isUsable, requireSession, requireSame, request } = createSessionRequests({
@@ -67,7 +67,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
     if (reply.ok) return reply.value;
     const { status, error, problem } = reply;
     if (status === 401) throw providerError('contacts_provider_session_expired');
-    // An older service imports from nowhere.
+    // An older service has no import.
     if (status === 404 && endpoint === '/providers') return { providers: [] };
     if (isContactProviderImportErrorCode(error) && !OWN_CODES.includes(error)) throw providerError(error);
     throw status === 429 ? providerError('contacts_provider_rate_limited') : unavailable(problem);
@@ -75,7 +75,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
 
   const remove = (session: SyncSession, id: string) =>
     ask(session, `/attempts/${id}`, { method: 'DELETE', read: unread });
-  /** The service forgets an attempt by itself after a while. */
+  /** If this fails, the service drops the attempt by itself after a while. */
   const removeLater = (session: SyncSession, id: string) => void remove(session, id).catch(() => {});
 
   async function openConsentPage(
@@ -147,7 +147,7 @@ const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 const isProvider = (value: unknown): value is ContactProvider => value === 'google' || value === 'microsoft';
 
-/** One contact that the address book could not take makes the whole reply doubtful. */
+/** If one contact is invalid, the whole answer is refused. */
 function readAttempt(reply: unknown): ContactProviderImportAttempt {
   const { status, preview } = asRecord(reply);
   if (status === 'pending' || status === 'denied' || status === 'expired') return { status };

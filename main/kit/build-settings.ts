@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { RESOURCES } from './program-root.ts';
 
-/** What whoever publishes a build says about it, in one file. Packing checks it. */
+/** The settings of a build, written by its publisher. `npm run package` checks them. */
 export const BUILD_SETTINGS_FILE = join(RESOURCES, 'build.json');
 
 type BuildSettings = {
@@ -12,13 +12,13 @@ type BuildSettings = {
   syncService?: unknown;
   /** The folder with a page for each version. */
   releaseNotes?: unknown;
-  /** Clients for signing in through the browser. */
+  /** The clients for signing in through the browser. */
   signIn?: unknown;
-  /** The feed of new versions, and who may have signed them. */
+  /** The address of the update feed and the allowed signatures. */
   updates?: unknown;
 };
 
-/** A build without this file can do all that needs none of it. */
+/** Without this file, features that need it are not offered. */
 export const buildSettings: BuildSettings = readSettings();
 
 function readSettings(): JsonRecord {

@@ -1,10 +1,13 @@
 import type { Cipheriv, Decipheriv } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 
-/** Small enough for its memory to be used again: asking the system for more takes longer than to encrypt it. */
+/**
+ * Small enough for the allocator to reuse its memory. Requesting more from the system takes longer than the
+ * encryption.
+ */
 const SLICE = 64 * 1024;
 
-/** Runs `content` through the cipher to its place in `target`. Between the slices other work gets its turn. */
+/** Encrypts or decrypts `content` into `target`. Other work can run between the slices. */
 export async function cipherInto(
   target: Buffer,
   start: number,

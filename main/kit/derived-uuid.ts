@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** An id in the form of a random UUID that everybody makes alike of the same text. */
+/** A UUID derived from a text. Every computer gets the same id for the same text. */
 export function derivedUuid(text: string): string {
   const bytes = createHash('sha256').update(text).digest().subarray(0, 16);
   bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x40, 6);

@@ -1,4 +1,4 @@
-/** The bytes of a text in base64, if it has their one canonical spelling and a length within the limits. */
+/** Decodes base64 text if it is canonical and its length is within the limits. */
 export function exactBase64(value: unknown, minBytes: number, maxBytes: number): Buffer | undefined {
   if (typeof value !== 'string' || value.length > Math.ceil(maxBytes / 3) * 4) return undefined;
   const bytes = Buffer.from(value, 'base64');

@@ -1,6 +1,6 @@
 import { isPauseOver } from './pause-over.ts';
 
-/** For what fails again and again: each pause is twice as long as the one before, up to the longest. */
+/** Waiting times for repeated failures: each is twice as long as the last, up to `longestMs`. */
 export function createGrowingPauses(firstMs: number, longestMs: number) {
   const pauses = new Map<string, { length: number; end: number }>();
   return {

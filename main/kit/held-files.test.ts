@@ -24,7 +24,7 @@ test.runIf(process.platform === 'win32')(
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'held-'));
     const path = join(folder, 'договор.pdf');
-    // A database keeps others from replacing its file, as Windows programs do with what they have open.
+    // On Windows an open database locks its file against replacing, as other programs do.
     const open = () => new DatabaseSync(path);
     try {
       const reader = open();

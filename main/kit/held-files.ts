@@ -2,9 +2,9 @@ import { rename, rm } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorCode } from '../../shared/user-error.ts';
 
-/** Another program, such as a virus scanner, may hold a file open on Windows for a moment. */
+/** On Windows another program, such as a virus scanner, may lock a file for a moment. */
 const RETRY_DELAYS_MS = [20, 45, 90, 180];
-/** A folder can't be moved while any file in it is held, and each new one is looked at. */
+/** A folder can't be moved while any of its files is locked, and scanners open each new file. */
 const FOLDER_RETRY_DELAYS_MS = [...RETRY_DELAYS_MS, 500, 1000, 2000, 4000];
 const HELD_BY_ANOTHER_PROGRAM = ['EPERM', 'EACCES', 'EBUSY'];
 
@@ -24,12 +24,12 @@ export function moveFolder(from: string, to: string): Promise<void> {
   return whileHeld(() => rename(from, to), process.platform, FOLDER_RETRY_DELAYS_MS);
 }
 
-/** Succeeds too when there is no such file. */
+/** Succeeds if the file doesn't exist. */
 export function removeFile(path: string): Promise<void> {
   return whileHeld(() => rm(path, { force: true }));
 }
 
-/** Tries again for as long as another program usually holds a file that it looks through. */
+/** Repeats the work for as long as a virus scanner usually locks a file. */
 export async function whileHeld<Result>(
   work: () => Promise<Result>,
   platform = process.platform,

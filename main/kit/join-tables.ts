@@ -11,7 +11,9 @@ type Joined<Tables extends readonly object[]> = Tables extends readonly [
   ? First & Joined<Rest>
   : unknown;
 
-/** One table of functions out of several. It doesn't compile when two of them have the same name: the last would win. */
+/**
+ * Merges tables of functions. It doesn't compile if two tables share a name, because the last one would win silently.
+ */
 export function joinTables<Tables extends readonly object[]>(
   ...tables: Tables & Apart<Tables>
 ): Joined<Tables> {

@@ -4,15 +4,15 @@ import { sameJson } from './json-document.ts';
 type Entry = readonly [key: string, entry: unknown];
 
 /**
- * The stored JSON with what has changed between two readings of it. What a reading leaves out stays as it stands: entries
- * of other mailboxes, and those that only another version of the program can read.
+ * Applies the difference between two readings to the stored JSON. Entries that a reading leaves out stay unchanged:
+ * those of other mailboxes, and those that only another version can read.
  */
 export function withChanges(stored: unknown, before: unknown, after: unknown): unknown {
   if (sameJson(before, after)) return stored;
   const [entries, former, wanted] = [entriesOf(stored), entriesOf(before), entriesOf(after)];
   const isList = Array.isArray(after);
   const hasEntries = entries && wanted && isList === Array.isArray(stored);
-  // Pieces of a text have no names: their order counts, and they change together.
+  // List items without a key can't be matched, so such a list is replaced as a whole.
   if (!hasEntries || (isList && ![...(former ?? []), ...wanted].every(([key]) => key))) return after;
   const [known, next] = [new Map(former), new Map(wanted)];
   const kept = entries.flatMap(([key, entry]): Entry[] => {
@@ -24,7 +24,7 @@ export function withChanges(stored: unknown, before: unknown, after: unknown): u
   return isList ? all.map(([, entry]) => entry) : Object.fromEntries(all);
 }
 
-/** What stands in stored settings at the end of a way. An empty text says no more than an absent member. */
+/** Whether the stored settings have a value at this path. An empty text counts as missing. */
 export function standsAt(stored: unknown, way: readonly string[]): boolean {
   const found = way.reduce<unknown>(
     (part, step) => entriesOf(part)?.find(([key]) => key === step)?.[1],
@@ -33,7 +33,7 @@ export function standsAt(stored: unknown, way: readonly string[]): boolean {
   return found !== undefined && found !== '';
 }
 
-/** How many entries the stored lists have beside those that were read. */
+/** The number of stored entries that the reading left out. */
 export const entriesBeside = (
   stored: JsonRecord,
   read: object,
@@ -48,7 +48,7 @@ export const entriesBeside = (
     }),
   );
 
-/** The members of an object; the entries of a list with what tells them apart, or an empty name. */
+/** The members of an object, or the entries of a list with their keys. The key is empty if an entry has none. */
 function entriesOf(value: unknown): Entry[] | undefined {
   if (Array.isArray(value)) return value.map((entry) => [keyOf(entry), entry]);
   return isRecord(value) ? Object.entries(value).filter(([, member]) => member !== undefined) : undefined;

@@ -3,23 +3,23 @@ import { isRecord } from '../../shared/records.ts';
 
 const LONGEST_PAUSE_MS = 8;
 
-/** A deep copy of JSON data. It shares the texts, which makes it ten times faster than `structuredClone`. */
+/** A deep copy of JSON data. Strings are shared, which makes it ten times faster than `structuredClone`. */
 export function copyJson<Value>(value: Value): Value {
   if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map(copyJson) as Value;
-  // Spreading also copies a member that is named "__proto__", as a mail folder may be.
+  // Unlike assignment, spreading also copies a member named "__proto__", which a mail folder may be called.
   const copy = { ...value };
   for (const key of Object.keys(copy) as (keyof Value)[]) copy[key] = copyJson(copy[key]);
   return copy;
 }
 
-/** The changed document with the entries of the earlier one in its lists, wherever they are the same. */
+/** Reuses list entries of the earlier document wherever they are equal. */
 export function withoutCopies<Document extends object>(before: Document, after: Document): Document {
   const former = new Map<string, unknown>(Object.entries(before));
   const parts = Object.entries(after).map(([key, part]) => {
     const known = former.get(key);
     if (!Array.isArray(part) || !Array.isArray(known)) return [key, part];
-    // Entries leave lists and come to them at either end.
+    // Entries are usually added or removed at one end of a list.
     const shift = known.length - part.length;
     const entries = part.map(
       (entry, index) => [known[index], known[index + shift]].find((old) => sameJson(old, entry)) ?? entry,
@@ -29,7 +29,7 @@ export function withoutCopies<Document extends object>(before: Document, after: 
   return Object.fromEntries(parts) as Document;
 }
 
-/** Whether two values have the same JSON text but for the order of members: an undefined member is none. */
+/** Compares values as JSON, ignoring the order of members. An undefined member counts as missing. */
 export function sameJson(one: unknown, other: unknown): boolean {
   if (one === other) return true;
   if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
@@ -42,7 +42,7 @@ export function sameJson(one: unknown, other: unknown): boolean {
   );
 }
 
-/** The JSON text with the members of every object in the order of their names: equal values have equal texts. */
+/** JSON text with sorted members, so that equal values have equal texts. */
 export function stableJson(value: unknown): string {
   return JSON.stringify(value, (_name, part: unknown) =>
     isRecord(part)
@@ -58,12 +58,12 @@ export function stableJson(value: unknown): string {
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
-/** The texts of list entries that were written before. They hold for as long as nobody changes an entry. */
+/** Cached texts of list entries. They are valid because entries are never changed in place. */
 export type KnownTexts = WeakMap<object, Buffer>;
 
 /**
- * The JSON text of a document of several megabytes in UTF-8, written entry by entry so that the window's calls go in
- * between. Nobody may change the document meanwhile.
+ * Serialises a document of several megabytes entry by entry, so that calls of the window run in between. The document
+ * must not change meanwhile.
  */
 export async function jsonBytes(
   document: Record<string, unknown>,

@@ -1,4 +1,4 @@
-/** Far more than anybody's mail or calendar needs in one answer. So many are read in a third of a second. */
+/** Far more values than any real answer about mail or calendars has. Parsing this many takes a third of a second. */
 const MOST_VALUES = 500_000;
 const COMMA = 0x2c;
 const LIST = 0x5b;
@@ -7,8 +7,8 @@ const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 
 /**
- * Whether an answer within the limit of its size still holds more values than it may: millions of empty ones stop the whole
- * program for as long as they are read. One long text, such as a letter, costs nothing.
+ * Whether a JSON answer holds too many values. Millions of empty ones fit within the size limit, but parsing them
+ * would block the program.
  */
 export function hasTooManyValues(json: Buffer): boolean {
   let values = 0;

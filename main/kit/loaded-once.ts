@@ -1,6 +1,6 @@
 /**
- * Loads or opens something when it is first needed, and keeps it. What failed is tried again for the next who needs it: a
- * virus scanner may have held the file.
+ * Loads or opens something on first use and keeps it. After a failure, the next call tries again, because a virus
+ * scanner may have locked the file.
  */
 export function loadedOnce<Part>(load: () => Promise<Part>) {
   let loading: Promise<Part> | undefined;
@@ -12,9 +12,9 @@ export function loadedOnce<Part>(load: () => Promise<Part>) {
       });
       return loading;
     },
-    /** Undefined when nobody has needed it, or when it could not be loaded. */
+    /** Undefined if it wasn't loaded or failed to load. */
     getIfLoaded: async (): Promise<Part | undefined> => loading?.catch(() => undefined),
-    /** Whoever needs it next gets a new one. */
+    /** The next call loads it again. */
     forget(): void {
       loading = undefined;
     },

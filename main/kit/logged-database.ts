@@ -5,8 +5,9 @@ const SQLITE_IOERR = 10;
 const PATIENCE_MS = 5_000;
 
 /**
- * Opens a database with a write-ahead log. A full disk may have no room for the file with which connections share the log;
- * who is alone needs none: what is stored can still be read, and writes succeed again as soon as there is room.
+ * Opens a database with a write-ahead log. On a full disk there may be no room for the log's shared-memory file, so
+ * the connection then locks the database for itself: stored data stays readable, and writes succeed again once there
+ * is room.
  */
 export function openLoggedDatabase(path: string): DatabaseSync {
   try {

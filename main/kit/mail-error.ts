@@ -6,11 +6,11 @@ const KEEPS_ITS_TEXT =
 const NAMES_ITS_SERVER = /^(?:MAIL_CONNECTION_CHECK|MAIL_SMTP_SEND|mail_delivery_unconfirmed)$/;
 const SIGN_IN_REFUSED = /auth|login|credential/i;
 const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|socket/i;
-/** All that `fetch` says when a connection can't be made, or breaks while the answer arrives. */
+/** The messages of `fetch` when a connection can't be made or breaks. */
 const BROKEN_REQUEST = /^(?:fetch failed|terminated|net::ERR_\w+)$/;
 const FAILED = 'Не удалось выполнить операцию.';
 
-/** The one text that the user sees for a failure of any origin. */
+/** Converts any failure to the text that the user sees. */
 export function mailError(error: unknown): string {
   const failure = error instanceof Error || isRecord(error) ? (error as Record<string, unknown>) : {};
   const code = typeof failure.code === 'string' ? failure.code : '';
@@ -18,7 +18,7 @@ export function mailError(error: unknown): string {
 
   if (message && NAMES_ITS_SERVER.test(code)) return message.slice(0, 480);
   if (code === 'MAIL_LIST_TIMEOUT') return 'Почтовый сервер не ответил вовремя. Повторите загрузку писем.';
-  // These name a sign-in or a time-out of their own and say it better than the general texts below.
+  // These errors describe their sign-in or time-out better than the general texts below.
   if (message && KEEPS_ITS_TEXT.test(code)) return message.slice(0, 400);
   if (failure.authenticationFailed || SIGN_IN_REFUSED.test(code)) {
     return 'Почтовый сервер отклонил вход. Проверьте пароль приложения и доступ IMAP.';
@@ -26,7 +26,7 @@ export function mailError(error: unknown): string {
   if (UNREACHABLE.test(`${code} ${message}`) || BROKEN_REQUEST.test(message)) {
     return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
   }
-  // The texts of the system and of the database are English, and may name paths.
+  // Messages of the system and the database are English and may contain paths.
   if ('syscall' in failure || ('errcode' in failure && !(error instanceof UserError))) return FAILED;
   return message.slice(0, 400) || FAILED;
 }

@@ -7,7 +7,7 @@ export function fail(message: string, code = 'VALIDATION'): never {
   throw new UserError(message, { code });
 }
 
-/** One line of text, trimmed. The limit counts the text as it was given. */
+/** Validates and trims one line of text. The limit applies before trimming. */
 export function cleanString(value: unknown, name: string, max = 512, required = true): string {
   if (!isLine(value, max)) return fail(`Некорректное поле: ${name}`);
   const text = value.trim();
@@ -20,7 +20,7 @@ export function email(value: unknown): string {
   return isMailAddress(address) ? address : fail('Укажите корректный email');
 }
 
-/** A folder path as the server spells it; no folder means the inbox. */
+/** Validates a folder path. Without a folder it is the inbox. */
 export function folderName(value: unknown): string {
   if (value === undefined) return 'INBOX';
   return isFolderPath(value) ? value : fail('Некорректная почтовая папка');

@@ -1,4 +1,4 @@
-/** For work that can't be interrupted, or ends late: whoever cancels need not wait for its end. */
+/** Rejects as soon as `signal` is aborted, although the work itself can't be interrupted. */
 export async function orCancelled<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   const { promise: cancelled, reject } = Promise.withResolvers<never>();
   const cancel = () => reject(signal.reason);

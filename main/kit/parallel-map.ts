@@ -1,6 +1,6 @@
 /**
- * Runs the task for each value, at most `limit` of them at a time, and gives the results in the order of the values.
- * After a failure no further one is begun; it is raised when those under way have ended.
+ * Runs the task for each value, at most `limit` at a time, and returns the results in order. After a failure no
+ * further task starts; the failure is thrown when the running ones have ended.
  */
 export async function parallelMap<Value, Result>(
   values: readonly Value[],

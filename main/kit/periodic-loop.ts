@@ -2,13 +2,13 @@ type PeriodicLoop = {
   start(): void;
   wake(): void;
   stop(): void;
-  /** For work beside the loop: says whether that is out of date, as a run of the loop is told. */
+  /** For work outside the loop: returns a test that turns false when that work is outdated. */
   current(): () => boolean;
 };
 
 /**
- * Does one piece of background work again and again, never twice at once. `isCurrent` turns false once the run is out
- * of date; what it found then counts for nothing. A failing run never stops the later ones.
+ * Repeats a piece of background work, never twice at once. `isCurrent` returns false once a run is outdated and its
+ * results must be ignored. A failed run doesn't stop later ones.
  */
 export function createPeriodicLoop(
   run: (isCurrent: () => boolean) => Promise<unknown>,

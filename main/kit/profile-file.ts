@@ -1,2 +1,5 @@
-/** Holds the mailboxes and all that the user has made. Whoever renames it begins anew: the README and a message say so. */
+/**
+ * The file with the mailboxes and everything the user made. The README and an error message mention its name, so it
+ * can't change.
+ */
 export const PROFILE_FILE = 'accounts.vault';

@@ -2,8 +2,8 @@ import { setImmediate } from 'node:timers/promises';
 import { UserError } from '../../shared/user-error.ts';
 
 /**
- * The content of a reply, read no further than the limit allows. `tooLarge` is what the user reads about one above it, and
- * `onData` is called whenever something arrives.
+ * Reads the body of a response up to a size limit. `tooLarge` creates the error above it, and `onData` is called for
+ * each part.
  */
 export async function readBytes(
   response: Response,
@@ -17,7 +17,7 @@ export async function readBytes(
   }
   const chunks: Uint8Array[] = [];
   let size = 0;
-  // Leaving the loop cancels what is still to come.
+  // Leaving the loop cancels the rest of the response.
   for await (const chunk of response.body ?? []) {
     onData();
     size += chunk.length;
@@ -29,7 +29,7 @@ export async function readBytes(
   for (const chunk of chunks) {
     content.set(chunk, end);
     end += chunk.length;
-    // To join 20 MB at once would keep the whole program waiting.
+    // Joining 20 MB in one step would block the program.
     await setImmediate();
   }
   return content;

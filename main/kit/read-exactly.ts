@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises';
 
-/** Reads so many bytes, or fails with what `tooShort` says. */
+/** Reads exactly `length` bytes, or throws the error of `tooShort`. */
 export async function readExactly(
   file: FileHandle,
   position: number,

@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import { UserError } from '../../shared/user-error.ts';
 import { readExactly } from './read-exactly.ts';
 
-/** Reads an ordinary file that must still be as long as it was. */
+/** Reads a regular file, and fails if its size has changed since it was looked at. */
 export async function readWholeFile(path: string, size: number): Promise<Buffer> {
   const file = await open(path, 'r').catch((cause: unknown) => {
     throw new UserError('Не удалось открыть файл. Выберите вложение заново.', { cause });

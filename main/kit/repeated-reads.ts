@@ -1,15 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../shared/records.ts';
 
-/** A busy service mostly answers the same question a moment later. */
+/** A busy service usually answers a moment later. */
 const PAUSES_MS = [400, 1_500];
-/** Whoever is told to wait longer is better told so. */
+/** If the service asks for a longer wait, the user is told instead. */
 const LONGEST_PAUSE_MS = 5_000;
 
-/** A service refuses one request now and then, and would answer it soon. */
+/** Services sometimes refuse a request that they would accept a moment later. */
 export const isPassingTrouble = (error: unknown): boolean => isRecord(error) && error.isPassing === true;
 
-/** Asks again after a short pause, which the service may lengthen. Only for questions: nothing that changes mail. */
+/** Repeats a read after a short pause, which the service may extend. Never use it for requests that change mail. */
 export async function repeatRead<Reply>(
   read: () => Promise<Reply>,
   signal: AbortSignal | undefined,
@@ -27,7 +27,7 @@ export async function repeatRead<Reply>(
   return read();
 }
 
-/** When a service wants to be asked again; 0 when it does not say. */
+/** The time when the service accepts requests again, or 0 if it gives none. */
 export function retryTime(headers: Headers): number {
   const value = headers.get('retry-after') ?? '';
   const time = /^\d+$/.test(value) ? Date.now() + Number(value) * 1000 : Date.parse(value);

@@ -4,12 +4,12 @@ import type { Readable } from 'node:stream';
 import { moveOver, removeFile } from './held-files.ts';
 import { writeFailure } from './write-failure.ts';
 
-/** Of a file that goes when the program starts again, if it is still there. */
+/** The name of an unfinished file. The next start of the program removes leftovers with this ending. */
 export const temporaryName = (path: string) => `${path}.${crypto.randomUUID()}.tmp`;
 
 /**
- * Puts a complete new file in the place of `path`, or leaves what was there. Only the owner may read it: Windows knows no
- * such mode, there the user's own folder keeps others out.
+ * Replaces `path` by a complete new file, or leaves the old one. Only the owner can read it; on Windows, which has no
+ * such mode, the user's folder is protected instead.
  */
 export async function replaceFile(
   path: string,
@@ -27,8 +27,8 @@ export async function replaceFile(
 }
 
 /**
- * Until the folder itself is on the disk, a power failure brings back the former file: a letter that was sent seconds ago
- * would lie among the drafts as if it never had been. Windows can't be asked for it.
+ * Flushes the folder. Without this, a power failure could restore the former file, and a letter sent seconds ago
+ * would be a draft again. Windows has no such call.
  */
 async function settleNames(directory: string): Promise<void> {
   if (process.platform === 'win32') return;
@@ -36,20 +36,20 @@ async function settleNames(directory: string): Promise<void> {
     await using folder = await open(directory);
     await folder.sync();
   } catch {
-    // Some network drives know no such thing. The new file is in its place all the same.
+    // Some network drives can't flush folders. The new file is in place anyway.
   }
 }
 
 const UNFINISHED = /\.[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
 
-/** Removes what killed programs left of their writes. Nobody may be replacing a file in this directory meanwhile. */
+/** Removes unfinished files of killed programs. No file in this directory may be written meanwhile. */
 export async function removeUnfinishedFiles(directory: string): Promise<void> {
   const names = await readdir(directory).catch(() => []);
   const unfinished = names.filter((name) => UNFINISHED.test(name));
   await Promise.allSettled(unfinished.map((name) => rm(join(directory, name))));
 }
 
-/** Writes a new file to its end. What `putInPlace` then leaves of it is removed. */
+/** Writes a complete temporary file and calls `putInPlace`. Afterwards a leftover temporary file is removed. */
 export async function writeTemporary(
   temporary: string,
   content: Uint8Array | Readable,

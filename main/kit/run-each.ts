@@ -1,4 +1,4 @@
-/** Runs every step, one after another, whatever became of those before. */
+/** Runs every step in order, even if earlier ones fail. */
 export async function runEach(steps: readonly (() => unknown)[]): Promise<void> {
   for (const step of steps) {
     try {

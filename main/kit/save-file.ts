@@ -8,8 +8,8 @@ import { writeFailure } from './write-failure.ts';
 type Replace = () => Promise<void>;
 
 /**
- * Puts a complete file at the path that the user chose, or leaves what was there. `beforeReplacing` may refuse at the
- * last moment; it calls `replace` itself.
+ * Saves a complete file at the path that the user chose, or leaves the old one. `beforeReplacing` calls `replace`
+ * itself, and may refuse until then.
  */
 export async function saveFile(
   path: string,

@@ -5,10 +5,10 @@ import { secretBytes } from './secret-bytes.ts';
 const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** What sealing adds. */
+/** The size that sealing adds. */
 export const SEAL_BYTES = NONCE_BYTES + TAG_BYTES;
 
-/** The nonce, the tag and the encrypted content, in this order. It opens only with the same `purpose`. */
+/** Returns nonce, tag and encrypted content. It can be opened only with the same `purpose`. */
 export async function sealBytes(content: Buffer, key: CipherKey, purpose: string | Buffer): Promise<Buffer> {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(purpose));
@@ -19,7 +19,7 @@ export async function sealBytes(content: Buffer, key: CipherKey, purpose: string
   return sealed;
 }
 
-/** The content is for `using`. */
+/** Use the result with `using`, which clears the bytes. */
 export async function openSealedBytes(
   sealed: Buffer,
   key: CipherKey,
@@ -40,5 +40,5 @@ export async function openSealedBytes(
   }
 }
 
-/** Different for all that was ever sealed. */
+/** The tag is different for everything that was ever sealed. */
 export const sealTag = (sealed: Buffer): Buffer => sealed.subarray(NONCE_BYTES, SEAL_BYTES);

@@ -5,24 +5,24 @@ import { fileSize } from './file-size.ts';
 import { removeFile } from './held-files.ts';
 import { replaceFile } from './replace-file.ts';
 
-/** Why nothing can be sealed: there is no keyring, or it would keep its secrets as plain text. */
+/** "unavailable": there is no keyring. "unprotected": the keyring would store its secrets as plain text. */
 export type MissingProtection = 'unavailable' | 'unprotected';
 
 type Dependencies = {
   path: string;
   secrets: SecretStore;
-  /** The largest file that is read at all. */
+  /** Larger files are refused. */
   maxFileBytes: number;
-  /** Each owner tells these in its own words. */
+  /** Each owner of a file words these errors itself. */
   unprotected: (reason: MissingProtection) => Error;
   tooLarge: () => Error;
-  /** For a file that is there and can't be opened. Without it the cause itself is told. */
+  /** The error for a file that exists but can't be opened. By default the cause itself is thrown. */
   unreadable?: (cause: unknown) => Error;
 };
 
 export type SealedFile = ReturnType<typeof createSealedFile>;
 
-/** One content in a file that only this user's session can open. Callers queue their own writes. */
+/** A file that only this user's session can open. Callers must queue their writes. */
 export function createSealedFile(dependencies: Dependencies) {
   const { path, secrets, maxFileBytes, unprotected, tooLarge, unreadable } = dependencies;
 
@@ -31,7 +31,7 @@ export function createSealedFile(dependencies: Dependencies) {
     if (reason) throw unprotected(reason);
   }
 
-  /** A locked keyring says nothing about the file. */
+  /** A locked keyring doesn't mean that the file is damaged. */
   const readFailure = (error: unknown) =>
     unreadable && errorCode(error) !== 'ENCRYPTION_UNAVAILABLE' ? unreadable(error) : error;
 
@@ -40,7 +40,7 @@ export function createSealedFile(dependencies: Dependencies) {
     async exists(): Promise<boolean> {
       return (await fileSize(path)) !== undefined;
     },
-    /** The content as it was written, or nothing when there is no file. */
+    /** The decrypted content, or undefined if the file doesn't exist. */
     async read(): Promise<Buffer | undefined> {
       const size = await fileSize(path).catch((error) => {
         throw readFailure(error);
@@ -54,7 +54,7 @@ export function createSealedFile(dependencies: Dependencies) {
         throw readFailure(error);
       }
     },
-    /** Puts the content in the place of the last one, or leaves that as it was. */
+    /** Replaces the content completely, or leaves the old one. */
     async write(content: Buffer, putInPlace?: (next: string) => Promise<void>): Promise<void> {
       await requireProtection();
       await replaceFile(path, await secrets.encrypt(content), putInPlace);

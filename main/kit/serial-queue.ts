@@ -1,4 +1,4 @@
-/** Gives a function that runs steps one after the other, whatever became of those before. */
+/** Returns a function that runs steps one after another, even if earlier ones fail. */
 export function createSerialQueue() {
   let last: Promise<unknown> = Promise.resolve();
   return function inTurn<Result>(step: () => Result | Promise<Result>): Promise<Result> {

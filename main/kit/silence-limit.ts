@@ -1,6 +1,6 @@
 /**
- * Ends a request when nothing has come for so long. What keeps flowing is never cut off, however slow the line: call
- * `onData` whenever something arrives, and `end` when all is there.
+ * Aborts a request when no data has arrived for this long. A slow download is never cut off: call `onData` for each
+ * part and `end` at the end.
  */
 export function silenceLimit(milliseconds: number, cancellation: AbortSignal | undefined) {
   const silence = new AbortController();

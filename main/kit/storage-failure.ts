@@ -1,10 +1,10 @@
 import { errorCode } from '../../shared/user-error.ts';
 
-/** The user's quota may be used up before the disk is. */
+/** The user's quota may be exhausted before the disk is full. */
 export const isOutOfSpace = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
 
-/** The primary result code of a database failure. */
+/** The primary result code of a database error. */
 export function sqliteCode(error: unknown): number | undefined {
   const isDatabaseError = error instanceof Error && 'errcode' in error && typeof error.errcode === 'number';
   return isDatabaseError ? (error.errcode as number) & 0xff : undefined;

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 test.skipIf(process.platform === 'win32')(
   'after a change of the system, local times are those of its new zone',
   () => {
-    // The process has an `/etc` of its own, in which it changes the zone.
+    // The child process gets an `/etc` of its own, where the test can change the time zone.
     const script = `
     import { rmSync, symlinkSync } from 'node:fs';
     import { setTimeout as delay } from 'node:timers/promises';

@@ -2,23 +2,29 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 
-/** Where the system names its zone only by a copied file, a look takes 20 ms. */
+/** Some systems have only a copy of the zone file, and finding its name takes 20 ms. */
 const LOOK_EVERY = 1_000;
 const WINDOWS_ZONE = String.raw`HKLM\SYSTEM\CurrentControlSet\Control\TimeZoneInformation`;
 
 let looked = -LOOK_EVERY;
 let windowsZone: string | undefined;
 
-/** After a journey the system has another time zone than at the start. Call this before work that asks for local time. */
+/**
+ * The system's time zone may change after the start, for example on a journey. Call this before work with local
+ * times.
+ */
 export function followTimeZone(): void {
-  // The user may have chosen another one for this program.
+  // A TZ variable set by the user takes precedence.
   if (process.env.TZ !== undefined || performance.now() - looked < LOOK_EVERY) return;
   looked = performance.now();
-  // Node keeps the zone of its start until this variable is touched, also when it isn't there.
+  // Node reads the system's zone again whenever this variable is changed, even if it doesn't exist.
   delete process.env.TZ;
 }
 
-/** On Windows Node never looks again, and must be told. To be called at the start, and when the zone may have changed. */
+/**
+ * On Windows Node never reads the zone again, so it is set here. Call this at the start and when the zone may have
+ * changed.
+ */
 export async function followWindowsTimeZone(systemRoot = process.env.SystemRoot ?? ''): Promise<void> {
   const program = join(systemRoot, 'System32', 'reg.exe');
   const question = ['query', WINDOWS_ZONE, '/v', 'TimeZoneKeyName'];
@@ -31,6 +37,6 @@ export async function followWindowsTimeZone(systemRoot = process.env.SystemRoot 
   const [zone] = findIana(name);
   if (zone === undefined) return;
   process.env.TZ = zone;
-  // The zone stays, but programs that are started from here follow the system by themselves.
+  // Node keeps the zone, but child processes don't inherit the variable and follow the system.
   delete process.env.TZ;
 }

@@ -1,29 +1,29 @@
 import { errorCode, UserError } from '../../shared/user-error.ts';
 
-/** The connection was missing, or broke before the server had anything of what it was to get. */
+/** The connection failed before the server received the request. */
 export class UnreachedServer extends UserError {}
 
-/** Of servers that are asked over the web. What may have been done in spite of such a failure has a code of its own. */
+/** Codes of web requests that never reached the service. A request that may have been carried out has another code. */
 const UNREACHED: readonly unknown[] = ['MAIL_CLOUD_UNAVAILABLE', 'GMAIL_API_NETWORK'];
 
-/** Whether the same can simply be tried again when the line is back. */
+/** Whether the same request can be repeated safely when the network is back. */
 export function isUnreached(error: unknown): boolean {
   return error instanceof UnreachedServer || UNREACHED.includes(errorCode(error));
 }
 
-/** They name a connection that could not be made, whatever it was for. */
+/** System calls that only open a connection, whatever it is for. */
 const CONNECTING: readonly unknown[] = ['connect', 'getaddrinfo'];
-/** How the browser says that nothing was connected. On Windows and macOS it does the asking. */
+/** Chromium's codes for a connection that was never made. On Windows and macOS it makes the web requests. */
 const NOT_CONNECTED =
   /^net::ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|(?:PROXY_)?CONNECTION_FAILED|CONNECTION_(?:REFUSED|TIMED_OUT))$/;
 
-/** Whether nothing at all was connected: then nothing can have arrived either. */
+/** Whether no connection was made at all, so that no data can have arrived. */
 export function wasNeverConnected(error: unknown): boolean {
   if (typeof error !== 'object' || error === null) return false;
   const { syscall, errors, cause } = error as { syscall?: unknown; errors?: unknown; cause?: unknown };
   if (CONNECTING.includes(syscall) || errorCode(error) === 'UND_ERR_CONNECT_TIMEOUT') return true;
   if (error instanceof Error && NOT_CONNECTED.test(error.message)) return true;
-  // A name with several addresses fails with one failure for each.
+  // For a name with several addresses, the error lists one failure per address.
   if (Array.isArray(errors) && errors.length > 0) return errors.every(wasNeverConnected);
   return wasNeverConnected(cause);
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { installPowerShellStandIn } from '../../tests/desktop/windows-powershell.ts';
 import { runWindowsPowerShell } from './windows-powershell.ts';
 
-/** The stand-in does what its input says. */
+/** This stand-in runs its input as a shell script. */
 async function run(input: string) {
   await using windows = await installPowerShellStandIn('eval "$(cat)"');
   return await runWindowsPowerShell({

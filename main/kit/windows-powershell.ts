@@ -1,12 +1,12 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 
-/** More is no answer to anything the program asks. */
+/** No script of the program prints more. */
 const MAX_OUTPUT_BYTES = 4_096;
 
 /**
- * The module path may come from a newer PowerShell in which the program was started. Its modules don't load in this one,
- * so only those that are part of Windows are looked for.
+ * If the program was started from a newer PowerShell, the module path points to modules that this version can't load.
+ * Only the modules of Windows itself are used.
  */
 const PREAMBLE = String.raw`$ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
@@ -14,16 +14,16 @@ $env:PSModulePath = $PSHOME + '\Modules'
 `;
 
 type Command = {
-  /** Without double quotes, which change their meaning on a command line. */
+  /** Must not contain double quotes, which have a special meaning on the command line. */
   script: string;
-  /** The Windows directory. The program is never looked for anywhere else. */
+  /** The Windows directory. PowerShell is started from no other place. */
   systemRoot: string;
   environment?: NodeJS.ProcessEnv;
   input?: string;
   timeoutMs: number;
 };
 
-/** What a script writes in the PowerShell that is part of Windows. Fails unless it ends well and in time. */
+/** Runs a script in the PowerShell of Windows and returns its output. Rejects if the script fails or takes too long. */
 export function runWindowsPowerShell(command: Command): Promise<string> {
   const { script, systemRoot, environment, input = '', timeoutMs } = command;
   const program = join(systemRoot, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
@@ -40,9 +40,9 @@ export function runWindowsPowerShell(command: Command): Promise<string> {
       options,
       (error, output) => (error ? reject(error) : resolve(output)),
     );
-    // The process may not have started or may have ended already. Its result says so.
+    // The process may not have started or may have ended. Its result reports that.
     shell.stdin?.on('error', () => {});
-    // Also without an input: it waits for the end of it before it runs the script.
+    // PowerShell runs the script only after the input has ended, so it is ended even when empty.
     shell.stdin?.end(input);
   });
 }

@@ -1,6 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** What the work answers, or `otherwise` when it takes longer. It goes on all the same, and holds up no end of the program. */
+/**
+ * Resolves with the result, or with `otherwise` after this time. The work continues, but doesn't keep the program
+ * from ending.
+ */
 export function within<Result, Late = undefined>(
   milliseconds: number,
   work: Promise<Result>,

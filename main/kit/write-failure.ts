@@ -2,14 +2,15 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isHeld } from './held-files.ts';
 
 /**
- * A failed write as the user should read it: the system's own text is English and names the path. `advice` stands where
- * the reason says nothing to the user. Every other failure is answered as it is.
+ * Turns a failed write into a message for the user, because the system's text is English and contains paths. `advice`
+ * is used when the reason wouldn't help the user. Other errors are returned unchanged.
  */
 export function writeFailure(error: unknown, advice: string): unknown {
   const isOfFileSystem = error instanceof Error && 'syscall' in error && 'errno' in error;
   if (!isOfFileSystem) return error;
   const code = errorCode(error);
-  // Windows has one answer for both. The folder itself has just taken a new file.
+  // Windows reports a locked file and a missing permission alike. The folder has just accepted a new file, so the
+  // file must be locked.
   const isTaken = process.platform === 'win32' && error.syscall === 'rename' && isHeld(error);
   const told = isTaken ? ': он открыт в другой программе, или под этим именем есть папка.' : reason(code);
   return new UserError(`Не удалось сохранить файл${told ?? `. ${advice}`}`, { code, cause: error });

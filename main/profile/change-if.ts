@@ -2,7 +2,7 @@ import type { ProfileDocument, ProfileStore } from './profile-document.ts';
 
 const UNCHANGED = new Error('Nothing is to be written.');
 
-/** Changes the profile unless `change` finds, on the newest document, that there is nothing to do: it answers false. */
+/** Changes the profile unless `change` returns false, which means that the newest document needs no change. */
 export async function changeIf(
   mutate: ProfileStore['mutate'],
   change: (profile: ProfileDocument) => boolean,

@@ -2,9 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 
 /**
- * The one document of a profile. Each feature adds its own members to it, beside what reads and changes them. It comes from
- * a file that an older or newer version may have written: every reader normalises its own part, and members that nobody
- * here knows are kept as they are.
+ * The document of a profile. Each feature declares its own members where it reads and changes them. The file may come
+ * from an older or newer version, so each reader normalises its part, and unknown members are kept.
  */
 export interface ProfileDocument {
   accounts: MailAccount[];
@@ -13,13 +12,13 @@ export interface ProfileDocument {
 /** The document as plain members, known and unknown ones alike. */
 export const membersOf = (profile: ProfileDocument) => profile as object as JsonRecord;
 
-/** How every service reads and changes the profile. `profile-store.ts` does it. */
+/** The access of services to the profile, implemented in `profile-store.ts`. */
 export type ProfileStore = {
-  /** The committed document. Nobody changes it in place. */
+  /** The stored document. It must not be changed in place. */
   load(): Promise<ProfileDocument>;
   /**
-   * Queued behind every earlier write. `change` edits a copy; when it is stored it becomes the document. A change
-   * never calls `mutate` itself and waits for no network: refresh a token before entering the queue.
+   * Queued behind earlier writes. `change` edits a copy, which becomes the document once it is stored. A change must
+   * not call `mutate` or wait for the network, so refresh tokens before.
    */
   mutate<Result>(
     change: (profile: ProfileDocument) => Result | Promise<Result>,

@@ -9,7 +9,7 @@ import { createVault, type Vault } from '../accounts/vault.ts';
 import { membersOf, type ProfileDocument } from './profile-document.ts';
 import { createProfileStore, type ProfileFollower } from './profile-store.ts';
 
-/** A vault whose document a test can look at. */
+/** A vault in memory that the test can inspect. */
 function vaultWith(document: Partial<ProfileDocument> = {}) {
   const vault = {
     stored: { accounts: [], ...document } as ProfileDocument,

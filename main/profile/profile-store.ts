@@ -4,25 +4,25 @@ import { runEach } from '../kit/run-each.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { ProfileDocument, ProfileStore } from './profile-document.ts';
 
-/** What the document means to the features. The store itself only keeps it. */
+/** The features' parts in loading and changing the document. */
 type Dependencies = {
   vault: { read(): Promise<ProfileDocument>; write(document: ProfileDocument): Promise<unknown> };
-  /** Makes a document that was just read fit for use. It is read again when this fails. */
+  /** Prepares a document that was just read. If this fails, the next call reads it again. */
   restore?: (stored: ProfileDocument) => ProfileDocument | Promise<ProfileDocument>;
-  /** What holds for every stored profile, whatever changed it. Each edits the document in place. */
+  /** Keep every stored profile consistent. Each edits the document in place. */
   rules?: readonly ((profile: ProfileDocument) => void)[];
-  /** What follows from a stored change, one after another in this order. None can fail the change. */
+  /** Run after a stored change, in this order. Their failures don't affect the change. */
   followers?: readonly ProfileFollower[];
 };
 
 export type ProfileFollower = (before: ProfileDocument, after: ProfileDocument) => unknown;
 
 export type QueuedProfileStore = ProfileStore & {
-  /** Runs a step that must not overlap with any write of the profile. Settles when all earlier ones have. */
+  /** Runs a step that must not overlap with a write of the profile. */
   serializeWrites<Result>(step: () => Result | Promise<Result>): Promise<Result>;
 };
 
-/** Keeps the one decrypted profile in memory and is the only way to change it. */
+/** Holds the decrypted profile in memory. All changes go through here. */
 export function createProfileStore({ vault, restore, rules = [], followers = [] }: Dependencies) {
   const currentStep = new AsyncLocalStorage<{ ended: boolean } | undefined>();
   const inTurn = createSerialQueue();
@@ -77,18 +77,18 @@ export function createProfileStore({ vault, restore, rules = [], followers = [] 
         throw error;
       }
       committed = after;
-      // What follows may queue changes of its own, so it runs outside the mark of this step.
+      // Followers may queue changes, so they run outside the context that forbids nested ones.
       await currentStep.run(undefined, () => runEach(followers.map((follow) => () => follow(before, after))));
       return result;
     });
 
   return {
     load,
-    /** The profile as it is stored; undefined before it was read. */
+    /** The stored profile, or undefined before it was read. */
     current: () => committed,
     mutate,
     serializeWrites,
-    /** Settles when the profile has been read for the first time. */
+    /** Resolves when the profile has been read for the first time. */
     opened,
   } satisfies QueuedProfileStore & { opened: Promise<void>; current(): ProfileDocument | undefined };
 }

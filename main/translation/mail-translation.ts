@@ -13,11 +13,10 @@ const MAX_BYTES = 262_144;
 type Dependencies = Pick<ProfileStore, 'load'> & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** What the service offers to this session. */
   capabilities(session: SyncSession): MailTranslationCapabilities | undefined;
 };
 
-/** Has a letter translated by the sync service. */
+/** Translates letters through the sync service. */
 export function createDesktopMailTranslation({ load, origin, fetchImpl, capabilities }: Dependencies) {
   const { requireSession, request } = createSessionRequests({
     load,

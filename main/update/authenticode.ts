@@ -4,7 +4,7 @@ import { runWindowsPowerShell } from '../kit/windows-powershell.ts';
 
 const DEADLINE_MS = 30_000;
 
-/** The provider of the digest is the one that also works where Windows allows only certified cryptography. */
+/** This hash provider also works where Windows allows only certified cryptography. */
 const READ_SIGNATURE = `$signature = Get-AuthenticodeSignature -LiteralPath $env:VELMORA_UPDATE_FILE
 $signer = $signature.SignerCertificate
 if ($signature.Status -ne 'Valid' -or $signature.SignatureType -ne 'Authenticode' -or $null -eq $signer) { exit 3 }
@@ -14,15 +14,15 @@ $file = [Diagnostics.FileVersionInfo]::GetVersionInfo($env:VELMORA_UPDATE_FILE)
 $proof = @{ certificate = $certificate; version = $file.ProductVersion; productName = $file.ProductName }
 [Console]::Out.Write((ConvertTo-Json -InputObject $proof -Compress))`;
 
-/** Who signed a program, and what it says it is. */
+/** The signer of a program and its version information. */
 export type AuthenticodeProof = {
-  /** SHA-256 of the signer's certificate, in hexadecimal digits. */
+  /** SHA-256 of the signer's certificate, as hexadecimal digits. */
   certificate: string;
   version: string;
   productName: string;
 };
 
-/** Fails unless Windows itself trusts the file's signature. */
+/** Rejects unless Windows trusts the file's signature. */
 export async function verifyAuthenticode(
   file: string,
   systemRoot = process.env.SystemRoot || 'C:\\Windows',
@@ -31,7 +31,7 @@ export async function verifyAuthenticode(
     const output = await runWindowsPowerShell({
       script: READ_SIGNATURE,
       systemRoot,
-      // Inside the script, an apostrophe in the path would end its text.
+      // The path is passed as a variable, because an apostrophe in it would end a string in the script.
       environment: { ...process.env, VELMORA_UPDATE_FILE: file },
       timeoutMs: DEADLINE_MS,
     });

@@ -10,10 +10,10 @@ import { whileHeld } from '../kit/held-files.ts';
 import type { UpdateManifest } from './update-feed.ts';
 
 const DIRECTORY_PREFIX = 'velmora-update-';
-/** No installation takes nearly as long. */
+/** No installation takes this long, so older directories are abandoned. */
 const ABANDONED_AFTER_MS = 60 * 60_000;
 
-/** A place for one installer, where nobody else puts anything. */
+/** Creates a private directory for one installer. */
 export async function createInstallerDirectory(temporaryDirectory: string) {
   const directory = await mkdtemp(join(temporaryDirectory, DIRECTORY_PREFIX));
   return {
@@ -22,23 +22,23 @@ export async function createInstallerDirectory(temporaryDirectory: string) {
   };
 }
 
-/** Removes the installers that have done their work, and those of programs that were killed. */
+/** Removes installers that have finished and those of killed programs. */
 export async function removeAbandonedInstallers(temporaryDirectory: string): Promise<void> {
   const names = await readdir(temporaryDirectory).catch(() => []);
   for (const name of names.filter((found) => found.startsWith(DIRECTORY_PREFIX))) {
     const directory = join(temporaryDirectory, name);
-    // Another profile's program may be loading its own right now.
+    // A program with another profile may still be downloading its own installer.
     const changed = await stat(directory).catch(() => undefined);
     if (changed && Date.now() - changed.mtimeMs > ABANDONED_AFTER_MS) await removeDirectory(directory);
   }
 }
 
-/** What can't be removed now, such as an installer that runs, is left for another start. */
+/** A running installer can't be removed; the next start tries again. */
 async function removeDirectory(directory: string): Promise<void> {
   await rm(directory, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
 }
 
-/** Writes the installer as it arrives, and never more than was announced. */
+/** Writes the installer while it arrives, up to the announced size. */
 export async function writeInstaller(
   path: string,
   content: AsyncIterable<Uint8Array>,
@@ -60,7 +60,7 @@ export async function writeInstaller(
   if (written !== size || hash.digest('hex') !== sha256) throw changedInstaller();
 }
 
-/** Fails when the file is no longer the one that was announced, also when a virus scanner took it away. */
+/** Rejects if the file differs from the announced one or was removed, for example by a virus scanner. */
 export async function checkInstaller(path: string, { sha256 }: UpdateManifest): Promise<void> {
   const hash = createHash('sha256');
   try {
@@ -75,7 +75,7 @@ function changedInstaller(cause?: unknown) {
   return new UserError('Контрольная сумма или размер установщика не совпадают.', { cause });
 }
 
-/** Settles when the installer runs. From then on it doesn't need this program. */
+/** Resolves when the installer runs and no longer needs this program. */
 export async function startInstaller(path: string): Promise<void> {
   try {
     await whileHeld(async () => {

@@ -8,10 +8,10 @@ const MAX_INSTALLER_BYTES = 350 * 1024 ** 2;
 const MAX_NOTES_LENGTH = 4_000;
 const SHA256 = /^[\da-f]{64}$/i;
 
-/** Where this build finds its updates, and who may have signed them. */
+/** The address of the update feed, and the certificates that may sign updates. */
 export type UpdateFeedConfiguration = { manifest: string; certificates: string[] };
 
-/** The newest release, as its publisher describes it. */
+/** The newest release as published in the feed. */
 export type UpdateManifest = {
   version: string;
   installer: string;
@@ -20,7 +20,7 @@ export type UpdateManifest = {
   notes: string;
 };
 
-/** Undefined for a build without updates. */
+/** Undefined in builds without updates. */
 export async function readFeedConfiguration(path: string): Promise<UpdateFeedConfiguration | undefined> {
   const content = await readFile(path).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return undefined;
@@ -39,11 +39,11 @@ export function feedConfiguration(value: unknown): UpdateFeedConfiguration {
   return { manifest: address, certificates: certificates.map((certificate) => certificate.toLowerCase()) };
 }
 
-/** `manifestAddress` is where the content comes from. The installer lies beside it. */
+/** `manifestAddress` is the address of this content. The installer's address is relative to it. */
 export function updateManifest(content: Uint8Array, manifestAddress: string): UpdateManifest {
   const value = parseUtf8Json(content);
   const { version, installer, sha256, size, notes } = isRecord(value) ? value : {};
-  // Whatever is no version fails here.
+  // Throws if the text is not a version.
   compareVersions(version, version);
   const address = secureAddress(installer, manifestAddress);
   if (address.origin !== new URL(manifestAddress).origin || !/\.exe$/i.test(address.pathname)) {

@@ -8,7 +8,7 @@ const MANIFEST_DEADLINE_MS = 15_000;
 const INSTALLER_DEADLINE_MS = 300_000;
 
 export function createUpdateServer(fetchImpl: typeof fetch) {
-  /** The deadline holds for the whole reply. `read` gets one that has a body. */
+  /** The deadline covers the whole response. `read` is called only for one with a body. */
   async function get<Result>(
     address: string,
     deadline: number,
@@ -45,7 +45,7 @@ export function createUpdateServer(fetchImpl: typeof fetch) {
         throw new UserError('Сервер обновлений вернул неверный ответ.', { cause });
       }
     },
-    /** `write` is given the installer while it arrives. */
+    /** `write` receives the installer while it arrives. */
     download: (
       { installer }: UpdateManifest,
       write: (content: AsyncIterable<Uint8Array>) => Promise<void>,

@@ -49,7 +49,7 @@ function publish(release: object) {
   answers.set('/mail/latest.json', (response) => response.end(JSON.stringify(release)));
 }
 
-/** The addresses are secure ones; their host is the server of this test. */
+/** Requests to the secure host are sent to this test's server. */
 const fetchLocally: typeof fetch = (address, options) =>
   fetch(String(address).replace('https://updates.example', `http://127.0.0.1:${port}`), options);
 
@@ -221,7 +221,7 @@ test.each<{ what: string; problem: string; content?: Answer; given?: Partial<Dep
   await checkForUpdate();
   await expect(installUpdate('1.10.0')).rejects.toThrow(row.problem);
   expect([started, await leftovers(), quit.mock.calls]).toEqual([[], [], []]);
-  // The offer still stands.
+  // The offer remains valid.
   await expect(installUpdate('1.10.0')).rejects.toThrow(row.problem);
 });
 

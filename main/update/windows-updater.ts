@@ -19,10 +19,10 @@ import {
 } from './update-feed.ts';
 import { createUpdateServer } from './update-server.ts';
 
-/** What an installer must call itself. Other programs may be signed with the same certificate. */
+/** The product name that an installer must have. The same certificate may sign other programs. */
 export const UPDATE_PRODUCT_NAME = 'Velmora Mail';
 
-/** What makes two descriptions one and the same installer. */
+/** Two descriptions with equal members mean the same installer. */
 const IDENTITY = ['version', 'installer', 'sha256', 'size'] as const;
 
 type Dependencies = {
@@ -32,22 +32,22 @@ type Dependencies = {
     quit(): Promise<void>;
   };
   environment: NodeJS.ProcessEnv;
-  /** Says where this build finds its updates. */
+  /** The update settings of this build. */
   configuration?: unknown;
-  /** Says so when `configuration` doesn't. A build without updates has no such file. */
+  /** An older file with the same settings. Builds without updates have neither. */
   feedFile: string;
-  /** A build for tests stays as it is. */
+  /** Set in test builds, which are never updated. */
   disabled: boolean;
   fetchImpl: typeof fetch;
   signature?: (file: string) => Promise<AuthenticodeProof>;
   launch?: (file: string) => Promise<void>;
 };
 
-/** Finds newer versions, and starts the installer of the one that the user confirms. */
+/** Finds newer versions and starts the installer of the version that the user confirms. */
 export function createWindowsUpdater(dependencies: Dependencies): Served<typeof updateOperations> {
   const { app, environment, signature = verifyAuthenticode, launch = startInstaller } = dependencies;
   const server = createUpdateServer(dependencies.fetchImpl);
-  // The portable program names itself there. No installer replaces it.
+  // The portable program sets this variable. No installer replaces it.
   const isInstalled = app.isPackaged && !environment.PORTABLE_EXECUTABLE_FILE;
   const isPossible = app.platform === 'windows' && isInstalled && !dependencies.disabled;
   const channel: Promise<Channel> = isPossible ? openChannel(dependencies) : Promise.resolve({});
@@ -74,7 +74,7 @@ export function createWindowsUpdater(dependencies: Dependencies): Served<typeof 
     try {
       await server.download(confirmed, (content) => writeInstaller(file, content, confirmed));
       checkProof(await signature(file), feed, confirmed.version);
-      // Windows has taken its time over the signature. What starts must still be what was signed.
+      // Checking the signature takes time, so the file is compared again before it starts.
       await checkInstaller(file, confirmed);
       await launch(file);
     } catch (error) {
@@ -114,7 +114,7 @@ export function createWindowsUpdater(dependencies: Dependencies): Served<typeof 
         if (installer === 'loading') installer = 'none';
       }
       offer = undefined;
-      // The page gets its answer first.
+      // Quits only after the page has received its answer.
       setImmediate(() => void app.quit());
     },
   };
@@ -122,7 +122,7 @@ export function createWindowsUpdater(dependencies: Dependencies): Served<typeof 
 
 type Channel = { feed?: UpdateFeedConfiguration | undefined; error?: string };
 
-/** A broken configuration is told where the user looks for updates. The program starts all the same. */
+/** A broken configuration is reported in the update settings instead of preventing the start. */
 async function openChannel({ configuration, feedFile }: Dependencies): Promise<Channel> {
   try {
     if (configuration !== undefined) return { feed: feedConfiguration(configuration) };
