@@ -76,11 +76,10 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
       <textarea
         {...field}
         rows={1}
-        role="combobox"
         aria-label={label}
         aria-autocomplete="list"
-        aria-expanded={offered.length > 0}
-        aria-controls={id}
+        aria-haspopup="listbox"
+        aria-controls={offered.length > 0 ? id : undefined}
         aria-activedescendant={offered[active] && `${id}-${active}`}
         autoComplete="off"
         spellCheck={false}

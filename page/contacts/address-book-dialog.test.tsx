@@ -104,9 +104,9 @@ test('three thousand people are at hand by the keyboard, for a group and for a l
   await button('Добавить Соседи').click();
   await expect.element(page.getByText('Эти адреса уже указаны в письме.')).toBeVisible();
   await userEvent.keyboard('{Escape}');
-  await expect.element(page.getByRole('combobox', { name: 'Кому' })).toHaveValue('p7@a.ru');
+  await expect.element(page.getByRole('textbox', { name: 'Кому' })).toHaveValue('p7@a.ru');
   await expect
-    .element(page.getByRole('combobox', { name: 'Скрытая копия' }))
+    .element(page.getByRole('textbox', { name: 'Скрытая копия' }))
     .toHaveValue('p2990@a.ru, p2992@a.ru');
 });
 

@@ -38,7 +38,9 @@ export function Modal(props: Props) {
     // The browser gives the focus back to what has it now.
     if (document.activeElement === document.body) focusHome();
     element.showModal();
-    firstControl(element)?.focus();
+    const first = firstControl(element);
+    // In a small window it may lie below what the dialog begins with, which is read before anything is typed.
+    first?.focus({ preventScroll: !first.closest('[data-focus-first]') });
     return () => element.close();
   }, []);
 

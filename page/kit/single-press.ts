@@ -1,5 +1,5 @@
 /** Where Enter begins a new line, as long as no list is open whose entry it takes. */
-const LINES = 'textarea:not([role=combobox], [aria-activedescendant])';
+const LINES = 'textarea:not([aria-autocomplete], [aria-activedescendant])';
 
 /**
  * Who holds a key a little long, or clicks twice where once is enough, means one press. It sends, saves, closes or chooses

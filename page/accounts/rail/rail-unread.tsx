@@ -17,11 +17,11 @@ export function RailUnreadBadge({ mode, count }: { mode: UnreadMode; count: numb
     <span
       className="rail-unread"
       data-mode={mode}
+      // Drawn by the styles: as text they would belong to the name that a speaking user calls the entry by.
+      data-count={mode === 'count' ? formatCount(count) : undefined}
       data-short={mode === 'count' ? (count > 99 ? '99+' : count) : undefined}
       title={text}
       aria-hidden="true"
-    >
-      {mode === 'count' && <span>{formatCount(count)}</span>}
-    </span>
+    />
   );
 }
