@@ -88,7 +88,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
           const field = event.target;
           const list = inOneLine(field.value);
           const { inputType } = event.nativeEvent as InputEvent;
-          const typed = inputType.startsWith('insertFrom') ? withoutNames(list) : list;
+          const typed = /^insertFrom/.test(inputType) ? withoutNames(list) : list;
           const changed = picked.current === value.trimEnd() ? afterPicked(picked.current, typed) : typed;
           if (changed !== field.value) replaceBeforeCaret(field, changed);
           onChange(changed);

@@ -452,4 +452,11 @@ test('a letter holds two hundred blocks and says so', async () => {
   await userEvent.keyboard('{End}{Enter}');
   await expect.element(page.getByText('В одном письме может быть не больше 200 блоков.')).toBeVisible();
   expect(letter.blocks()).toHaveLength(200);
+
+  await userEvent.keyboard('{Control>}a{/Control}');
+  paste({ 'text/html': `<h2>Договор</h2>${'<p>Пункт</p>'.repeat(300)}` });
+  expect(letter.blocks()).toEqual([
+    { type: 'heading2', text: 'Договор' },
+    paragraph('Пункт\n\n'.repeat(300).trim()),
+  ]);
 });

@@ -1,4 +1,5 @@
 import {
+  COMPOSE_BLOCKS_MAX,
   COMPOSE_TABLE_COLUMNS,
   COMPOSE_TABLE_ROWS,
   type ComposeBlock,
@@ -39,8 +40,25 @@ export function pasteInto(
   const { index, field, start, end } = place;
   const range = selected ?? { from: { index, field, offset: start }, to: { index, field, offset: end } };
   const parts = copied ?? (takesBlocks ? partsToBlocks(read) : []);
-  if (hasForm(parts, copied !== undefined)) return replaceRange(blocks, range, parts);
+  if (hasForm(parts, copied !== undefined)) {
+    const edit = replaceRange(blocks, range, parts);
+    return edit.blocks.length > COMPOSE_BLOCKS_MAX
+      ? replaceRange(blocks, range, joinParagraphs(parts))
+      : edit;
+  }
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
+}
+
+/** A long document has more paragraphs than a letter has blocks, but a block can hold many of them. */
+function joinParagraphs(parts: Blocks): ComposeBlock[] {
+  const joined: ComposeBlock[] = [];
+  for (const part of parts) {
+    const last = joined.at(-1);
+    if (part.type === 'paragraph' && last?.type === 'paragraph') {
+      joined[joined.length - 1] = newParagraph(`${last.text}\n\n${part.text}`);
+    } else joined.push(part);
+  }
+  return joined;
 }
 
 /** Whether plain text would lose something that the letter can hold. */
