@@ -29,17 +29,13 @@ import {
   rememberFields,
   type TextField,
 } from './editor-focus.ts';
+import { ErasingRun, isErasing } from './erasing-run.ts';
 import { edgeOf, pointAt } from './field-points.ts';
 import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
 import { insertText, pastedText, pasteWithAddresses } from './pasted-text.ts';
 import { isDivisible } from './range-edits.ts';
 import { RangeSelection } from './range-selection.ts';
-
-const ERASING_KEYS = new Set(['Backspace', 'Delete']);
-/** After it, a press of Backspace is meant for what stands there now. */
-const PAUSE_MS = 800;
-const NOTHING_ERASED = { since: Number.NEGATIVE_INFINITY, isAtForm: false };
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
 
@@ -59,7 +55,7 @@ export class BlockEditing {
     apply: (edit) => this.#apply(edit),
   });
   #endComposition: (() => void) | undefined;
-  #erasing = NOTHING_ERASED;
+  readonly #erasing = new ErasingRun();
   /** Something is dragged that was selected in the letter itself. */
   #isDragging = false;
   /** Waits until a change is on the screen. */
@@ -147,7 +143,7 @@ export class BlockEditing {
   /** Every key pressed in the editor. */
   handleKey = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.nativeEvent.isComposing) return;
-    if (!ERASING_KEYS.has(event.key)) this.#erasing = NOTHING_ERASED;
+    if (!isErasing(event.key)) this.#erasing.end();
     const isDone =
       this.#handleMenuKey(event) ||
       this.selection.handleKey(event) ||
@@ -180,7 +176,7 @@ export class BlockEditing {
   /** A press beside the text leads to the text nearest to it, and one below a table or a link to a new line there. */
   handleMouseDown = (event: MouseEvent): void => {
     const { document, disabled, editor } = this.#drawn ?? {};
-    this.#erasing = NOTHING_ERASED;
+    this.#erasing.end();
     const { target, button, clientY } = event;
     if (!editor || disabled) return;
     // A task is ticked off without leaving the text.
@@ -284,16 +280,9 @@ export class BlockEditing {
     const edit = this.#editByKey(key, place);
     const entersForm =
       edit !== undefined && isDivisible(this.#blocks[place.index]) && !isDivisible(edit.blocks[edit.index]);
-    if (ERASING_KEYS.has(key) && this.#stopsErasing(event, entersForm)) return true;
+    if (isErasing(key) && this.#erasing.stops(event, entersForm)) return true;
     if (edit) this.#apply(edit);
     return edit !== undefined;
-  }
-
-  /** Erasing in one go, with a key held down or pressed again and again, takes away text but no link and no table. */
-  #stopsErasing({ repeat, timeStamp }: KeyboardEvent, entersForm: boolean): boolean {
-    const goesOn = repeat || timeStamp - this.#erasing.since < PAUSE_MS;
-    this.#erasing = { since: timeStamp, isAtForm: entersForm || (goesOn && this.#erasing.isAtForm) };
-    return goesOn && this.#erasing.isAtForm;
   }
 
   #editByKey(key: string, place: FieldPlace): BlockEdit | undefined {
