@@ -28,6 +28,7 @@ process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules/.cach
 
 export default defineConfig({
   test: {
+    globalSetup: 'tests/own-temporary-folder.ts',
     reporters: ['default', './tools/test-count-reporter.ts'],
     // From the second run on only what has changed is translated, and a single test file starts in half the time.
     experimental: { fsModuleCache: true },

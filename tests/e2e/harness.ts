@@ -1,5 +1,4 @@
 import { mkdir } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { OperationName } from '../../shared/bridge/operations.ts';
 import { startSandbox } from '../../tools/sandbox/sandbox.ts';
@@ -31,7 +30,7 @@ export async function openProgram(options: Parameters<typeof startSandbox>[0] = 
     [Symbol.asyncDispose]: sandbox.close,
     call: <Name extends OperationName>(name: Name, ...input: Input<Name>) => callBridge(page, name, ...input),
     async screenshot(name: string) {
-      const folder = join(tmpdir(), 'velmora-screenshots');
+      const folder = join(import.meta.dirname, '../../dist/screenshots');
       await mkdir(folder, { recursive: true });
       const path = join(folder, `${name}.png`);
       await page.screenshot({ path });
