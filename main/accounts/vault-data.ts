@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isRecord, type JsonRecord, unlessRefused } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { jsonBytes, type KnownTexts } from '../kit/json-document.ts';
 import { validateAccount } from './mail-account.ts';
@@ -47,14 +47,7 @@ export function usableVaultData(bytes: Buffer): VaultData {
   return unread.length > 0 ? { ...usable, unread: unread.filter(isRecord) } : usable;
 }
 
-function isValid(account: unknown): boolean {
-  try {
-    validateAccount(account);
-    return true;
-  } catch {
-    return false;
-  }
-}
+const isValid = (account: unknown) => unlessRefused(() => validateAccount(account)) !== undefined;
 
 function withValidAccounts(document: unknown): VaultData {
   if (!isRecord(document) || !Array.isArray(document.accounts) || document.accounts.length > MAX_ACCOUNTS) {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../records.ts';
+import { isRecord, type JsonRecord, unlessRefused } from '../records.ts';
 import { isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
@@ -86,14 +86,14 @@ export function normalizeSignatureSettings(value: unknown): SignatureSettings {
 export function usableSignatureSettings(value: unknown): SignatureSettings {
   const source = isRecord(value) ? value : {};
   const found = Array.isArray(source.templates) ? source.templates : [];
-  const usable = found.flatMap((template) => unlessMalformed(() => readTemplate(template)) ?? []);
+  const usable = found.flatMap((template) => unlessRefused(() => readTemplate(template)) ?? []);
   const templates = [...new Map(usable.map((template) => [template.id, template])).values()];
   templates.splice(MAX_SIGNATURE_TEMPLATES);
   const readTemplateId = templateIdIn(templates);
   const usableMap = <Entry>(map: unknown, readEntry: (entry: unknown) => Entry): Record<string, Entry> => {
     const entries = Object.entries(isRecord(map) ? map : {}).sort(([one], [other]) => (one < other ? -1 : 1));
     const read = entries.flatMap(([key, entry]) =>
-      Object.entries(unlessMalformed(() => readMap({ [key]: entry }, readEntry)) ?? {}),
+      Object.entries(unlessRefused(() => readMap({ [key]: entry }, readEntry)) ?? {}),
     );
     return Object.fromEntries(read);
   };
@@ -102,14 +102,6 @@ export function usableSignatureSettings(value: unknown): SignatureSettings {
     accounts: usableMap(source.accounts, (entry) => readAccountFields(entry, readTemplateId)),
     groups: usableMap(source.groups, readTemplateId),
   };
-}
-
-function unlessMalformed<Value>(read: () => Value): Value | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }
 
 function templateIdIn(templates: readonly SignatureTemplate[]): (id: unknown) => string {

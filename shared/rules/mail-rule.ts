@@ -52,6 +52,19 @@ export function mailRules(
   return [...rules.values()];
 }
 
+/** Two computers may have made the same rule. One that a person has twice in a list of theirs is left alone. */
+export function withoutTwins(
+  rules: readonly MailRule[],
+  lists: readonly (readonly MailRule[])[],
+): MailRule[] {
+  const isIn = (list: readonly MailRule[], rule: MailRule) => list.some(({ id }) => id === rule.id);
+  const textOf = (rule: MailRule) => JSON.stringify({ ...rule, id: '' });
+  return rules.filter((rule, index) => {
+    const twins = rules.slice(0, index).filter((other) => textOf(other) === textOf(rule));
+    return !twins.some((twin) => !lists.some((list) => isIn(list, twin) && isIn(list, rule)));
+  });
+}
+
 /** The rule that acts on a message: an ordinary one before a contact's folder, whatever their order. */
 export function findMatchingRule(
   rules: readonly MailRule[],

@@ -57,6 +57,22 @@ export function sameSearchName(first: string, second: string): boolean {
   return key(first) === key(second);
 }
 
+/** Two computers may have called different searches the same: the second is told apart by a number. */
+export function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {
+  const kept: SavedSearch[] = [];
+  const find = (name: string) => kept.find((other) => sameSearchName(other.name, name));
+  for (const search of searches) {
+    if (JSON.stringify(find(search.name)?.criteria) === JSON.stringify(search.criteria)) continue;
+    let { name } = search;
+    for (let number = 2; find(name); number += 1) {
+      const ending = ` (${number})`;
+      name = search.name.slice(0, MAX_SEARCH_NAME - ending.length) + ending;
+    }
+    kept.push({ ...search, name });
+  }
+  return kept;
+}
+
 export function searchCriteria(value: unknown): SearchCriteria {
   if (!isRecord(value) || !hasOnly(value, FIELDS)) {
     throw new UserError('Некорректные условия сохранённого поиска.');

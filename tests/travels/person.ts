@@ -145,7 +145,7 @@ export function createPerson(names: readonly string[]) {
     await editDocument(service, store, (document) =>
       check(document, ['accountGroups', 'composePreferences']),
     );
-    await editCopy(service, store, ({ settings }) => check(settings as JsonRecord, ['mailRules']));
+    await editCopy(service, store, ({ settings }) => check((settings ?? {}) as JsonRecord, ['mailRules']));
   }
 
   return {

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
-import { isRecord } from '../../../shared/records.ts';
+import { isRecord, unlessRefused } from '../../../shared/records.ts';
 import { usablePreferences, validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import {
   idOf,
@@ -9,7 +9,7 @@ import {
   type SharedSetting,
   translateEntries,
 } from './setting-contract.ts';
-import { fieldsOf, listOf, type Merge, passes, whole, within } from './three-way.ts';
+import { fieldsOf, listOf, type Merge, whole, within } from './three-way.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
@@ -94,7 +94,7 @@ const mergeEntry: Merge<PortableComposePreferences | undefined> = (versions, ter
   return isKept ? merged : { ...merged, templates: [...templates, asTemplate(displaced)] };
 };
 const mergeEntries = listOf(
-  within(mergeEntry, (entry) => !entry || passes(() => validatePreferences(entry))),
+  within(mergeEntry, (entry) => !entry || unlessRefused(() => validatePreferences(entry)) !== undefined),
   ({ accountId }) => accountId,
 );
 

@@ -7,8 +7,9 @@ import {
   type SignatureTemplate,
   usableSignatureSettings,
 } from '../../../shared/compose/signature.ts';
+import { unlessRefused } from '../../../shared/records.ts';
 import { idOf, type Place, type SharedSetting, translateRecord, withOthers } from './setting-contract.ts';
-import { fieldsOf, listOf, passes, recordOf, whole, within } from './three-way.ts';
+import { fieldsOf, listOf, recordOf, whole, within } from './three-way.ts';
 
 export const mailSignatures: SharedSetting<SignatureSettings> = {
   label: 'Подписи писем',
@@ -23,7 +24,7 @@ export const mailSignatures: SharedSetting<SignatureSettings> = {
       const merged = mergeParts(versions, terms) ?? versions.own;
       return withNamedTemplates(merged, [...versions.own.templates, ...versions.theirs.templates]);
     },
-    (merged) => passes(() => normalizeSignatureSettings(merged)),
+    (merged) => unlessRefused(() => normalizeSignatureSettings(merged)) !== undefined,
   ),
   write(stored, incoming, place) {
     const previous = usableSignatureSettings(stored);

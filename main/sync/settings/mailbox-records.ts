@@ -11,6 +11,7 @@ import {
   usableImagePolicy,
 } from '../../../shared/mail/external-images.ts';
 import type { FolderAppearances } from '../../../shared/mail/folder.ts';
+import { unlessRefused } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from '../../settings/folder-appearances.ts';
@@ -117,13 +118,7 @@ export const mailboxAppearance: SharedSetting<Record<string, MailboxAppearance>>
   keys: ['sharedMailboxAppearance'],
   own: (profile, refs) =>
     Object.fromEntries([...refs].map(([accountId, id]) => [accountId, storedMailboxAppearance(profile, id)])),
-  read(look) {
-    try {
-      return unlessEmpty(normalizeMailboxAppearance(look));
-    } catch {
-      return undefined;
-    }
-  },
+  read: (look) => unlessRefused(() => unlessEmpty(normalizeMailboxAppearance(look))),
   merge: fieldsOf(),
 });
 

@@ -1,12 +1,10 @@
 import {
-  MAX_SEARCH_NAME,
   MAX_SEARCHES,
   publicSavedSearches,
   type SavedSearch,
-  sameSearchName,
+  withOwnNames,
 } from '../../../shared/search/saved-search.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { sameJson } from '../../kit/json-document.ts';
 import { sharedGroupIds } from './account-groups.ts';
 import { idOf, type SharedSetting } from './setting-contract.ts';
 import { SharedSettingsConflict } from './settings-conflict.ts';
@@ -39,25 +37,9 @@ export const savedSearches: SharedSetting<SavedSearch[]> = {
       !ids.has(id) && (accountId === undefined ? isShared && localGroupIds.has(groupId) : isOther(accountId));
     const searches = [...incoming, ...publicSavedSearches(stored).filter(stays)];
     if (searches.length <= MAX_SEARCHES) return searches;
-    if (isShared) throw new SharedSettingsConflict(false);
+    if (isShared) throw new SharedSettingsConflict();
     throw new UserError('При объединении получилось больше 30 сохранённых поисков.');
   },
 };
 
 const mergeSearches = listOf<SavedSearch>(whole, idOf);
-
-/** Two computers may have called different searches the same: the second is told apart by a number. */
-function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {
-  const kept: SavedSearch[] = [];
-  const find = (name: string) => kept.find((other) => sameSearchName(other.name, name));
-  for (const search of searches) {
-    if (sameJson(find(search.name)?.criteria, search.criteria)) continue;
-    let { name } = search;
-    for (let number = 2; find(name); number += 1) {
-      const ending = ` (${number})`;
-      name = search.name.slice(0, MAX_SEARCH_NAME - ending.length) + ending;
-    }
-    kept.push({ ...search, name });
-  }
-  return kept;
-}

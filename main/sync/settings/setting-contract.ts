@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { withChanges } from '../../kit/json-changes.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { MergeTerms, Versions } from './three-way.ts';
+import { eachVersion, type MergeTerms, type Versions } from './three-way.ts';
 
 /** One setting that travels between computers, with the accounts in the server copy. */
 export type SyncedSetting<Value extends object> = {
@@ -91,6 +91,19 @@ export function storedIn<Value extends object>(
 ): unknown {
   return isOfForm(holder[name], setting) ? holder[name] : setting.empty;
 }
+
+/** Section by section. One that a version lacks has nothing set in it. */
+export const mergeSections = (
+  settings: readonly (readonly [name: string, setting: Pick<SyncedSetting<object>, 'empty' | 'merge'>])[],
+  versions: Versions<object>,
+  terms: Omit<MergeTerms, 'way'>,
+): Record<string, object> =>
+  Object.fromEntries(
+    settings.map(([name, { empty, merge }]) => {
+      const sections = eachVersion(versions, (version) => (version as Record<string, object>)[name] ?? empty);
+      return [name, merge(sections, { ...terms, way: [name] })];
+    }),
+  );
 
 /** Settings on the service after a change. All else stays as other programs have written it. */
 export function changedSettings(

@@ -4,19 +4,15 @@ import { UserError } from '../../../shared/user-error.ts';
 export type Side = 'windows' | 'browser';
 
 export class SharedSettingsConflict extends UserError {
-  /** Whether the user can settle it by choosing a side. */
-  readonly canResolve: boolean;
-  /** Stands for all that the choice would be made from. */
+  /** Stands for all that a choice would be made from. Without it there is none to make. */
   readonly fingerprint: string | undefined;
-
   /** What the user is to choose between, in words. */
   readonly settings: string[];
 
-  constructor(canResolve: boolean, fingerprint?: string, settings: string[] = []) {
+  constructor(fingerprint?: string, settings: string[] = []) {
     super('Настройки почты изменились в Windows и браузере. Оба варианта сохранены.', {
       code: 'WORKSPACE_CONFLICT',
     });
-    this.canResolve = canResolve;
     this.fingerprint = fingerprint;
     this.settings = settings;
   }

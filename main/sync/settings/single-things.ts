@@ -1,7 +1,7 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, hashJson } from '../account-auto-sync.ts';
-import type { SyncedSetting } from './setting-contract.ts';
+import { mergeSections, type SyncedSetting } from './setting-contract.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 import {
   type Choose,
@@ -84,14 +84,16 @@ export function planSettings(
 
   function merge(side: 'own' | 'theirs'): Compared {
     const before = side === 'own' ? own : copy;
-    const choice = { side, choose: chooseFor(side), isFirst, isUnread, beside: beside?.[side] };
-    const changed = SECTIONS.flatMap((entry) => {
-      const [section, { empty }] = entry;
-      if (!own[section] && !copy[section]) return [];
-      const merged = mergeSection(entry, [agreedElsewhere, own, copy], choice as Omit<MergeTerms, 'way'>);
-      return sameJson(merged, before[section] ?? empty) ? [] : [[section, merged]];
-    });
-    return Object.fromEntries(changed);
+    const present = SECTIONS.filter(([name]) => own[name] || copy[name]);
+    const merged = mergeSections(present, { base: agreedElsewhere, own, theirs: copy }, {
+      side,
+      choose: chooseFor(side),
+      isFirst,
+      isUnread,
+      beside: beside?.[side],
+    } as Omit<MergeTerms, 'way'>);
+    const changed = present.filter(([name, { empty }]) => !sameJson(merged[name], before[name] ?? empty));
+    return Object.fromEntries(changed.map(([name]) => [name, merged[name]]));
   }
   const pull = merge('own');
   return isAlike
@@ -213,17 +215,7 @@ function visitThings(
   copy: Compared,
   visit: (way: Way, versions: Versions<unknown>) => void,
 ): void {
-  const terms = { side: 'own', choose: (({ own: value }) => value) as Choose, visit } as const;
-  for (const entry of SECTIONS) {
-    if (own[entry[0]] || copy[entry[0]]) mergeSection(entry, [{}, own, copy], terms);
-  }
-}
-
-function mergeSection(
-  [section, { empty, merge }]: (typeof SECTIONS)[number],
-  settings: [base: Compared, own: Compared, copy: Compared],
-  terms: Omit<MergeTerms, 'way'>,
-): object {
-  const [base, own, copy] = settings.map((version) => version[section] ?? empty) as [object, object, object];
-  return merge({ base, own, theirs: copy }, { ...terms, way: [section] });
+  const present = SECTIONS.filter(([name]) => own[name] || copy[name]);
+  const choose: Choose = ({ own: value }) => value;
+  mergeSections(present, { base: {}, own, theirs: copy }, { side: 'own', choose, visit });
 }

@@ -38,16 +38,6 @@ export function within<Value>(
   };
 }
 
-/** Whether a check that throws lets it pass. */
-export function passes(check: () => unknown): boolean {
-  try {
-    check();
-    return true;
-  } catch {
-    return false;
-  }
-}
-
 export const isWithin = (way: Way, around: Way) => around.every((step, index) => way[index] === step);
 
 export function eachVersion<Value, Result>(

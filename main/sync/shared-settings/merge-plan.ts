@@ -186,7 +186,7 @@ function settleConflict(
   const fingerprint = hash('sha256', stableJson([names, asked]));
   if (resolution?.fingerprint === fingerprint) return { ...merge(resolution.side), conflict: undefined };
   const labels = names.map((name) => settingsInDocument[name as keyof WorkspaceProjection].label);
-  return { ...found, conflict: new SharedSettingsConflict(true, fingerprint, labels) };
+  return { ...found, conflict: new SharedSettingsConflict(fingerprint, labels) };
 }
 
 /** Stores what a plan has brought about. False when it no longer fits the profile: the next one knows our write again. */
@@ -218,7 +218,7 @@ function participantsOf(
   revision: number,
 ): Participants & Pick<MergePlan, 'isReset'> {
   const { sync, workspaceSync: record } = profile;
-  if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict(false);
+  if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict();
   // A computer that has never shared anything brings what it has.
   const isReset = Boolean(record && hasBegunAnew(record, { dataGeneration: sync?.dataGeneration, revision }));
   const refs = accountRefs(profile, isReset);

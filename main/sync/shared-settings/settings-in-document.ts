@@ -8,13 +8,14 @@ import {
   idOf,
   isOfForm,
   type MailboxRefs,
+  mergeSections,
   type Participants,
   type Place,
   type SharedSetting,
   storedIn,
 } from '../settings/setting-contract.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
+import type { MergeTerms, Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
@@ -55,16 +56,8 @@ export function withoutSupersededLegacySettings(
   });
 }
 
-export const mergeShared = (
-  versions: Versions<WorkspaceProjection>,
-  terms: Omit<MergeTerms, 'way'>,
-): WorkspaceProjection =>
-  project((name, setting) =>
-    setting.merge(
-      eachVersion(versions, (settings) => sectionOf(settings, name)),
-      { ...terms, way: [name] },
-    ),
-  );
+export const mergeShared = (versions: Versions<WorkspaceProjection>, terms: Omit<MergeTerms, 'way'>) =>
+  mergeSections(SETTINGS, versions, terms) as WorkspaceProjection;
 
 export const remoteState = (
   document: WorkspaceDocument,

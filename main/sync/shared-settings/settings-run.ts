@@ -48,7 +48,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
         if (!(error instanceof DocumentRequestError && error.status === 409)) throw error;
       }
     }
-    throw new SharedSettingsConflict(false);
+    throw new SharedSettingsConflict();
   };
 }
 

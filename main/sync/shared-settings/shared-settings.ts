@@ -65,7 +65,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
 
   function note(session: SyncSession, failure: unknown, changedProfile: boolean): void {
     const previous = outcome;
-    const conflict = failure instanceof SharedSettingsConflict && failure.canResolve ? failure : undefined;
+    const conflict = failure instanceof SharedSettingsConflict && failure.fingerprint ? failure : undefined;
     outcome = { session, failure, error: errorText(failure), conflict };
     const { error, conflict: known } = previous ?? {};
     const isNews = error !== outcome.error || known?.fingerprint !== conflict?.fingerprint;
