@@ -182,7 +182,8 @@ test.each([
   expect(await vault.exists()).toBe(false);
 });
 
-test.skipIf(isWindows)('a write that the disk cannot hold leaves the old file', async () => {
+test('a write that the disk cannot hold leaves the old file', async ({ skip }) => {
+  skip(isWindows, 'Windows has no limit on the size of a file that could play a full disk.');
   await createVault({ path, secrets }).write({ accounts: [], name: 'old' });
   const writeMore = `
     import { replaceFile } from ${JSON.stringify(import.meta.resolve('../kit/replace-file.ts'))};

@@ -14,7 +14,8 @@ const refOf = (message: MessageSummary | undefined) => {
   return { accountId, ...messagePlace(message) };
 };
 
-test.skipIf(!hasCourier)('mail on Courier is listed, read, marked and sorted into folders', async () => {
+test('mail on Courier is listed, read, marked and sorted into folders', async ({ skip }) => {
+  skip(!hasCourier, 'The mail server Courier is not installed here.');
   await using server = await startCourier();
   const account = testAccount({ email: 'anna@velmora.test', password: 'secret' }, server);
   await withClient(mailServiceContext(), account, async (client) => {

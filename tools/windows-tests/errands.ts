@@ -7,7 +7,12 @@ import { freePort } from '../../tests/mail-servers/free-port.ts';
 import { serveLocally } from '../../tests/serve-locally.ts';
 
 /** How one test went under Windows' Node. */
-export type TestOutcome = { name: string; state: 'passed' | 'failed' | 'skipped'; problems: string[] };
+export type TestOutcome = {
+  name: string;
+  state: 'passed' | 'failed' | 'skipped';
+  /** Why it failed or was skipped. */
+  problems: string[];
+};
 
 /** What the tests under wine ask of this side. */
 export type Errand =

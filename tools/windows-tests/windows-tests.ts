@@ -14,8 +14,12 @@ const TESTED = [
   'main/{accounts,archive,compose,kit,profile,window}/**/*.test.ts',
   'main/{mail,mailbox,changes,gmail,calendar}/**/*.test.ts',
 ];
-/** A shell script takes the place of Windows' own programs in these. */
-const OTHERS = ['**/windows-{powershell,secret}.test.ts'];
+const OTHERS = [
+  // A shell script takes the place of Windows' own programs.
+  '**/windows-{powershell,secret}.test.ts',
+  // Looks only at the texts of a package, which are the same everywhere.
+  '**/imap-library.test.ts',
+];
 const MAX_RUNNERS = 4;
 
 const root = join(import.meta.dirname, '../..');
@@ -49,7 +53,7 @@ try {
   await errands.close();
   computer.shutDown();
 }
-console.log(`\n${count.passed} passed, ${count.failed} failed`);
+console.log(`\n${count.passed} passed, ${count.failed} failed, ${count.skipped} skipped`);
 process.exit(count.failed > 0 || count.passed === 0 ? 1 : 0);
 
 /** A test may take its whole process down; the other files are run all the same. */
@@ -71,11 +75,11 @@ async function keepRunning(runner: string): Promise<void> {
 }
 
 function report(runner: string, tests: readonly TestOutcome[]): void {
-  const failed = tests.filter(({ state }) => state === 'failed');
-  for (const { state } of tests) count[state] += 1;
-  console.log(`${failed.length > 0 ? 'FAILED' : 'passed'} ${running.get(runner)}`);
-  for (const { name, problems } of failed) {
-    console.log(`  ${name}\n${problems.join('\n').replace(/^/gm, '    ')}`);
+  const hasFailed = tests.some(({ state }) => state === 'failed');
+  console.log(`${hasFailed ? 'FAILED' : 'passed'} ${running.get(runner)}`);
+  for (const { name, state, problems } of tests) {
+    count[state] += 1;
+    if (state !== 'passed') console.log(`  ${state}: ${name}\n${problems.join('\n').replace(/^/gm, '    ')}`);
   }
   running.delete(runner);
 }

@@ -207,7 +207,8 @@ test('an archive that could only be read takes letters again as soon as it may b
   expect((await isStored()) || (await isStored())).toBe(true);
 });
 
-test.skipIf(process.platform !== 'linux')('on a full disk stored letters can still be read', async () => {
+test('on a full disk stored letters can still be read', async ({ skip }) => {
+  skip(process.platform !== 'linux', 'Only Linux lets a test have a small disk of its own.');
   await using test = await openTestArchive();
   // The small disk is gone with the program.
   const onSmallDisk = 'mount -t tmpfs -o size=2M tmpfs "$TMPDIR"; exec "$@"';

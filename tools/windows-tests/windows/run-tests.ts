@@ -25,6 +25,9 @@ mkdirSync(process.env.TEMP, { recursive: true });
 
 // Vitest's functions look for their settings here.
 Object.assign(globalThis, { __vitest_worker__: { config: settings } });
+// Otherwise a test with a clock of its own would also stop the waits around it.
+const { setSafeTimers } = await import('@vitest/utils/timers');
+setSafeTimers();
 const { startTests } = await import('@vitest/runner');
 const { getNames, getTests } = await import('@vitest/runner/utils');
 const { vi } = await import('vitest');
@@ -69,10 +72,12 @@ process.exit(0);
 function outcomes(file: File): TestOutcome[] {
   const tests = getTests(file).map((test): TestOutcome => {
     const isRun = test.mode === 'run' && test.result?.state !== 'skip';
+    // Its type lacks the reason that a test gives for being skipped.
+    const { note, errors = [] }: { note?: string; errors?: unknown[] } = test.result ?? {};
     return {
       name: getNames(test).slice(1).join(' > '),
       state: test.result?.state === 'pass' ? 'passed' : isRun ? 'failed' : 'skipped',
-      problems: (test.result?.errors ?? []).map(explain),
+      problems: note ? [note] : errors.map(explain),
     };
   });
   const problems = [...(file.result?.errors ?? []), ...outside].map(explain);
