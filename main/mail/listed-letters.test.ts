@@ -110,3 +110,23 @@ test('a letter that one reply lacks is there in the next list', async () => {
   };
   expect([await list(), await list()]).toEqual([[2], [2, 1]]);
 });
+
+test('the list of a server that was set back shows what has come since, though its counts are as before', async () => {
+  await using server = await startDovecot({ users: [user] });
+  await server.addMessages(user.email, 'INBOX', [letter('old')]);
+  const mail = createMailService();
+  const list = async () => {
+    const options = { folder: 'INBOX', headersOnly: true };
+    return (await mail.listMessages(testAccount(user, server), options)).messages.map(
+      ({ subject }) => subject,
+    );
+  };
+  await list();
+  await server.backUp(user.email);
+  const receivedAt = (minute: number) => new Date(Date.UTC(2026, 5, 1, 10, minute));
+  await server.addMessages(user.email, 'INBOX', [{ ...letter('lost'), receivedAt: receivedAt(1) }]);
+  expect(await list()).toEqual(['lost', 'old']);
+  await server.restore(user.email);
+  await server.addMessages(user.email, 'INBOX', [{ ...letter('new'), receivedAt: receivedAt(2) }]);
+  expect(await list()).toEqual(['new', 'old']);
+});

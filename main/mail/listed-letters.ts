@@ -16,6 +16,8 @@ type ShownFolder = {
   version: string | undefined;
   /** Until then nothing is asked again of the same version. */
   trustedUntil: number;
+  /** The connection that the version was told on. A server that was restored from a backup meanwhile has ended it. */
+  toldOn?: Pick<ImapClient, 'isOpen'>;
   /** The newest letters of that version, as they were asked for. */
   newest?: { range: string; rows: FetchedMessage[] };
 };
@@ -75,7 +77,8 @@ export class ListedLetters {
     return rows;
   }
 
-  #openFolder({ mailbox }: ImapClient, { id, username, imap }: DirectAccount): ShownFolder | undefined {
+  #openFolder(client: ImapClient, { id, username, imap }: DirectAccount): ShownFolder | undefined {
+    const { mailbox } = client;
     if (!mailbox?.uidValidity) return undefined;
     // On another server the same numbers name other letters.
     const key = JSON.stringify([id, username, imap.host, imap.port, mailbox.path]);
@@ -86,10 +89,12 @@ export class ListedLetters {
         ? before
         : { uidValidity, letters: new Map(), marks: new Map(), version: undefined, trustedUntil: 0 };
     const version = versionOf(mailbox);
-    const isTrusted = version !== undefined && !isPauseOver(folder.trustedUntil, TRUST_MS);
+    const isTrusted =
+      version !== undefined && folder.toldOn?.isOpen === true && !isPauseOver(folder.trustedUntil, TRUST_MS);
     if (!isTrusted || version !== folder.version) {
       folder.version = version;
       folder.trustedUntil = Date.now() + TRUST_MS;
+      folder.toldOn = client;
       folder.marks.clear();
       delete folder.newest;
     }

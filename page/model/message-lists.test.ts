@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { listedMessage } from '../testing/listed-message.ts';
-import { sortMessageSummaries } from './message-lists.ts';
+import { fillMissingPreviews, sortMessageSummaries } from './message-lists.ts';
 
 test('letters of one moment stand in the Russian order of their accounts and folders, the newest number first', () => {
   const inOrder = ['7', '7-e', '70', 'b07d-9a', 'b07d9', 'Ёлка', 'work', 'Work'].flatMap((accountId) =>
@@ -13,4 +13,12 @@ test('letters of one moment stand in the Russian order of their accounts and fol
     (a, b) => compare(a.accountId, b.accountId) || compare(a.folder, b.folder) || b.uid - a.uid,
   );
   expect(sortMessageSummaries(inOrder.toReversed())).toEqual(expected);
+});
+
+test('a row without a preview takes the one that was known, but never that of another letter', () => {
+  const known = listedMessage(1, { messageId: '<a@x>', preview: 'Добрый день!' });
+  const row = { ...known, preview: '' };
+  expect(fillMissingPreviews([row], [known])).toEqual([known]);
+  const other = { ...row, messageId: '<b@x>' };
+  expect(fillMissingPreviews([other], [known])).toEqual([other]);
 });

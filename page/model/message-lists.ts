@@ -56,7 +56,8 @@ export function fillMissingPreviews<Message extends Listed>(
   let filled = false;
   const result = messages.map((message) => {
     const source = hasKnownText(message) ? undefined : known.get(messageKey(message));
-    if (!source) return message;
+    // After a mail server was restored from a backup, the same place holds another letter.
+    if (!source || source.messageId !== message.messageId) return message;
     filled = true;
     return source.preview ? { ...message, preview: source.preview } : { ...message, text: '' };
   });

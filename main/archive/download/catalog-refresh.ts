@@ -59,8 +59,9 @@ export async function refreshCatalog(
   const mayBeRenamed = gone.size > 0 && !paths.isSubsetOf(storedPaths);
   if (mayBeRenamed) await current(removedFolders.note(id, [...gone]));
   else for (const path of gone) await current(archive.removeFolder(id, path));
-  await current(archive.replaceFolders(id, live));
+  const hasChanged = !isDeepStrictEqual(stored, live);
+  if (hasChanged) await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
   jobs.noteListed(id, listed, listedAt);
-  if (!isDeepStrictEqual(stored, live)) onChange();
+  if (hasChanged) onChange();
 }

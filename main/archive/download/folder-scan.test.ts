@@ -36,7 +36,7 @@ async function scanToEnd({ mail, account, archive, ...copy }: Copy): Promise<Ima
   const wishes = { retriesFailures: false, wanted: [], myTurn: async () => {} };
   const told = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
   const step = { archive, mail, account, path, signal, listed, ...wishes, ...told, ...copy };
-  while (await scanFolder(step));
+  while ((await scanFolder(step)) === 'more');
   return (await archive.getFolder(account.id, path)) as ImapFolderState;
 }
 

@@ -68,6 +68,9 @@ export type FolderStep = {
   onFetched: () => void;
 };
 
+/** Whether there is more to do. For a folder that is `unchanged` the server need not even be asked. */
+type ScanEnd = 'more' | 'done' | 'unchanged';
+
 type Progress = Pick<ImapFolderState, 'headUid' | 'backfillTo'>;
 /** What to download next and how far the folder will have come with it. */
 type NextRange = { listed: ListedRange; progress: Progress };
@@ -76,16 +79,16 @@ type NextRange = { listed: ListedRange; progress: Progress };
  * Brings the copy of one folder one step further and tells whether there is more to do. The first download goes from
  * the newest message to the oldest; what arrives meanwhile lies above the head and goes first.
  */
-export async function scanFolder(step: FolderStep): Promise<boolean> {
+export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
   const { archive, mail, account, path, signal, onForeignCopy, onFetched } = step;
   const stored = (await intactRecord(archive.getFolder(account.id, path))) as ImapFolderState | null;
   signal.throwIfAborted();
   if (stored && archiveMethodChanged(account, stored)) throw new UserError(preservedMethodArchive);
   if (stored && !matchesMailboxIdentity(account, stored.mailboxId)) {
     onForeignCopy();
-    return false;
+    return 'done';
   }
-  if (stored && isAsListed(stored, step)) return false;
+  if (stored && isAsListed(stored, step)) return 'unchanged';
   let scan = undefined as FolderScan | undefined;
   const askedAt = performance.now();
   const fetch = async (window: ArchiveMailboxWindow) => {
@@ -100,7 +103,7 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
   try {
     const fetched = await mail.withArchiveMailbox(account, path, fetch, signal);
     onFetched();
-    return await fetched.finish();
+    return (await fetched.finish()) ? 'more' : 'done';
   } finally {
     // Nothing of a step may go on after it.
     await scan?.settled();

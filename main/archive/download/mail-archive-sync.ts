@@ -36,6 +36,8 @@ export type MailArchiveSync = Required<MailArchiveWorker> & {
   connectionChanged(accountId: string): void;
 };
 
+/** The folder list tells sooner when a folder has changed. */
+const UNCHANGED_REST_MS = 30 * REFRESH_MS;
 /** After a server has refused because it was asked for too much. */
 const LIMIT_REST_MS = 15 * REFRESH_MS;
 const RESTS_TODAY =
@@ -116,7 +118,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       const removedLetters = await removedFolders.lettersFor(account.id, path);
       const allowance = await allowanceOf(account);
       let isForeign = false;
-      const hasMore = await scanFolder({
+      const end = await scanFolder({
         archive,
         mail,
         account,
@@ -143,14 +145,15 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           );
         },
       }).finally(() => Promise.allSettled([removedLetters.dropTaken(), allowance?.save()]));
-      job.isWhole = !hasMore && !isForeign;
+      job.isWhole = end !== 'more' && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
       // What can't be deleted now is tried again after the next step.
       if (folderJobs.every(({ isWhole, error }) => isWhole || error !== undefined)) {
         await removedFolders.end(account.id, (known) => jobs.folders(account.id).has(known)).catch(() => {});
       }
       if (folderJobs.every(({ isWhole }) => isWhole)) await otherCopy?.end(account).catch(() => {});
-      return hasMore && !allowance?.isUsedUp('history') ? CONTINUE_MS : REFRESH_MS;
+      if (end === 'unchanged') return UNCHANGED_REST_MS;
+      return end === 'more' && !allowance?.isUsedUp('history') ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {
       job.wanted.push(...wanted);
       job.wasTouched ||= wasTouched;
