@@ -3,8 +3,11 @@ import { TLSSocket } from 'node:tls';
 import { serveLocally } from '../serve-locally.ts';
 import { trustedCertificate } from './certificate.ts';
 
-/** "hang" never answers, "flood" never ends its answer, "stop reading" answers as ever and then takes nothing more. */
-type Trouble = 'hang' | 'flood' | 'stop reading';
+/**
+ * "hang" never answers, "flood" never ends its answer, "stop reading" answers as ever and then takes nothing more. A code
+ * with its text is a refusal.
+ */
+type Trouble = 'hang' | 'flood' | 'stop reading' | `${number} ${string}`;
 /** "." is the end of the letter, "TLS" what follows the consent to STARTTLS. */
 type Moment = 'greeting' | 'EHLO' | 'STARTTLS' | 'TLS' | 'AUTH' | 'MAIL' | 'RCPT' | 'DATA' | '.';
 
@@ -17,7 +20,7 @@ const ANSWERS: Partial<Record<string, string>> = {
 };
 const ENDLESS = '250-One moment\r\n'.repeat(1_000);
 
-/** An SMTP server that gets stuck at one moment of the sending. It begins without encryption and offers STARTTLS. */
+/** An SMTP server that gets stuck or refuses at one moment of the sending. It begins without encryption and offers STARTTLS. */
 export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
   const { cert, key } = await trustedCertificate();
 
@@ -41,6 +44,7 @@ export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
     function answer(command: string) {
       if (command === moment && trouble !== 'stop reading') {
         if (trouble === 'flood') flood(socket);
+        else if (trouble !== 'hang') socket.write(`${trouble}\r\n`);
         return;
       }
       const features = isSecure ? 'AUTH PLAIN' : 'STARTTLS';

@@ -235,6 +235,22 @@ test.concurrent.each([
 });
 
 test.each([
+  ['AUTH', '454 4.7.0 Too many login attempts, please try again later.', 'ограничил отправку'],
+  ['AUTH', '454 4.7.0 Temporary authentication failure', 'временно не принимает вход'],
+  ['AUTH', '535 5.7.8 Username and Password not accepted', 'Проверьте имя пользователя, пароль'],
+  ['MAIL', '550 5.4.5 Daily user sending limit exceeded.', 'ограничил отправку'],
+  ['.', '552 5.3.4 Your message exceeded our message size limits.', 'отклонил письмо'],
+] as const)(
+  'a server that answers "%s" with "%s" is told apart from others',
+  async (moment, answer, text) => {
+    await using refusing = await startScriptedSmtp(moment, answer);
+    const { host, port, secure } = refusing;
+    const sending = sendMessage(context, { ...account, smtp: { host, port, secure } }, letter);
+    await expect(sending).rejects.toThrow(text);
+  },
+);
+
+test.each([
   ['greeting', UnreachedServer],
   ['.', UnconfirmedDelivery],
 ] as const)(
