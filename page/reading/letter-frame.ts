@@ -6,6 +6,7 @@ import {
   type Tell,
   type ToFrame,
 } from './frame/messages.ts';
+import { isLetterKey, isPageKey } from './frame/passed-keys.ts';
 import { leaveLetterProcess, prepareLetterFrame, takeLetterFrame } from './letter-process.ts';
 import { mayOpenLink } from './link-clicks.ts';
 import { pageFonts } from './page-fonts.ts';
@@ -126,8 +127,8 @@ export class LetterFrame {
       },
       hitPlace: (top) => scrollTo(this.#element, top),
       link: (address) => void this.#openLink(address),
-      letterKey: (key) => pressKey(this.#element, key),
-      pageKey: (key) => pressKey(document, key),
+      letterKey: (key) => void (isLetterKey(key) && pressKey(this.#element, key)),
+      pageKey: (key) => void (isPageKey(key) && pressKey(document, key)),
       fine: () => {
         this.#unanswered = 0;
       },

@@ -148,7 +148,7 @@ test('only what a letter may consist of is built, and its links open outside', a
   expect(shownLetter().URL).toBe('about:srcdoc');
 });
 
-test('the process of a letter opens only what stands in the letter, after a click there', async () => {
+test('the process of a letter opens only its links, after a click there, and presses no keys that delete', async () => {
   openLink.mockClear();
   let page: MessagePort | undefined;
   const Channel = MessageChannel;
@@ -162,8 +162,9 @@ test('the process of a letter opens only what stands in the letter, after a clic
   );
   await shown('Вход');
   opening.mockRestore();
-  const ask = (address: string) =>
-    page?.onmessage?.(new MessageEvent('message', { data: ['link', address] }));
+  const say = (name: string, value: unknown) =>
+    page?.onmessage?.(new MessageEvent('message', { data: [name, value] }));
+  const ask = (address: string) => say('link', address);
   // Longer than the page takes for a click to have been late.
   const settled = () => new Promise((resolve) => setTimeout(resolve, 500));
   ask('https://a.example/');
@@ -172,6 +173,10 @@ test('the process of a letter opens only what stands in the letter, after a clic
   ask('https://a.example/?mail=secret');
   await settled();
   expect(openLink).not.toHaveBeenCalled();
+  const pressed = vi.fn();
+  document.addEventListener('keydown', pressed, { once: true });
+  for (const name of ['letterKey', 'pageKey']) say(name, { key: 'Delete' });
+  expect(pressed).not.toHaveBeenCalled();
   await clickInLetter(() => shownLetter().links[0]);
   await expect.poll(() => openLink.mock.calls).toEqual([['https://a.example/']]);
 });
