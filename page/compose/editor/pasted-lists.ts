@@ -37,7 +37,8 @@ function innerList(list: Element, level: string): Element {
   return inner;
 }
 
-const MARKED_LINE = /^(\(?(?:\d+|\p{L}|[ivxlc]+)(?:[.)]\d+)*[.)]*|[^\p{L}\p{N}]{1,2}) (.+)$/iu;
+/** "1.", "а)", "3.1" and the like, and the words after it. */
+const MARKED_LINE = /^(\(?(?:\d+|\p{L}|[ivxlc]+)[.)]|\d+(?:\.\d+)+[.)]?) (.+)$/iu;
 
 /** How far the plain text is searched for the next item. */
 const REACH = 300;

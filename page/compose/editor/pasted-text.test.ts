@@ -59,7 +59,7 @@ ${wordItem(1, '3.', 'Порядок')}${wordItem(2, '3.1.', 'Аванс')}${word
   {
     from: 'LibreOffice Writer',
     plain:
-      'Заказчик: смотри приложение\n    3. Порядок расчётов\n        3.1. Аванс 30 %\n    4. Срок\n\nМежду\n',
+      'Заказчик: смотри приложение\nИ Порядок расчётов\n    3. Порядок расчётов\n        3.1. Аванс 30 %\n    4. Срок\n\nМежду\n',
     html: `<html><head><style type="text/css">p { margin-bottom: 0.1in }</style></head><body><p style="line-height: 100%; margin-bottom: 0in">Заказчик:
 смотри <a href="https://a.example/x">приложение</a></p>
 <ol start="3">
