@@ -282,6 +282,23 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
     ]);
 });
 
+test('a list pasted into a sentence keeps its numbers, a word out of a heading joins the sentence', async () => {
+  const letter = await openEditor({ blocks: [paragraph('Нужно: сегодня')] });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{Home}{ArrowRight>7/}');
+  paste({ 'text/html': '<ol><li>свет<li>звук</ol>' });
+  await userEvent.keyboard('1 ');
+  await navigator.clipboard.write([new ClipboardItem({ 'text/html': '<h2>раз</h2>', 'text/plain': 'раз ' })]);
+  await userEvent.keyboard('{Control>}v{/Control}');
+  await expect
+    .poll(letter.blocks)
+    .toEqual([
+      paragraph('Нужно: '),
+      { type: 'numbered-list', items: ['свет', 'звук'] },
+      paragraph('1 раз сегодня'),
+    ]);
+});
+
 test('words go on below a link or a table, however one gets there, and never into an address or a cell', async () => {
   const link: ComposeBlock = { type: 'link', text: 'Счёт', url: 'https://a.example/1' };
   const letter = await openEditor({ blocks: [paragraph('')] });

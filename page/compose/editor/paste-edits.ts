@@ -6,9 +6,10 @@ import {
 } from '../../../shared/compose/compose-document.ts';
 import { type BlockEdit, END, type FieldPlace } from './block-edits.ts';
 import type { BlockOf } from './block-input.tsx';
-import { isCode, isListBlock, newParagraph } from './blocks.ts';
+import { isCode, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
 import { listLines, splitItem } from './list-edits.ts';
+import { itemsOf, itemText } from './list-items.ts';
 import { partsToBlocks } from './pasted-blocks.ts';
 import type { PastedPart } from './pasted-parts.ts';
 import { pastedParts, pastedText } from './pasted-text.ts';
@@ -39,7 +40,10 @@ export function pasteInto(
   }
   const { index, field, start, end } = place;
   const range = selected ?? { from: { index, field, offset: start }, to: { index, field, offset: end } };
-  const parts = copied ?? (takesBlocks ? partsToBlocks(read) : []);
+  const isTitle = read.length === 1 && read[0]?.type.startsWith('heading');
+  // Words out of a heading join the sentence that they are put into.
+  if (!selected && !copied && isTitle && start + place.text.length - end > 0) return undefined;
+  const parts = copied ?? (takesBlocks ? apart(partsToBlocks(read), blocks, range) : []);
   if (hasForm(parts, copied !== undefined)) {
     const edit = replaceRange(blocks, range, parts);
     return edit.blocks.length > COMPOSE_BLOCKS_MAX
@@ -47,6 +51,21 @@ export function pasteInto(
       : edit;
   }
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
+}
+
+/** A list or a heading that comes with more than itself begins and ends beside the text around it, not within. */
+function apart(parts: Blocks, blocks: Blocks, { from, to }: TextRange): Blocks {
+  const [first, last] = [parts[0], parts.at(-1)];
+  if (!first || !last || (parts.length === 1 && !(isListBlock(first) && first.items.length > 1)))
+    return parts;
+  const followsText = first.type !== 'paragraph' && from.offset > 0;
+  const leadsText = last.type !== 'paragraph' && to.offset < textOf(blocks[to.index], to.field).length;
+  return [...(followsText ? [newParagraph()] : []), ...parts, ...(leadsText ? [newParagraph()] : [])];
+}
+
+function textOf(block: ComposeBlock | undefined, field: number): string {
+  if (!block) return '';
+  return isListBlock(block) ? itemText(itemsOf(block)[field] ?? '') : isTextBlock(block) ? block.text : '';
 }
 
 /** A long document has more paragraphs than a letter has blocks, but a block can hold many of them. */
