@@ -1,4 +1,4 @@
-/** An account takes the colour at its position in the account list, a sender the one of the message's UID. */
+/** An account's colour follows from its position in the list, a sender's from the message's UID. */
 export const ACCOUNT_COLORS = ['#5b73d8', '#b2743d', '#8f68b7', '#3d897d', '#a75d75'] as const;
 
 export function colorAt(index: number): string {

@@ -14,7 +14,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import './account-forms.css';
 
 type Props = {
-  /** Absent for a new group. */
+  /** Undefined for a new group. */
   group: AccountGroup | undefined;
   groups: readonly AccountGroup[];
   accounts: readonly PublicMailAccount[];
@@ -117,7 +117,7 @@ export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }:
   );
 }
 
-/** Every group but the edited one and those below it. */
+/** All groups except the edited one and its subgroups. */
 function possibleParents(group: AccountGroup | undefined, groups: readonly AccountGroup[]) {
   const byId = new Map(groups.map((candidate) => [candidate.id, candidate]));
   return groups

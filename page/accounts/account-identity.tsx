@@ -5,12 +5,12 @@ import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { TextField } from '../kit/text-field.tsx';
 
-/** The name and mark of an account while they are being edited. */
 export function useIdentity(account: PublicMailAccount) {
   const [name, setName] = useState(account.displayName);
   const [mark, setMark] = useState(editedBadge(account));
   const displayName = name.trim();
-  // An unchanged mark isn't sent: the main process takes a sent one for an edit that needs no connection test.
+  // An unchanged mark isn't sent, because the main process would treat the edit as one of the mark and skip the
+  // connection test.
   const { emoji, color } = mark;
   const badge: Pick<UpdateAccountInput, 'emoji' | 'color'> = {
     ...(emoji.trim() !== (account.emoji ?? '') && { emoji: emoji.trim() }),

@@ -13,13 +13,13 @@ export type AccountDialogProps = {
   onSaved: (message?: string) => Promise<void>;
   onClose: () => void;
 };
-/** Of a mailbox that signs in on this computer. */
+/** For a mailbox that signs in on this computer. */
 export type LocalAccountDialogProps = AccountDialogProps & {
-  /** Leads to connecting it on all devices, where that is possible. */
+  /** Opens the settings for all devices, if the mailbox can be connected there. */
   onCloudSignIn: (() => void) | undefined;
 };
 
-/** The settings of one mailbox; which ones there are depends on how it signs in. */
+/** Chooses the settings dialog that fits how the mailbox signs in. */
 export default function AccountSettingsDialog(props: DialogProps<'accountSettings'>) {
   const { workspace, request, onClose } = props;
   const { accounts, mailConnections, sync } = useWorkspace().state.snapshot;

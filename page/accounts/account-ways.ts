@@ -9,24 +9,24 @@ import {
   matchProviderPreset,
 } from './provider-presets.ts';
 
-/** What the user has chosen in the settings of a mailbox since they were opened. */
+/** The choices made since the settings were opened. */
 export type ChosenWay = {
-  /** The browser instead of the password. */
+  /** Sign in through the browser instead of with a password. */
   browser: boolean;
-  /** An application password instead of the browser. */
+  /** Use an application password instead of the browser. */
   appPassword: boolean;
-  /** The sync service instead of this computer. */
+  /** Connect through the sync service instead of this computer. */
   allDevices: boolean;
 };
 
 type AccountWays = {
-  /** Which settings the mailbox has: of how it signs in now, or of the way that was chosen. */
+  /** The dialog for the current or the newly chosen way of signing in. */
   screen: 'cloud' | 'microsoft' | 'browser' | 'password';
-  /** As what the sync service connects the mailbox, when it can take such ones at all. */
+  /** How the sync service can connect the mailbox, if at all. */
   cloudProvider: CloudProvider | undefined;
-  /** The sync service takes such a mailbox now. */
+  /** Whether the sync service currently accepts such mailboxes. */
   isOffered: boolean;
-  /** The sync service knows the servers of the mailbox's domain. */
+  /** Whether the sync service knows the servers of the mailbox's domain. */
   approvedImap: boolean;
   canMoveToAllDevices: boolean;
 };
@@ -53,7 +53,7 @@ export function accountWays(
   let screen: AccountWays['screen'] = 'password';
   if (cloudProvider && (cloudConnection || chosen.allDevices)) screen = 'cloud';
   else if (oauth || (provider === 'outlook' && chosen.browser)) screen = 'microsoft';
-  // The account has its password before the settings are done with it.
+  // The account gets its password while the settings are still open, so the dialog must not change then.
   else if (page && (authType || chosen.browser || chosen.appPassword)) screen = 'browser';
   return {
     screen,
@@ -64,7 +64,7 @@ export function accountWays(
   };
 }
 
-/** Whether the mailbox is opened exactly as its provider's own servers want it. */
+/** Whether the mailbox uses its provider's standard servers. */
 function hasPresetServers(account: PublicMailAccount): boolean {
   const { provider, imap, smtp } = account;
   if (!findProviderPreset(provider)) return false;

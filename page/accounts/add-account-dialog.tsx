@@ -27,9 +27,9 @@ import './account-forms.css';
 
 type Props = {
   capabilities: CloudMailCapabilities;
-  /** Given while signing in to the sync service would open more ways to connect. */
+  /** Set when signing in to sync would offer more ways to connect. */
   onSyncSettings: (() => void) | undefined;
-  /** The mailbox is connected; closes the dialog. */
+  /** Called when the mailbox is connected. Closes the dialog. */
   onAdded: () => Promise<void>;
   onClose: () => void;
 };
@@ -67,13 +67,13 @@ export function AddAccountDialog(props: Props) {
   const [form, setForm] = useState(EMPTY_CONNECT_FORM);
   const address = useRef<HTMLInputElement>(null);
   const { busy, failure, setFailure, run } = useSingleAction();
-  /** What the sync service offers may change while a sign-in waits in the browser; that one still has to end. */
+  /** The running sign-in keeps its settings, even if the sync service changes what it offers meanwhile. */
   const [started, setStarted] = useState<Connection>();
   const connection = (busy && started) || connectionOf(form, capabilities);
   const { way, signInName, waitsFor } = connection;
 
   const change = (fields: Partial<ConnectForm>) => setForm((current) => ({ ...current, ...fields }));
-  /** Another way to connect: what went wrong on the way before no longer matters. */
+  /** An error of the previous way to connect no longer applies. */
   function choose(fields: Partial<ConnectForm>) {
     setFailure('');
     change(fields);
@@ -83,7 +83,7 @@ export function AddAccountDialog(props: Props) {
     const isOther = provider !== form.provider;
     const emptied = { method: 'browser', onThisPc: false, password: '', loginOptions: {} } as const;
     flushSync(() => choose({ provider, isProviderChosen: true, ...(isOther && emptied) }));
-    // The next thing to type, when this provider asks for anything here.
+    // Focuses the next empty field, if this provider has one.
     address.current?.focus();
   }
 
@@ -91,7 +91,7 @@ export function AddAccountDialog(props: Props) {
     event.preventDefault();
     if (waitsFor) return;
     const matched = way === 'browser' || way === 'cloud' ? form : withOwnProvider(form);
-    // The form may ask for something else now.
+    // The provider of the address may need other fields, so the form is shown again instead of being sent.
     if (matched !== form) return choose(matched);
     void run(async () => {
       setStarted(connection);
@@ -101,7 +101,7 @@ export function AddAccountDialog(props: Props) {
     });
   }
 
-  /** A sign-in that waits in the browser is ended instead; its own failure then says so. */
+  /** While a sign-in waits in the browser, this button cancels it. The sign-in then reports its own end. */
   async function cancel() {
     if (!busy) return onClose();
     const operation = WAITING[way].cancel;

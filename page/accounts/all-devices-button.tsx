@@ -1,6 +1,6 @@
 type Props = { disabled: boolean; onClick: (() => void) | undefined };
 
-/** From the settings of a mailbox of this computer to those of all devices. */
+/** Switches from the settings of this computer to those of all devices. */
 export function AllDevicesButton({ disabled, onClick }: Props) {
   return (
     onClick && (

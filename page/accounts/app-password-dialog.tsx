@@ -12,13 +12,13 @@ import type { AccountDialogProps } from './account-settings-dialog.tsx';
 
 type Props = AccountDialogProps & { provider: BrowserSignInProvider };
 
-/** Where a provider explains how to create an application password. */
+/** The providers' instructions for creating an application password. */
 const APP_PASSWORD_HELP_PAGES: Readonly<Record<BrowserSignInProvider, string>> = {
   gmail: 'https://support.google.com/accounts/answer/185833',
   yandex: 'https://yandex.ru/support/id/authorization/app-passwords.html',
 };
 
-/** Opens a mailbox with an application password from now on, instead of through the browser. */
+/** Replaces the sign-in in the browser by an application password. */
 export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props) {
   const [password, setPassword] = useState('');
   const { busy, failure, setFailure, run } = useSingleAction();

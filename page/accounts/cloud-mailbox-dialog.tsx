@@ -24,18 +24,18 @@ import { accountManagedServers } from './mail-servers.ts';
 
 type Props = AccountDialogProps & {
   provider: CloudProvider;
-  /** The sync service takes such mailboxes now. */
+  /** Whether the sync service currently accepts such mailboxes. */
   isOffered: boolean;
-  /** The sync service knows the servers of the mailbox's domain. */
+  /** Whether the sync service knows the servers of the mailbox's domain. */
   approvedImap: boolean;
   capabilities: CloudMailCapabilities;
-  /** Given while nobody is signed in to the sync service. */
+  /** Set while nobody is signed in to sync. */
   onSyncSettings: (() => void) | undefined;
 };
 
 type Action = 'connect' | 'disconnect' | 'appearance';
 
-/** A mailbox that the sync service signs in to for all devices, or that is being handed over to it. */
+/** The settings of a mailbox that the sync service connects for all devices, or is about to. */
 export function CloudMailboxDialog(props: Props) {
   const { account, provider, isOffered, onSyncSettings, onSaved, onClose } = props;
   const { id: accountId, email, cloudConnection } = account;
@@ -53,7 +53,7 @@ export function CloudMailboxDialog(props: Props) {
   const isManaged = provider === 'custom';
   const form = connectionForm({ ...props, fields });
   const showsForm = form.canConnect && (cloudConnection?.status !== 'connected' || opened);
-  /** Then Enter connects; otherwise it saves the name and the mark. */
+  /** With this form, Enter connects the mailbox. Otherwise it saves the name and the mark. */
   const takesPassword = isManaged && showsForm;
   const isConnected = cloudConnection !== undefined && cloudConnection.status !== 'disconnected';
   const waitsForBrowser = busy && action === 'connect' && !isManaged;
@@ -103,7 +103,7 @@ export function CloudMailboxDialog(props: Props) {
     else if (isConnected && isChanged) saveAppearance(patch);
   }
 
-  /** A sign-in that waits in the browser is ended instead; its own failure then says so. */
+  /** While a sign-in waits in the browser, this button cancels it. The sign-in then reports its own end. */
   async function close() {
     if (!busy) return onClose();
     if (!waitsForBrowser) return;

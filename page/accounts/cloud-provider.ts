@@ -1,6 +1,6 @@
 import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
 
-/** As what the sync service connects a mailbox for all devices. */
+/** The kinds of mailboxes that the sync service can connect. */
 export type CloudProvider = 'outlook' | 'gmail' | 'yandex' | 'custom';
 
 const LABELS: Readonly<Record<CloudProvider, string>> = {

@@ -14,7 +14,7 @@ type Props = {
   onChange: (fields: Partial<ReconnectFields>) => void;
 };
 
-/** What the sync service must be told to sign in to a stored mailbox. */
+/** The fields that the sync service needs to sign in to a stored mailbox. */
 export function ReconnectForm({ provider, form, fields, isReconnected, busy, onChange }: Props) {
   return (
     <>

@@ -5,23 +5,22 @@ import type { ConnectCall } from './connect-call.ts';
 import { cleanLoginOptions, type LoginOptions } from './mail-servers.ts';
 import { findProviderPreset } from './provider-presets.ts';
 
-/** What is typed to hand a stored mailbox over to the sync service. */
 export type ReconnectFields = {
   password: string;
   servers: PersonalImapServers;
   login: LoginOptions;
-  /** Own servers although the sync service knows those of the domain. */
+  /** Use other servers than those that the sync service knows for the domain. */
   ownServers: boolean;
 };
 
 export type ConnectionForm = {
   canConnect: boolean;
-  /** Of an Outlook mailbox. */
+  /** Only for Outlook mailboxes. */
   mailbox: 'personal' | 'work';
   choosesServers: boolean;
-  /** The servers go along and can be changed here. */
+  /** Whether the servers are sent and can be edited. */
   sendsServers: boolean;
-  /** The provider's own servers need no fields. */
+  /** Set for providers with known servers, which need no fields. */
   hasPreset: boolean;
   needsPassword: boolean;
 };
@@ -41,7 +40,7 @@ export function connectionForm(circumstances: Circumstances): ConnectionForm {
   const { cloudConnection, oauth } = account;
   const isManaged = provider === 'custom';
   const mailbox = (provider === 'outlook' && (cloudConnection?.mailbox ?? oauth?.mailbox)) || 'personal';
-  // Once the service has changed the way of signing in, it keeps the servers that it has.
+  // Once the service has changed the way of signing in, it keeps its own servers.
   const takesServers = cloudConnection?.methodEpoch === undefined;
   const choosesServers =
     isManaged && approvedImap && personalImap && takesServers && !cloudConnection?.imapServers;
@@ -58,7 +57,7 @@ export function connectionForm(circumstances: Circumstances): ConnectionForm {
   };
 }
 
-/** The stored password may only go where it went until now. */
+/** The stored password may only be sent to the servers that it was stored for. */
 function areSavedServers({ imap, smtp }: PublicMailAccount, typed: PersonalImapServers): boolean {
   return (
     imap?.host === typed.imapHost.trim().toLowerCase() &&

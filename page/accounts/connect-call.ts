@@ -3,7 +3,6 @@ import type { AddAccountInput, ConnectMicrosoftInput } from '../../shared/accoun
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 
-/** The bridge operation that connects a mailbox, with its input. */
 export type ConnectCall =
   | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }
   | { operation: 'connectManagedImapMailbox'; input: ConnectManagedImapInput }
@@ -12,7 +11,7 @@ export type ConnectCall =
   | { operation: 'addAccount'; input: AddAccountInput };
 
 export async function connectMailbox({ operation, input }: ConnectCall): Promise<void> {
-  // The operation and its input belong together; the type of a lookup by name can't say so.
+  // TypeScript can't see that the operation and its input belong together.
   const connect = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;
   await connect(input);
 }

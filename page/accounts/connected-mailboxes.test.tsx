@@ -131,7 +131,7 @@ test('of several mailboxes those whose row was clicked stay here, and only those
   await expect.element(button('Повторить неудачные')).toHaveFocus();
 
   listShareableMailboxes.mockResolvedValue(mailboxes.slice(1, 2));
-  // Its answer was lost, and the service has it all the same.
+  // The answer was lost, but the service has connected the mailbox.
   const cloudConnection = { id: 'd', status: 'connected' } as const;
   snapshot.accounts = [...snapshot.accounts, { ...testAccount, id: 'd', cloudConnection }];
   snapshot.sync = { ...signedIn, userId: 'boris' };

@@ -14,15 +14,15 @@ import {
 type Props = {
   form: ConnectForm;
   connection: Connection;
-  /** The field of the address, while there is one. */
+  /** The field of the address, if it is shown. */
   address: RefObject<HTMLInputElement | null>;
   busy: boolean;
   onChange: (fields: Partial<ConnectForm>) => void;
-  /** A change that leads to another kind of mailbox. */
+  /** Called for changes that lead to another kind of mailbox. */
   onChoose: (fields: Partial<ConnectForm>) => void;
 };
 
-/** What a mailbox of this kind must be told; nothing when all happens in the browser. */
+/** The fields for this kind of mailbox. There are none if everything happens in the browser. */
 export function ConnectionFields(props: Props) {
   const { form, connection, busy, onChange, onChoose } = props;
   const { way, ownServers, preset } = connection;
@@ -98,12 +98,12 @@ export function ConnectionFields(props: Props) {
 
 function AddressField({ form, address, busy, onChange, onChoose }: Props) {
   function matchProvider({ relatedTarget }: FocusEvent) {
-    // Other fields would appear between the press of a button and its release, and move it away from the mouse.
+    // New fields would move the button away while it is being pressed.
     if (relatedTarget instanceof HTMLButtonElement) return;
     const matched = withOwnProvider(form);
     if (matched !== form) onChoose(matched);
   }
-  // The first thing to type, as soon as there is anything to type.
+  // Focuses the first field as soon as it is shown.
   useEffect(() => address.current?.focus(), [address]);
   return (
     <TextField

@@ -25,13 +25,13 @@ import {
   yandexShortLogin,
 } from './provider-presets.ts';
 
-/** Everything the user can fill in or choose to connect a mailbox. */
+/** The form for connecting a mailbox. */
 export type ConnectForm = {
   provider: MailProviderKey;
   /** By the user, not by the program at the start or after the address. */
   isProviderChosen: boolean;
   method: 'browser' | 'password';
-  /** Otherwise on all devices, where the sync service can do that. */
+  /** Connect on this computer only, even if the sync service could connect it for all devices. */
   onThisPc: boolean;
   email: string;
   displayName: string;
@@ -40,7 +40,7 @@ export type ConnectForm = {
   servers: MailServers;
   managedServers: PersonalImapServers;
   loginOptions: LoginOptions;
-  /** Own servers although the sync service knows those of the domain. */
+  /** Use other servers than those that the sync service knows for the domain. */
   ownServers: boolean;
   microsoft: MicrosoftConfiguration;
 };
@@ -62,8 +62,8 @@ export const EMPTY_CONNECT_FORM: ConnectForm = {
 };
 
 /**
- * The form with the provider of its address. A password must not reach the servers of another one: those of a domain
- * that nobody knows are asked for, unless the user has said whose they are.
+ * Chooses the provider that the address belongs to, because a password must never reach another provider's servers.
+ * For unknown domains the form asks for the servers, unless the user chose the provider.
  */
 export function withOwnProvider(form: ConnectForm): ConnectForm {
   const { email, isProviderChosen } = form;
@@ -75,23 +75,23 @@ export function withOwnProvider(form: ConnectForm): ConnectForm {
 }
 
 /**
- * How the mailbox will be connected: by the sync service for all devices (through the browser, or with a password),
- * or on this computer (with the user's own Microsoft application, through the browser, or with a password).
+ * "cloud" and "managed" connect through the sync service, in the browser or with a password. The others connect on
+ * this computer: with the user's own Microsoft application, in the browser or with a password.
  */
 export type ConnectWay = 'cloud' | 'managed' | 'microsoft' | 'browser' | 'password';
 
 export type Connection = {
   way: ConnectWay;
-  /** A sign-in in the browser and a password both open the mailbox. */
+  /** Whether the user can choose between the browser and a password. */
   choosesMethod: boolean;
-  /** Whose page opens in the browser; absent when no browser is needed. */
+  /** The name of the sign-in page, if one is needed. */
   signInName: string | undefined;
   placeMatters: boolean;
-  /** Nothing can be connected on all devices until the sync service has said what it can do. */
+  /** Set until the sync service has reported what it can connect. */
   waitsFor: CloudMailCapabilities['discovery'];
   choosesMailboxType: boolean;
   choosesServers: boolean;
-  /** The mailbox's servers go to the sync service: the provider's, or those that the user names. */
+  /** Whether the form sends the mailbox's servers to the sync service. */
   ownServers: boolean;
   preset: ProviderPreset | undefined;
 };

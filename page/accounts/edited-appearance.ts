@@ -5,16 +5,16 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { mailboxAppearancePatch, ownAppearance, shownMailboxAppearance } from './mailbox-appearance.ts';
 
-/** The name and mark that all devices share for a mailbox, while they are being edited. */
+/** Edits the name and mark that a mailbox has on all devices. */
 export function useEditedAppearance(account: PublicMailAccount) {
   const { mailboxAppearance } = useWorkspace().state.snapshot;
-  /** As it was when editing began; what another device has changed since then isn't overwritten. */
+  /** The values when editing began, so that changes from other devices aren't overwritten. */
   const [base, setBase] = useState<MailboxAppearance>(mailboxAppearance[account.id] ?? {});
   const [edited, setEdited] = useState(() => shownMailboxAppearance(account, base));
   const shown = shownMailboxAppearance(account, base);
   const patch = mailboxAppearancePatch(shown, edited);
 
-  /** Takes the saved version in place of the edited one. */
+  /** Replaces the edited values by the saved ones. */
   async function reload(): Promise<void> {
     const { accounts, mailboxAppearance: latest } = await requireDesktopBridge().getState();
     const current = accounts.find(({ id }) => id === account.id);
@@ -30,7 +30,7 @@ export function useEditedAppearance(account: PublicMailAccount) {
     base,
     patch,
     isChanged: Object.keys(patch).length > 0,
-    /** What only this computer shows so far. */
+    /** Values that only this computer has so far. */
     own: ownAppearance(shown, base),
     reload,
   };

@@ -12,7 +12,7 @@ declare module '../workspace/workspace.ts' {
 export function createGroupActions(workspace: WorkspaceBase) {
   const { openMailScope, patchSnapshot } = workspace;
 
-  /** `base` is the group as it was when its editing began. A failure goes back to the dialog. */
+  /** `base` is the group when editing began. Rejects on failure, so that the dialog can show the error. */
   async function saveGroup(input: SaveAccountGroupInput, base?: AccountGroup): Promise<void> {
     const bridge = requireDesktopBridge();
     const latest = base && (await bridge.getState()).accountGroups.find(({ id }) => id === base.id);
@@ -31,7 +31,7 @@ export function createGroupActions(workspace: WorkspaceBase) {
   return { saveGroup };
 }
 
-/** What was not changed in the dialog stays as another device may have made it meanwhile. */
+/** Sends only members that the dialog changed, because another device may have changed the others meanwhile. */
 function onlyChanges(
   edited: SaveAccountGroupInput,
   base: AccountGroup,

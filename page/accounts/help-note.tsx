@@ -3,7 +3,6 @@ import type { ReactNode } from 'react';
 import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
 import { type CloudProvider, cloudProviderLabel } from './cloud-provider.ts';
 
-/** Advice beside the fields it is about. */
 export function HelpNote({ title, children }: { title: string; children: ReactNode }) {
   return (
     <div className="help-note">

@@ -1,6 +1,5 @@
 import type { PersonalImapServers, PublicMailAccount, ServerConfig } from '../../shared/accounts/account.ts';
 
-/** What this computer opens a mailbox with. */
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 
 export const DEFAULT_SERVERS: MailServers = {
@@ -15,7 +14,7 @@ export function trimServerHosts({ imap, smtp }: MailServers): MailServers {
   };
 }
 
-/** The servers of a stored mailbox as the sync service would use them. */
+/** The servers of a stored mailbox in the form that the sync service uses. */
 export function accountManagedServers({
   cloudConnection,
   imap,
@@ -30,10 +29,10 @@ export function accountManagedServers({
   );
 }
 
-/** User names for a mailbox at the sync service, where they are others than its address. */
+/** User names for the sync service, if they differ from the address. */
 export type LoginOptions = { imapUsername?: string; smtpUsername?: string };
 
-/** Only the user names that were filled in; undefined without any. */
+/** The user names that are not empty, or undefined. */
 export function cleanLoginOptions({ imapUsername = '', smtpUsername = '' }: LoginOptions) {
   const login: LoginOptions = {
     ...(imapUsername.trim() && { imapUsername: imapUsername.trim() }),

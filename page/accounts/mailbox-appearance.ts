@@ -1,7 +1,7 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
 
-/** The account under the name and mark that the user gave its mailbox. An empty mark counts: it hides the account's own. */
+/** Applies the name and mark that the user gave the mailbox. An empty mark hides the account's own. */
 export function applyMailboxAppearance(
   account: PublicMailAccount,
   appearance: MailboxAppearance | undefined,
@@ -16,7 +16,7 @@ export function applyMailboxAppearance(
   };
 }
 
-/** The name and mark of a mailbox as they are edited; empty texts stand for none. */
+/** The edited name and mark. Empty texts mean that there is none. */
 type EditedAppearance = Required<MailboxAppearance>;
 
 export function shownMailboxAppearance(
@@ -27,7 +27,7 @@ export function shownMailboxAppearance(
   return { name: displayName || email, emoji, color };
 }
 
-/** Only what was changed: the rest may have been changed on another device meanwhile. */
+/** The changed members only, because another device may have changed the others meanwhile. */
 export function mailboxAppearancePatch(shown: EditedAppearance, edited: EditedAppearance): MailboxAppearance {
   const name = edited.name.trim();
   const emoji = edited.emoji.trim();
@@ -39,7 +39,7 @@ export function mailboxAppearancePatch(shown: EditedAppearance, edited: EditedAp
   };
 }
 
-/** What only this computer shows, because the devices share nothing in its place. */
+/** Values shown only on this computer, because the devices share none. */
 export function ownAppearance(shown: EditedAppearance, shared: MailboxAppearance): MailboxAppearance {
   const name = shown.name.trim();
   return {

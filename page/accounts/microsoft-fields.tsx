@@ -27,7 +27,7 @@ type AppProps = {
   busy: boolean;
 };
 
-/** The user's own registered application, through which the program signs in on this computer. */
+/** The Microsoft application that the user has registered for signing in. */
 export function MicrosoftAppFields({ value, onChange, busy }: AppProps) {
   const identifier = { maxLength: 36, spellCheck: false, disabled: busy } as const;
   return (

@@ -15,19 +15,19 @@ import { MicrosoftAppFields } from './microsoft-fields.tsx';
 import { browserSignInProvider, MICROSOFT_DEFAULTS, signInPageName } from './provider-presets.ts';
 
 type Props = LocalAccountDialogProps & {
-  /** Whether the user is about to replace the browser by an application password. */
+  /** Set while the user is replacing the browser by an application password. */
   choosesPassword: boolean;
   setChoosesPassword: (chooses: boolean) => void;
 };
 
-/** The settings of a mailbox that is opened through the provider's page in the browser. */
+/** The settings of a mailbox that signs in through the browser. */
 export function OAuthAccountDialog(props: Props) {
   const { account, onSaved, onClose, onCloudSignIn, choosesPassword, setChoosesPassword } = props;
   const identity = useIdentity(account);
   const provider = browserSignInProvider(account.provider);
   const signInName = signInPageName(account.provider);
   const [microsoft, setMicrosoft] = useState(provider ? undefined : (account.oauth ?? MICROSOFT_DEFAULTS));
-  /** A mailbox that has had a password until now; its name and mark stay as they are. */
+  /** The mailbox is changing from a password to the browser. Its name and mark stay. */
   const isSwitching = provider !== undefined && !account.authType;
   const [signingIn, setSigningIn] = useState(false);
   const { busy, failure, setFailure, run } = useSingleAction();
@@ -55,7 +55,7 @@ export function OAuthAccountDialog(props: Props) {
     });
   }
 
-  /** Also what Enter does after a change of the name: the first button that submits is pressed by it. */
+  /** Enter in a field presses the first submit button, so it must save the name. */
   function saveIdentity(event: MouseEvent) {
     event.preventDefault();
     void run(async () => {
@@ -64,7 +64,7 @@ export function OAuthAccountDialog(props: Props) {
     });
   }
 
-  /** A sign-in that waits in the browser is ended instead; its own failure then says so. */
+  /** While a sign-in waits in the browser, this button cancels it. The sign-in then reports its own end. */
   async function close() {
     if (!busy) return onClose();
     if (!signingIn) return;

@@ -14,11 +14,11 @@ import { signInPageName } from './provider-presets.ts';
 import { ImapSmtpServerFields } from './server-fields.tsx';
 
 type Props = LocalAccountDialogProps & {
-  /** Leads to the sign-in in the browser. */
+  /** Opens the sign-in in the browser. */
   browserSignIn: () => void;
 };
 
-/** The settings of a mailbox that is opened with a password: its name, its servers and a new password. */
+/** The settings of a mailbox with a password: name, servers and a new password. */
 export function PasswordAccountDialog(props: Props) {
   const { account, onSaved, onClose, onCloudSignIn, browserSignIn } = props;
   const signInName = signInPageName(account.provider);

@@ -8,7 +8,6 @@ import type {
 import { PRESETS } from '../../shared/accounts/presets.ts';
 import type { LoginOptions } from './mail-servers.ts';
 
-/** The tiles to choose a provider from. */
 export const PROVIDER_GRID: readonly { id: MailProviderKey; name: string; mark: string; color: string }[] = [
   { id: 'yandex', name: 'Яндекс', mark: 'Я', color: '#d64040' },
   { id: 'gmail', name: 'Gmail', mark: 'G', color: '#4074c8' },
@@ -28,7 +27,7 @@ export type ProviderPreset = {
   servers: PersonalImapServers;
 };
 
-/** The providers whose servers a password is enough for. */
+/** Providers with known servers, for which a password is enough. */
 const PROVIDER_PRESETS = (['yandex', 'gmail', 'mailru', 'icloud'] as const).map(
   (provider): ProviderPreset => {
     const { imap, smtp } = PRESETS[provider];
@@ -45,7 +44,6 @@ export function findProviderPreset(provider: MailProviderKey): ProviderPreset | 
 
 const YANDEX_INTERNATIONAL = { imapHost: 'imap.yandex.com', smtpHost: 'smtp.yandex.com' };
 
-/** Whose servers these are. */
 export function matchProviderPreset(servers: PersonalImapServers): ProviderPreset | undefined {
   return PROVIDER_PRESETS.find(({ provider, servers: own }) => {
     const hosts = provider === 'yandex' ? [own, YANDEX_INTERNATIONAL] : [own];
@@ -63,7 +61,7 @@ export function browserSignInProvider(provider: MailProviderKey): BrowserSignInP
   return provider === 'gmail' || provider === 'yandex' ? provider : undefined;
 }
 
-/** Whose page in the browser opens the provider's mailboxes; absent when only a password does. */
+/** The name of the provider's sign-in page. Undefined if it only accepts passwords. */
 export function signInPageName(provider: MailProviderKey): string | undefined {
   const page = browserSignInProvider(provider);
   return provider === 'outlook' ? 'Microsoft' : page && BROWSER_SIGNIN_NAMES[page];
@@ -77,7 +75,7 @@ const MAIL_DOMAINS: Readonly<Record<PresetProvider, readonly string[]>> = {
   outlook: ['outlook.com', 'hotmail.com', 'live.com', 'msn.com'],
 };
 
-/** Whose mailbox an address certainly is, by its domain. */
+/** The provider that an address belongs to, if its domain is known. */
 export function providerOfAddress(email: string): PresetProvider | undefined {
   const domain = email.trim().toLowerCase().split('@').at(-1) ?? '';
   return PROVIDER_GRID.map(({ id }) => id).find(
@@ -85,7 +83,7 @@ export function providerOfAddress(email: string): PresetProvider | undefined {
   );
 }
 
-/** Some servers of Yandex take only the short login of a personal address. */
+/** Some servers of Yandex accept only the part before "@" as login. */
 export function yandexShortLogin(preset: ProviderPreset | undefined, email: string): LoginOptions {
   const at = email.lastIndexOf('@');
   if (preset?.provider !== 'yandex' || email.slice(at).toLowerCase() !== '@yandex.ru') return {};

@@ -8,7 +8,7 @@ type ServerFieldsProps = {
   value: MailServers;
   onChange: (value: MailServers) => void;
   busy: boolean;
-  /** The port is one that somebody chose before: a change of the encryption leaves it alone. */
+  /** Set for a stored port, which a change of the encryption must not replace. */
   savedSmtpPort?: boolean;
 };
 
@@ -17,7 +17,7 @@ const PORT = {
   min: 1,
   max: 65535,
   required: true,
-  // Whoever scrolls on to the next field would change the port that was just typed.
+  // Scrolling over a focused number field would change the port.
   onWheel: ({ currentTarget }: WheelEvent<HTMLElement>) => currentTarget.blur(),
 } as const;
 const HOST = { required: true, maxLength: 253, spellCheck: false } as const;
@@ -93,7 +93,7 @@ type ManagedServerFieldsProps = {
   busy: boolean;
 };
 
-/** The servers of a mailbox that the sync service works with: only the usual ports. */
+/** Server fields for the sync service, which accepts only the usual ports. */
 export function ManagedServerFields({ value, onChange, busy }: ManagedServerFieldsProps) {
   return (
     <fieldset className="server-fields" disabled={busy}>
@@ -149,7 +149,7 @@ type ImapLoginOptionsProps = {
   value: LoginOptions;
   onChange: (value: LoginOptions) => void;
   disabled: boolean;
-  /** The mailbox has logins already; empty fields keep them. */
+  /** Set for a mailbox that already has logins. Empty fields keep them. */
   reconnect?: boolean;
 };
 

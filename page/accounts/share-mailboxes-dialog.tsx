@@ -14,7 +14,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import './account-forms.css';
 
-/** The sync service takes no more at once. */
+/** The limit of one request to the sync service. */
 const SHARE_BATCH_MAX = 15;
 
 const SHARE_STATUS_LABELS: Readonly<Record<MailboxShareResult['status'], string>> = {
@@ -23,7 +23,7 @@ const SHARE_STATUS_LABELS: Readonly<Record<MailboxShareResult['status'], string>
   failed: 'Не удалось подключить',
 };
 
-/** Hands mailboxes that this computer has the passwords of over to the sync service, several at once. */
+/** Connects several mailboxes of this computer for all devices at once. */
 export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'>) {
   const { workspace, request, onClose } = props;
   const { mailboxes, syncOwner, syncEmail } = request;
@@ -52,7 +52,7 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
       if (!isSignedIn(workspace.get(), syncOwner)) return;
       const accountIds = targets.map(({ id }) => id).filter((id) => available.has(id));
       if (accountIds.length === 0) {
-        // Without the service the list is empty, too.
+        // An unreachable service also gives an empty list.
         const isThere = await bridge.checkSyncConnectivity();
         throw new Error(
           isThere
@@ -145,7 +145,7 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
   );
 }
 
-/** Also those that were connected although the answer was lost: trying them again says so. */
+/** Includes mailboxes that were connected although the answer was lost. Trying them again reports success. */
 async function stillThere(bridge: DesktopBridge): Promise<{ id: string }[]> {
   const shareable = await bridge.listShareableMailboxes();
   const { accounts } = await bridge.getState();

@@ -5,7 +5,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 
 type Shareable = DialogRequests['shareMailboxes'];
 
-/** The saved mailboxes that could work on all devices of the person who is signed in; undefined when there are none. */
+/** The saved mailboxes that could be connected for all devices, or undefined if there are none. */
 export function useShareableMailboxes(): Shareable | undefined {
   const { state, view } = useWorkspace();
   const { dialogs, snapshot } = state;

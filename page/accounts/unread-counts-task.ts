@@ -2,7 +2,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
 import { every, LEAST_GAP_MS, MINUTE, oneAtATime, onReturn, type Task } from '../workspace/task.ts';
 
-/** The feed tells the counts of the inboxes it lists; the other accounts are asked for theirs. */
+/** The feed reports the counts of the inboxes that it lists. The other accounts are asked here. */
 export const unreadCounts: Task = {
   reason({ get, view }) {
     const { snapshot, appearance } = get();

@@ -8,7 +8,6 @@ import { type FolderActions, FolderTree, type FolderTreeProps } from './folder-t
 
 const NO_MARKS: FolderMarks = {};
 
-/** The folder tree of the selected account. */
 export function AccountFolders() {
   const { workspace, state, view } = useWorkspace();
   const { scope, snapshot, inboxUnread, globalSearch, exactFolder, folder } = state;
@@ -33,11 +32,14 @@ export function AccountFolders() {
 type TreeProps = Pick<FolderTreeProps, 'folders' | 'appearances' | 'selectedPath'> & {
   workspace: Workspace;
   accountId: string;
-  /** The folder that messages are held over, which the tree asks the workspace for. */
+  /**
+   * The folder under the dragged messages. The tree reads it from the workspace, so it must be drawn again when this
+   * changes.
+   */
   dropTarget: string | undefined;
 };
 
-/** There may be hundreds of folders, and every press changes something in the workspace. */
+/** Memoised, because there may be hundreds of folders and the workspace changes with every key press. */
 const TreeOfAccount = memo(function TreeOfAccount(props: TreeProps) {
   const { workspace, accountId, dropTarget: _, ...shown } = props;
   const resolved = resolveDefaultFolders(shown.folders);
@@ -56,7 +58,7 @@ const TreeOfAccount = memo(function TreeOfAccount(props: TreeProps) {
 });
 
 function folderActions({ openModal, folders, get }: Workspace, accountId: string): FolderActions {
-  // The tree shows standard folders under Russian names; a dialog works on the folder as the server names it.
+  // The tree shows standard folders under Russian names, but the dialogs need the server's name.
   const real = (path: string) => selectedAccountFolders(get()).find((folder) => folder.path === path);
   return {
     onCreate: (parent) => openModal('folder', { kind: 'create', accountId, ...(parent && { parent }) }),

@@ -15,7 +15,7 @@ declare module '../workspace/workspace.ts' {
 export function createFolderActions(workspace: WorkspaceBase) {
   const { get, set, refreshStateSnapshot } = workspace;
 
-  /** The real path of the open folder, when one account is selected. */
+  /** The real path of the open folder, if one account is selected. */
   function openPath(): string | undefined {
     const { scope, folder, exactFolder } = get();
     if (!scope.accountId) return undefined;
@@ -23,14 +23,14 @@ export function createFolderActions(workspace: WorkspaceBase) {
     return resolveDefaultFolders(selectedAccountFolders(get())).get(folder as RealStandardFolderId)?.path;
   }
 
-  /** What remains of the open path below a folder; nothing when the view lies elsewhere. */
+  /** The open path relative to this folder, or undefined if another folder is open. */
   function openPathBelow(accountId: string, path: string, delimiter: string | undefined): string | undefined {
     const open = get().scope.accountId === accountId ? openPath() : undefined;
     if (open === path) return '';
     return delimiter && open?.startsWith(path + delimiter) ? open.slice(path.length) : undefined;
   }
 
-  /** Keeps the view on a folder that got another name or place. */
+  /** Keeps a folder open that was renamed or moved. */
   function followFolderPath(accountId: string, folder: MailFolder, newPath: string): void {
     const rest = openPathBelow(accountId, folder.path, folder.delimiter);
     if (newPath === folder.path || rest === undefined) return;
@@ -57,7 +57,7 @@ export function createFolderActions(workspace: WorkspaceBase) {
     await afterFolderChange('Папка перемещена');
   }
 
-  /** Does what the folder dialog was filled in for. `value` is the new name, or the new parent's path of a move. */
+  /** Carries out the folder dialog. `value` is the new name, or the new parent's path. */
   async function submitFolderDialog(request: FolderEditRequest, value: string): Promise<void> {
     const { accountId } = request;
     if (request.kind === 'move') return moveFolder(accountId, request.folder, value);

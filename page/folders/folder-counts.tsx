@@ -13,7 +13,7 @@ function formatFolderCount(count: number): string {
   return count >= 10_000 ? compact().format(count) : formatCount(count);
 }
 
-/** The counts in words; undefined when none is known. */
+/** The counts as text, or undefined if none is known. */
 export function folderCountsText(counts: Counts): string | undefined {
   const total = folderCountOrNothing(counts.total);
   const unread = folderCountOrNothing(counts.unread);

@@ -4,7 +4,7 @@ import { canMoveFolderInto, type FolderNode, type FolderNodes, isMovableFolder }
 import type { FolderActions } from './folder-tree.tsx';
 
 const FOLDER_DRAG_TYPE = 'application/x-velmora-folder';
-/** How long a folder is held over a collapsed one until that one opens. */
+/** A collapsed folder opens after a dragged one has been over it this long. */
 const EXPAND_AFTER_MS = 550;
 
 type Dependencies = {
@@ -15,9 +15,9 @@ type Dependencies = {
   onStart: () => void;
 };
 
-/** Moves folders by dragging them onto others, or onto the account's root, which is no node. */
+/** Moves folders by dragging them onto other folders or onto the account's root. */
 export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: Dependencies) {
-  // Paths, since the tree may be built anew while a folder is on its way. The root has the empty one.
+  // Paths instead of nodes, because the tree may be rebuilt during the drag. The root's path is empty.
   const [draggedPath, setDragged] = useState<string>();
   const [overPath, setOver] = useState<string>();
   const { busy: moving, failure, setFailure, run } = useSingleAction();

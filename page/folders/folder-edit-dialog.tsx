@@ -10,7 +10,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 type Props = {
   edit: FolderEditRequest;
   accountEmail: string | undefined;
-  /** Gets the new name; for a move the new parent's path, empty for the account's root. */
+  /** Receives the new name, or the new parent's path, which is empty for the account's root. */
   onSave: (value: string) => Promise<void>;
   onClose: () => void;
 };
@@ -33,7 +33,7 @@ export default function FolderDialog({ workspace, request, onClose }: DialogProp
 function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
   const currentName = edit.kind === 'rename' ? edit.folder.name : '';
   const [name, setName] = useState(currentName);
-  /** The place in the list of destinations; the account's root has no path to tell it by. */
+  /** The index in the list of destinations, because the account's root has no path. */
   const [destination, setDestination] = useState('');
   const { busy, failure, run } = useSingleAction();
   const { title, action } = dialogTexts(edit);
@@ -84,7 +84,7 @@ function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
           <TextField
             label="Название папки"
             onFocus={({ target }) => {
-              // After a refusal the typed name is to be corrected, not replaced.
+              // After an error the typed name stays unselected, so that it can be corrected.
               if (name === currentName) target.select();
             }}
             required

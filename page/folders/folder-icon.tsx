@@ -25,7 +25,6 @@ export const STANDARD_FOLDER_ICONS: Record<StandardFolderId, LucideIcon> = {
 
 type Props = { folder: MailFolder | undefined; mark: Badge };
 
-/** The folder's emoji, else the icon of its role, in its colour. */
 export function FolderIcon({ folder, mark }: Props) {
   if (mark.emoji) {
     return (

@@ -3,7 +3,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { inShownOrder } from '../model/known-folders.ts';
 import { after, every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
 
-/** How long the copy on this computer may take to count what has just come to the server. */
+/** The local copy may take this long to count new letters. */
 const COUNTS_DELAY_MS = 3_000;
 
 export const folderList: Task = {
@@ -25,7 +25,7 @@ export const folderList: Task = {
         if (signal.aborted) return;
         const { folderList } = get();
         const current = { accountId, folders: inShownOrder(folders, shown()) };
-        // Most answers tell nothing new, and hundreds of folders would be drawn anew for them.
+        // Most answers are unchanged, and a new object would redraw hundreds of folders.
         if (JSON.stringify(current) !== JSON.stringify(folderList)) set({ folderList: current });
       } catch (failure) {
         if (!signal.aborted) {

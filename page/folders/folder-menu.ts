@@ -7,7 +7,6 @@ import type { FolderActions } from './folder-tree.tsx';
 
 type Marks = { own: Badge; inherited: Badge };
 
-/** What can be done with a folder, as its menu lists it. */
 export function folderMenuActions(
   node: FolderNode,
   { own, inherited }: Marks,

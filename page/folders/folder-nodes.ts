@@ -3,7 +3,7 @@ import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import { isProtectedFolder } from '../../shared/mail/folder-changes.ts';
 import type { MoveDestination } from '../workspace/dialog-requests.ts';
 
-/** A place in the folder tree. Without a `folder` the server names only folders below it. */
+/** A node of the folder tree. Without `folder` the server lists only folders below it. */
 export type FolderNode = {
   path: string;
   name: string;
@@ -43,7 +43,7 @@ export function buildFolderTree(folders: readonly MailFolder[]): FolderNodes {
   return { roots: roots.toSorted((a, b) => Number(isInbox(b.path)) - Number(isInbox(a.path))), nodes };
 }
 
-/** The path of the folder above; undefined at an account's root. */
+/** The parent's path, or undefined at the account's root. */
 function parentFolderPath(
   path: string,
   folder: Pick<MailFolder, 'delimiter' | 'parentPath'> | undefined,
@@ -59,7 +59,7 @@ function parentFolderPath(
   return end > 0 ? path.slice(0, end) : undefined;
 }
 
-/** How many rows each folder takes together with those that are shown below it. */
+/** The number of rows of each folder, including the visible ones below it. */
 export function shownRows(
   roots: readonly FolderNode[],
   collapsed: ReadonlySet<string>,
@@ -75,7 +75,7 @@ export function shownRows(
   return counts;
 }
 
-/** The nodes above, the nearest first. */
+/** The ancestors, nearest first. */
 export function folderAncestors(node: FolderNode | undefined): FolderNode[] {
   const ancestors: FolderNode[] = [];
   for (let above = node?.parent; above; above = above.parent) ancestors.push(above);
@@ -94,14 +94,13 @@ export function canCreateSubfolder(folder: MailFolder): boolean {
   return folder.canCreateChild !== false && folder.delimiter !== '';
 }
 
-/** Whether a folder can go there; without a target, to the account's root. */
+/** Whether the folder can be moved there. Without a target this is the account's root. */
 export function canMoveFolderInto(node: FolderNode, target: FolderNode | undefined): boolean {
   if (!target) return node.parent !== undefined;
   if (!target.folder || !canCreateSubfolder(target.folder) || target === node.parent) return false;
   return target !== node && !folderAncestors(target).includes(node);
 }
 
-/** Where a folder can go, in words. */
 export function moveDestinations(node: FolderNode, nodes: FolderNodes['nodes']): MoveDestination[] {
   const places = [...nodes.values()].filter((target) => canMoveFolderInto(node, target));
   return [
@@ -114,14 +113,14 @@ export function folderAppearanceOf(marks: FolderMarks, path: string): Badge {
   return (Object.hasOwn(marks, path) && marks[path]) || {};
 }
 
-/** A folder's own mark over what the folders above give it. */
+/** Combines a folder's own mark with the one inherited from its ancestors. */
 export function inheritAppearance(own: Badge, inherited: Badge): Badge {
   const color = own.color || inherited.color;
   const emoji = own.emoji || inherited.emoji;
   return { ...(color && { color }), ...(emoji && { emoji }) };
 }
 
-/** A folder's own mark and the one it would have without; undefined when the folder is gone. */
+/** A folder's own mark and the inherited one, or undefined if the folder no longer exists. */
 export function folderAppearanceWithInheritance(
   folders: readonly MailFolder[],
   path: string,

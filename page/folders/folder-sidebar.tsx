@@ -23,7 +23,7 @@ import { STANDARD_FOLDER_ICONS } from './folder-icon.tsx';
 import './folders.css';
 
 type Props = {
-  /** Further entries below the folders. */
+  /** Buttons below the folders. */
   screens: readonly ScreenEntry[];
 };
 
@@ -67,7 +67,7 @@ export function FolderSidebar({ screens }: Props) {
   );
 }
 
-/** The standard folders that the account's own tree doesn't show, with the saved searches after the first two. */
+/** The standard folders that are not in the account's own tree. The saved searches stand after the first two. */
 function StandardFolders() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, savedSearchWork } = state;
@@ -155,7 +155,7 @@ function SyncStatus() {
   const { sync, withoutSyncService } = state.snapshot;
   const { connected, lastSynced, auto } = sync;
   const synced = connected && !state.demo;
-  // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
+  // Sync stops at a conflict until the user decides, so it must be visible outside the settings.
   const conflict = synced && auto?.status === 'conflict';
   const failing = synced && auto?.error !== undefined;
   const lastTime = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';

@@ -12,15 +12,14 @@ import type { FolderTreeProps } from './folder-tree.tsx';
 
 type Drag = ReturnType<typeof useFolderDrag>;
 
-/** What every item of a tree shares. */
 export type FolderTreeNavigation = Pick<
   FolderTreeProps,
   'selectedPath' | 'onOpen' | 'messageDropBindings'
 > & {
   collapsed: ReadonlySet<string>;
-  /** How many rows each folder takes together with those that are shown below it. */
+  /** The number of rows of each folder, including the visible ones below it. */
   rowCounts: ReadonlyMap<FolderNode, number>;
-  /** Whether the folder has its row also while that is out of sight. */
+  /** Whether the folder is drawn even when it is out of sight. */
   staysDrawn: (node: FolderNode) => boolean;
   toggle: (path: string) => void;
   ownMark: (path: string) => Badge;
@@ -32,7 +31,7 @@ export type FolderTreeNavigation = Pick<
 type Props = { tree: FolderTreeNavigation; node: FolderNode; depth: number; inherited: Badge };
 
 const DEEPEST_INDENT = 4;
-/** Folders whose rows are drawn together. */
+/** Folders are drawn in blocks of this size. */
 const BLOCK_SIZE = 12;
 const watchBlocks = watchNearness('300px');
 
@@ -126,7 +125,7 @@ type BranchProps = {
   hidden?: boolean;
 };
 
-/** Folders that lie beside each other. Of thousands only those near the visible part have their rows. */
+/** Sibling folders. Of thousands, only those near the visible part are drawn. */
 export function FolderBranch({ nodes, id, hidden, ...shared }: BranchProps) {
   const blocks = useMemo(() => inParts(nodes, BLOCK_SIZE), [nodes]);
   return (

@@ -140,7 +140,7 @@ test('of three thousand folders only those in sight are drawn, and the keyboard 
   const entries = () => [...container.querySelectorAll<HTMLElement>('.folder-entry')];
   await expect.element(button('П0')).toBeVisible();
   expect(entries().length).toBeLessThan(200);
-  // The open folder can always be gone to, and nothing moves while the others appear.
+  // The open folder must be reachable at once, and the list must not move while the others are drawn.
   const current = container.querySelector<HTMLElement>('[aria-current=page]');
   const { scrollHeight } = list;
   current?.focus();

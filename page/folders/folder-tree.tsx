@@ -27,11 +27,10 @@ import {
 import { FolderBranch, type FolderTreeNavigation } from './folder-tree-item.tsx';
 import './folders.css';
 
-/** So many folders are drawn as fast as a part of them. */
+/** Up to this number, drawing all folders takes no longer than drawing some. */
 const ALL_DRAWN = 60;
 const NO_MARK: Badge = {};
 
-/** What makes an element take dragged messages. */
 export type MessageDropBindings = {
   'data-drop-active': true | undefined;
   onDragOver: DragEventHandler;
@@ -44,7 +43,7 @@ export type FolderActions = {
   onEditAppearance: (path: string, appearance: Badge, inherited: Badge) => void;
   onRename: (folder: MailFolder) => void;
   onDelete: (folder: MailFolder) => void;
-  /** Answers false when the move was abandoned. */
+  /** Returns false if the user cancelled the move. */
   onMove: (folder: MailFolder, parentPath?: string) => Promise<boolean | void>;
   onChooseMove: (folder: MailFolder, destinations: MoveDestination[]) => void;
   onRules: (folder: MailFolder) => void;
@@ -59,7 +58,6 @@ export type FolderTreeProps = {
   messageDropBindings: ((path: string) => MessageDropBindings) | undefined;
 };
 
-/** The folders of one account. */
 export function FolderTree(props: FolderTreeProps) {
   const { appearances, selectedPath, onOpen, actions, messageDropBindings } = props;
   const { onCreate, onMove, onChooseMove } = actions;

@@ -11,7 +11,7 @@ type Props = {
   style?: CSSProperties;
 };
 
-/** The product mark: an open envelope, and what is in it rising like a small sun. */
+/** The product mark: an open envelope with a rising sun. */
 export function BrandMark(props: Props) {
   const {
     size = 20,
@@ -40,10 +40,7 @@ export function BrandMark(props: Props) {
   );
 }
 
-/**
- * The mark with the product's name, drawn for light and for dark themes. The style sheet shows the one that fits, and only
- * that is loaded.
- */
+/** The logo for light and dark themes. CSS shows one of them, and only that one is loaded. */
 export function BrandLockup({ className = '' }: { className?: string }) {
   return (
     <span className={`brand-lockup ${className}`.trimEnd()}>

@@ -8,7 +8,7 @@ type Props<Value> = {
   onChange: (value: Value) => void;
 };
 
-/** Two or three answers side by side, one of them pressed. */
+/** A row of buttons of which one is selected. */
 export function ChoiceGroup<Value extends string | boolean>(props: Props<Value>) {
   const { label, choices, value, disabled, onChange } = props;
   return (

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 
 /**
- * Which branches of a tree are collapsed. `chain` leads from the top to the selected entry: whenever it changes, the
- * branches above that entry open, so that it can be seen; the user may close them again.
+ * The collapsed branches of a tree. `chain` holds the ids from the top to the selected entry. Whenever it changes,
+ * the branches above that entry open.
  */
 export function useCollapsedBranches(chain: readonly string[]) {
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());

@@ -4,8 +4,8 @@ import { Modal } from './modal.tsx';
 type Options = { confirm?: string; destructive?: boolean };
 
 /**
- * Asks before a step that loses something and answers whether to take it. The browser's own box can't be used: the
- * program drives its window, and such a box would stop the page without being shown.
+ * Asks before a destructive step and returns whether to continue. `window.confirm` can't be used: the program
+ * controls its window over DevTools, where it would block the page without being shown.
  */
 export function confirmStep(question: string, options: Options = {}): Promise<boolean> {
   const { confirm = 'Продолжить', destructive = false } = options;

@@ -23,14 +23,14 @@ export type ContextMenuAction = {
   destructive?: boolean;
 };
 
-/** Where a menu opens, in window pixels, and what gets the focus back. */
+/** The position of a menu in window pixels, and the element that gets the focus back. */
 export type ContextMenuAnchor = { x: number; y: number; opener: HTMLElement };
 
 type Props = ContextMenuAnchor & {
   actions: readonly ContextMenuAction[];
   label?: string;
   heading?: string | undefined;
-  /** A press on the opener is left to its own click, which closes the menu. */
+  /** Ignore a press on the opener, whose own click closes the menu. */
   toggleOnOpener?: boolean;
   onDismiss: () => void;
 };
@@ -116,7 +116,7 @@ export function ContextMenu(props: Props) {
         </button>
       ))}
     </div>,
-    // Outside of an open dialog nothing can be pressed.
+    // While a dialog is open, elements outside of it can't be clicked.
     opener.closest('dialog') ?? document.body,
   );
 }
@@ -133,7 +133,7 @@ function placeMenu(menu: HTMLElement, x: number, y: number): void {
   menu.style.top = `${Math.max(MARGIN, Math.min(y, window.innerHeight - height - MARGIN)) / zoom}px`;
 }
 
-/** Ends the menu when the user turns elsewhere or its opener scrolls away under it. */
+/** Closes the menu on a click elsewhere or when its opener scrolls. */
 function watchOutside(
   menu: HTMLElement | null,
   opener: HTMLElement,
@@ -166,13 +166,13 @@ function watchOutside(
   return () => watching.abort();
 }
 
-/** For a menu that a button opens by a press. */
+/** The position below a button that opens a menu. */
 export function menuBelow(opener: HTMLElement): ContextMenuAnchor {
   const { left, bottom } = opener.getBoundingClientRect();
   return { opener, x: left, y: bottom + 3 };
 }
 
-/** The properties that make an element open a context menu: right click, the menu key and Shift+F10. */
+/** Opens a context menu on right click, the menu key and Shift+F10. */
 export function contextMenuTriggerProps(open: (element: HTMLElement, x: number, y: number) => void) {
   function openBelow(element: HTMLElement) {
     const { left, bottom } = element.getBoundingClientRect();

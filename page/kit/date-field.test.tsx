@@ -16,7 +16,7 @@ function Field({ type, initial }: { type: 'date' | 'datetime-local'; initial: st
 
 const FULL = '2026-12-25T09:00';
 
-// The same day in the order of every language, and the morning where the clock has twelve hours.
+// The same day in every order of date parts, with 24 and 12 hours.
 test.each([
   { initial: FULL, keys: '11112027 0330', value: '2027-11-11T03:30' },
   { initial: FULL, keys: '11{Tab}11{Tab}2027{Tab}03{Tab}30', value: '2027-11-11T03:30' },

@@ -7,12 +7,12 @@ type Props = Omit<ComponentProps<typeof TextField>, 'type' | 'max'> & {
   value: string;
 };
 
-/** Any earlier year is one being typed: the browser's field holds 2, 20 and 202 before 2026. */
+/** Earlier years are unfinished: while 2026 is typed, the field holds 2, 20 and 202. */
 const FIRST_DAY = '1900-01-01';
-/** Without a last day the year takes six digits, and swallows the time that is typed after it. */
+/** Without `max` the year takes six digits, including those of the time typed after it. */
 const LAST_DAY = '2200-12-31';
 
-/** A day, or a day with a time. What is only half typed is none: it answers an empty text, and no form takes it. */
+/** A field for a date, with or without a time. An unfinished date counts as empty, so no form accepts it. */
 export function DateField({ type, value, min, onChange, ...field }: Props) {
   const [typed, setTyped] = useState(value);
   const [parts] = useState(createTypedParts);
@@ -26,7 +26,7 @@ export function DateField({ type, value, min, onChange, ...field }: Props) {
       value={whole(typed) === value ? typed : value}
       onFocus={parts.begin}
       onKeyDown={(event) => {
-        // Between a date and its time people type a blank. The browser would open its calendar and lose the time.
+        // People type a space between date and time. The browser would open its calendar instead.
         if (event.key === ' ' || parts.isDone(event)) event.preventDefault();
       }}
       onChange={(text) => {

@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 
-/** Stands where a list has nothing, with the way to fill it, if there is one. */
+/** Shown in place of an empty list, with a button to fill it if there is one. */
 export function EmptyState({ icon: Icon, children }: { icon: LucideIcon; children: ReactNode }) {
   return (
     <div className="empty-state">

@@ -1,4 +1,7 @@
-/** Tells when the user presses in a letter. Its frame alone hears the press; the page only loses the focus to it. */
+/**
+ * Calls `tell` when the user clicks into a letter. The click itself stays in the letter's frame; the page only loses
+ * the focus.
+ */
 export function whenFrameIsEntered(tell: () => void, signal: AbortSignal): void {
   window.addEventListener(
     'blur',

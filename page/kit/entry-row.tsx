@@ -1,20 +1,18 @@
 import type { ReactNode } from 'react';
 
 type Props = {
-  /** A chip, an icon or a dot. */
   mark?: ReactNode;
   title: ReactNode;
-  /** A second, quieter line. */
   detail?: ReactNode;
-  /** A column of its own before the actions. */
+  /** A separate column before the actions. */
   aside?: ReactNode;
   /** Icon buttons, a switch or plain buttons. */
   actions?: ReactNode;
-  /** Below all of it, such as why an action failed. */
+  /** Content below the row, for example an error. */
   children?: ReactNode;
 };
 
-/** One thing in a list of people, devices, mailboxes, rules or reminders. It stands in a `<ul className="entries">`. */
+/** A row in a list of people, devices, mailboxes, rules or reminders. Use it inside `<ul className="entries">`. */
 export function EntryRow({ mark, title, detail, aside, actions, children }: Props) {
   return (
     <li className="entry-row">

@@ -3,13 +3,13 @@ import { Component, type ReactNode } from 'react';
 type Props = {
   children: ReactNode;
   onFailure?: (failure: unknown) => void;
-  /** What the content shows. It is tried again once that has changed. */
+  /** The value that the content shows. When it changes, failed content is drawn again. */
   shown?: unknown;
-  /** In place of what can't be shown; `again` tries once more. */
+  /** Shown in place of content that failed. `again` retries. */
   instead?: (again: () => void) => ReactNode;
 };
 
-/** Takes only its own content off the screen when that can't be shown. Without it the whole window would go blank. */
+/** Limits a rendering error to this content. Without it React would remove the whole page. */
 export class FailureGuard extends Component<Props, { failed: boolean }> {
   override state = { failed: false };
 

@@ -6,11 +6,11 @@ type Props = {
   placeholder?: string;
   value: string;
   onChange: (text: string) => void;
-  /** Takes the focus where the list comes later than the rest of the screen. */
+  /** Takes the focus when the list appears later than its dialog. */
   focusesFirst?: boolean;
 };
 
-/** Narrows the list below it while one types. */
+/** Filters the list below it while the user types. */
 export function FindField({ label, placeholder = label, value, onChange, focusesFirst }: Props) {
   return (
     <div className="find-field">

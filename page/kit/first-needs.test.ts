@@ -3,7 +3,7 @@ import type { MailListQuery } from '../../shared/mail/listing.ts';
 import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
-/** Read anew, as by each start. */
+/** Imports the module again, as each start does. */
 function readFirstNeeds(start: string): Promise<typeof import('./first-needs.ts')> {
   return import(/* @vite-ignore */ `/page/kit/first-needs.ts?${start}`);
 }

@@ -2,8 +2,8 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 
 /*
- * What the first list needs, asked for while the program is still being read: the built page runs this file by itself,
- * before all others.
+ * Requests the data of the first list while the program's code is still loading. The built page runs this file before
+ * all others.
  */
 
 /** Every start begins with the stored letters of all inboxes. */
@@ -22,20 +22,20 @@ const stopListening = window.velmora?.onAccountsChanged(() => {
 });
 const first: Partial<ReturnType<typeof ask>> = window.velmora ? ask(window.velmora) : {};
 
-// A list that finds its typeface missing is first laid out in another one.
+// Without its font, the list would be laid out twice.
 void document.fonts.load('1em "Inter Variable"', 'Aя');
 
 function ask(bridge: DesktopBridge) {
   const state = bridge.getState();
-  // Only then is the profile open: a locked one must not ask for its password twice.
+  // Waits for the open profile, because a second request would ask for the keyring's password again.
   const list = state.then(() => bridge.listMessages(FIRST_LIST));
-  // Whoever takes them learns why they failed.
+  // Marks the rejections as handled. `takeFirstState` and `takeFirstList` pass them on.
   state.catch(() => {});
   list.catch(() => {});
   return { state, list };
 }
 
-/** The answer to the first question for the state, given once, and only if nothing has changed since it was asked. */
+/** Returns the first answer once, and only if nothing has changed since the request. */
 export function takeFirstState() {
   const state = hasChanged ? undefined : first.state;
   delete first.state;
@@ -43,7 +43,7 @@ export function takeFirstState() {
   return state;
 }
 
-/** The stored letters, given once, if they are those that the first question was for and nothing has changed since. */
+/** Returns the stored letters once, if the query is the same and nothing has changed since. */
 export function takeFirstList(query: MailListQuery) {
   if (!query.cacheOnly) return undefined;
   const isSame = JSON.stringify(query) === JSON.stringify(FIRST_LIST);

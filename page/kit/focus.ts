@@ -1,17 +1,17 @@
-/** Focuses the place that the screen keeps for when what had the focus is gone. One may be covered by another. */
+/** Focuses the first visible element that the screen marks as fallback for a lost focus. */
 export function focusHome(): void {
   const places = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')];
   places.find((place) => place.checkVisibility())?.focus({ preventScroll: true });
 }
 
-/** The `ref` of a control at which the keyboard is to go on as soon as it is there. */
+/** A `ref` that focuses the element as soon as it is mounted. */
 export function focusField(field: HTMLElement | null): void {
   field?.focus();
 }
 
 export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
 
-/** Where the keyboard begins in a dialog: at its first field, unless it marks another control or the part with the field. */
+/** The control that gets the focus when a dialog opens: the marked one, or the first field. */
 export function firstControl(dialog: Element): HTMLElement | null {
   return (
     dialog.querySelector<HTMLElement>(`[data-focus-first]:is(button, [tabindex], ${FIELDS})`) ??
@@ -23,5 +23,4 @@ export function firstControl(dialog: Element): HTMLElement | null {
   );
 }
 
-/** The dialog over all others. */
 export const topDialog = () => [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1);

@@ -1,17 +1,17 @@
 import type { ReactNode } from 'react';
 
 type Props = {
-  /** What the form is sent by. */
+  /** The text of the submit button. */
   children: ReactNode;
   busy?: boolean;
   disabled?: boolean;
   destructive?: boolean;
-  /** The way out, where it leads back to another dialog. */
+  /** The text of the cancel button, if it returns to another dialog. */
   cancel?: string;
   onCancel?: () => void;
 };
 
-/** The last line of a form: the way out of it, and what it is for. */
+/** The buttons at the end of a form. */
 export function FormButtons({ children, busy, disabled, destructive, cancel = 'Отмена', onCancel }: Props) {
   return (
     <div className="modal-actions">

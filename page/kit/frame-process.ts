@@ -1,6 +1,6 @@
 /**
- * What others have sent is drawn in processes of its own, so that it can be ended whatever it makes the browser do. The
- * window has one for each number in the address of a frame, and it ends with the last of its frames.
+ * Content from other people is drawn in separate processes, which can be ended if they hang the browser. Each number
+ * in a frame's address gets a process of its own, which ends with its last frame.
  */
 let last = 0;
 
@@ -10,14 +10,14 @@ export function newFrameProcess(): number {
 }
 
 /**
- * An empty frame for `document.body`, out of sight. `loaded` settles once it shows its document, and `ended` when its
- * process ends before it, where the shell can tell.
+ * Creates a hidden frame for `document.body`. `loaded` resolves when its document is shown. `ended` resolves if its
+ * process ends, where the shell can detect that.
  */
 export function createProcessFrame(process: number, file: string) {
   const element = document.createElement('iframe');
   element.hidden = true;
   element.sandbox.add('allow-scripts', 'allow-same-origin');
-  // A development server has no other host than its own.
+  // The development server has only one host.
   const host = location.protocol === 'http:' ? '' : `//frame-${process}.invalid`;
   element.src = `${host}/${file}`;
   const loaded = new Promise<void>((resolve) => element.addEventListener('load', () => resolve()));

@@ -14,14 +14,13 @@ import { SectionTabs } from './section-tabs.tsx';
 import { Setting } from './setting.tsx';
 import { TextField } from './text-field.tsx';
 
-// Every control in one theme, for looking at: gallery.html?theme=cosmos&accent=green
+// Shows every control in one theme: gallery.html?theme=cosmos&accent=green
 const wanted = new URLSearchParams(location.search);
 const theme = wanted.get('theme') ?? 'light';
 document.documentElement.dataset.theme = ['light', 'gray'].includes(theme) ? 'light' : 'dark';
 document.documentElement.dataset.appearanceTheme = theme;
 document.documentElement.dataset.appearanceAccent = wanted.get('accent') ?? 'blue';
 
-/** What the dialogs with lists and the settings are put together from. */
 function Lists() {
   const [tab, setTab] = useState('people');
   const [wanted, setWanted] = useState('');

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 
-/** Moves the focus among the buttons of a grid, which is laid out in as many columns as fit. */
+/** Moves the focus with the arrow keys in a grid with a variable number of columns. */
 export function handleGridArrowKeys(event: KeyboardEvent<HTMLElement>): void {
   const grid = event.currentTarget;
   const buttons = [...grid.querySelectorAll<HTMLElement>('button:not(:disabled)')];

@@ -3,7 +3,6 @@ import { mergedHitRanges } from './search-hits.ts';
 
 type Props = { text: string; query: string; secondaryQuery?: string | undefined };
 
-/** A text with its search hits marked. */
 export function HighlightedText({ text, query, secondaryQuery = '' }: Props): ReactNode {
   if (!query && !secondaryQuery) return text;
   const ranges = mergedHitRanges(text, query, secondaryQuery);

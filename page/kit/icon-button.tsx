@@ -2,7 +2,7 @@ import type { ComponentProps, MouseEventHandler, ReactNode } from 'react';
 
 type Props = {
   label: string;
-  /** Where the tooltip says something else than the label. */
+  /** Set if the tooltip differs from the label. */
   title?: string;
   children: ReactNode;
   onClick?: MouseEventHandler<HTMLButtonElement>;

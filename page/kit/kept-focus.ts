@@ -2,35 +2,35 @@ import { FIELDS, firstControl, topDialog } from './focus.ts';
 
 const TYPED_INTO = 'textarea, select, input:not([type=checkbox], [type=radio], [type=file])';
 
-/** Where the keyboard was: a control, the parts of the page around it, and what else was in its dialog. */
+/** The last focused control, its ancestors, and the other controls of its dialog. */
 type Place = { control: HTMLElement; parts: HTMLElement[]; controls: HTMLElement[]; wasDisabled?: boolean };
 
-/** The last place in each dialog, also while another stands over it, and the one on the screen below them. */
+/** The last place in each open dialog and on the page below them. */
 const places = new WeakMap<Element, Place>();
 
 /**
- * The control that a press or a Tab is giving the focus to. Until it has it, the focus is nowhere, and whoever took it for
- * lost would pull the keyboard back from where the user goes.
+ * The control that a click or the Tab key is about to focus. For a moment nothing is focused, and without this the
+ * focus would count as lost and be moved back.
  */
 let destination: Element | null = null;
 
-/** What has the focus, or is about to get it. */
+/** The focused control, or the one that is about to be. */
 export const focusedControl = (): Element | null => destination ?? document.activeElement;
 
 /**
- * Nothing has the focus, or only the dialog as a whole, after a press beside its controls. A control that was disabled just
- * now still has it until the screen is drawn.
+ * Whether nothing or only the dialog itself has the focus, as after a click beside its controls. A control that was
+ * just disabled keeps it until the next frame.
  */
 export const isFocusLost = (): boolean =>
   !destination && (!document.activeElement || document.activeElement.matches('body, dialog, :disabled'));
 
 /**
- * Gives the focus back to a control that was disabled for a while, such as a button that loads something. In a dialog, what
- * stands near a control that is gone gets it. Otherwise the keys would reach nothing.
+ * Returns the focus to a control that was disabled for a while, such as a button during a request. If the control has
+ * disappeared from a dialog, a nearby one gets the focus. Otherwise keys would have no effect.
  */
 export function keepFocus(): void {
   const note = () => remember(document.activeElement);
-  // Before anybody else hears of it.
+  // Runs before all other listeners.
   const first = { capture: true };
   const arrive = ({ target }: FocusEvent) => {
     destination = null;
@@ -38,13 +38,13 @@ export function keepFocus(): void {
   };
   const leave = ({ relatedTarget }: FocusEvent) => {
     destination = relatedTarget instanceof Element ? relatedTarget : null;
-    // It may be gone or disabled before it is reached.
+    // The control may disappear or be disabled before it gets the focus.
     if (destination) setTimeout(() => (destination = null));
   };
   document.addEventListener('focusin', arrive, first);
   document.addEventListener('focusout', leave, first);
-  // A press beside all controls takes the focus away on purpose. The second one of a double click only meets a control
-  // that the first has disabled.
+  // A click beside all controls removes the focus on purpose. The second click of a double click may only hit a
+  // control that the first one has disabled.
   document.addEventListener('mouseup', ({ detail }) => detail < 2 && note());
   const observer = new MutationObserver(restore);
   observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ['disabled'] });
@@ -71,10 +71,10 @@ function restore(changes: MutationRecord[]): void {
   if (!control.isConnected) {
     if (dialog) focusNear(place);
   } else if (isUsable(control)) {
-    // The browser returns it only when dialogs close one by one. Otherwise the user has taken it away.
+    // The browser restores the focus only when dialogs close one by one. In all other cases the user has removed it.
     if (wasDisabled || changes.some(isClosing)) control.focus({ preventScroll: true });
   } else if (dialog && wasDisabled && changes.some(isEnabling)) {
-    // What it waited for is over, and this one stays disabled.
+    // The work has ended, but this control stays disabled.
     if (!rests(control, control.parentElement)) firstControl(control.closest('section') ?? dialog)?.focus();
   } else place.wasDisabled = true;
 }
@@ -93,13 +93,13 @@ function focusNear({ control, parts, controls, wasDisabled }: Place): void {
   const part = parts.find((one) => one.isConnected && controlsIn(one).length > 0);
   if (!part) return;
   if (rests(control, part, !wasDisabled)) return;
-  // While all of them are disabled, it waits for the next change.
+  // If all of them are disabled, the next change is awaited.
   controlsNear(control, part, controls).find(isUsable)?.focus();
 }
 
 /**
- * The next key of somebody who was typing must neither press a button nor write into another field, and beside a letter a
- * second Enter must not send it. Then the part around has the focus, from where Tab goes on.
+ * If the user was typing, the next key must neither press a button nor write into another field, and a second Enter
+ * must not send a letter. Then the surrounding part gets the focus, from where Tab continues.
  */
 function rests(control: HTMLElement, part: HTMLElement | null, wasTyping = false): boolean {
   const isCareful = (wasTyping && control.matches(TYPED_INTO)) || part?.closest('[data-focus-rests]');
@@ -109,12 +109,12 @@ function rests(control: HTMLElement, part: HTMLElement | null, wasTyping = false
   return true;
 }
 
-/** The controls of a part from which one was taken away, the one where the keyboard should go on first. */
+/** The remaining controls near a removed one, best successor first. */
 function controlsNear(gone: HTMLElement, part: HTMLElement, before: readonly HTMLElement[]): HTMLElement[] {
   const isNear = (other: HTMLElement) => part.contains(other);
   const index = before.indexOf(gone);
   const following = before.slice(index + 1).filter(isNear);
-  // After the last row of a list comes the one before it, from its beginning.
+  // After the last row of a list, the previous row gets the focus, at its first control.
   const previous = before.slice(0, index).findLast(isNear);
   const rows = part.matches('ul, ol, [role="list"]') ? [...part.children] : [];
   const row = rows.find((child) => previous && child.contains(previous));

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { createQuestions } from './newest-answer.ts';
 
-/** What a screen asks for once when it opens. An answer that something newer has overtaken is dropped. */
+/** Data that a screen requests when it opens. Outdated answers are ignored. */
 export type Loaded<Value> = {
-  /** Stays while it is loaded anew. */
+  /** Kept while it is being reloaded. */
   value: Value | undefined;
   failure: unknown;
   set: (value: Value) => void;

@@ -1,4 +1,4 @@
-/** What a date-and-time field holds; empty for a date that is none. */
+/** The value of a date-and-time field; empty for an invalid date. */
 export function toLocalDateTimeInput(date: Date): string {
   if (Number.isNaN(date.getTime())) return '';
   const two = (value: number) => String(value).padStart(2, '0');
@@ -7,8 +7,8 @@ export function toLocalDateTimeInput(date: Date): string {
 }
 
 /**
- * The time that a date-and-time field holds; no valid date where there is no such time. In the hour that the clock leaves
- * out, a time reads back as another one.
+ * The date of a field's value, invalid if that time doesn't exist. In the hour skipped by daylight saving, a time is
+ * read back as another one.
  */
 export function fromLocalDateTimeInput(text: string): Date {
   const time = new Date(text);

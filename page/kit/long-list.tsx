@@ -5,20 +5,20 @@ import { useNearness, watchNearness } from './nearness.ts';
 
 /** Even, for lists in two columns. */
 const BLOCK_SIZE = 12;
-/** More than a dialog shows. */
+/** These blocks fill any dialog. */
 const FIRST_BLOCKS = 2;
 const watchBlocks = watchNearness('300px');
 
 type Props<Item> = {
   items: readonly Item[];
   label?: string;
-  /** What the list answers: a search, a file. The answer to another one is read from its top. */
+  /** The search or file that the list belongs to. When it changes, the list scrolls to its top. */
   question: unknown;
-  /** An `EntryRow` with a key. Where one searches it is memoised: most rows stay from letter to letter. */
+  /** Returns an `EntryRow` with a key. In searchable lists memoise it, because most rows stay while the user types. */
   children: (item: Item) => ReactNode;
 };
 
-/** Thousands of entries, of which only those near the visible part have their rows. */
+/** A list with thousands of entries that draws only the rows near the visible part. */
 export function LongList<Item>({ items, label, question, children }: Props<Item>) {
   const list = useRef<HTMLDivElement>(null);
 
@@ -36,13 +36,13 @@ export function LongList<Item>({ items, label, question, children }: Props<Item>
 }
 
 type BlocksProps<Item> = Pick<Props<Item>, 'items' | 'children'> & {
-  /** Whether its beginning is in sight when it opens. */
+  /** Whether the first rows are visible when the list opens. */
   drawFirst?: boolean;
-  /** Rows that are drawn together. Fewer, larger blocks suit entries that come by the thousand and are not searched. */
+  /** Rows per block. Larger blocks suit very long lists that are not searched. */
   blockSize?: number;
 };
 
-/** The rows of a long list, or of one part of it. An empty block needs a height from its `--rows`. */
+/** The rows of a long list. An empty block needs a height from its `--rows`. */
 export function LongListBlocks<Item>({
   items,
   drawFirst = true,
@@ -68,7 +68,7 @@ function Block<Item>({ items, isFirst, row }: BlockProps<Item>) {
   );
 }
 
-/** Up and down lead to the same control in the next row, Home and End to the first and the last row. */
+/** Arrow keys move to the same control in the next row, Home and End to the first and last row. */
 export function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
   const { key, currentTarget: list } = event;
   const control = event.target as HTMLElement;
@@ -82,7 +82,7 @@ export function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
   event.preventDefault();
 }
 
-/** Goes on to the same control some rows further, however many of them stand side by side. */
+/** Focuses the same control some rows away, also in lists with several columns. */
 function focusInRow(list: HTMLElement, row: HTMLLIElement, control: HTMLElement, step: 1 | -1): void {
   const columns = getComputedStyle(row.parentElement ?? list).gridTemplateColumns.split(' ').length;
   const rows = [...list.querySelectorAll('li')];
@@ -90,7 +90,7 @@ function focusInRow(list: HTMLElement, row: HTMLLIElement, control: HTMLElement,
   if (next) controlsOf(next)[controlsOf(row).indexOf(control)]?.focus();
 }
 
-/** Its block gets its rows only when it comes near. */
+/** A distant block draws its rows only after it has been scrolled into view. */
 function focusOutermostRow(list: HTMLElement, isLast: boolean): void {
   const block = [...list.querySelectorAll('[data-block]')].at(isLast ? -1 : 0);
   let frames = 30;

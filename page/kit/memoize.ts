@@ -1,4 +1,4 @@
-/** Remembers the last answer, so that equal questions get the very same object. */
+/** Caches the last result, so that equal arguments return the same object. */
 export function memoizeLast<Arguments extends unknown[], Result>(
   compute: (...values: Arguments) => Result,
 ): (...values: Arguments) => Result {

@@ -9,20 +9,23 @@ type Props = {
   title: string;
   children: ReactNode;
   onClose: () => void;
-  /** It can't be closed before its work is done. */
+  /** Prevents closing while work is running. */
   busy?: boolean;
   wide?: boolean;
-  /** Keeps one height: for lists and for anything with tabs. */
+  /** Keeps a fixed height, for lists and tabs. */
   tall?: boolean;
-  /** Shows instead of the dialog that it was opened from, which keeps what was typed in it. */
+  /** Replaces the dialog that it was opened from, which keeps its typed values. */
   inPlace?: boolean;
-  /** Stays in place under the title. */
+  /** Content that stays below the title while the body scrolls. */
   tools?: ReactNode;
-  /** The last line, which stays in place too. A form has its own: `FormButtons`. */
+  /** A fixed last line. Forms use `FormButtons` instead. */
   footer?: ReactNode;
 };
 
-/** The frame of every dialog: Escape, the backdrop and the cross close it. The browser keeps the focus inside and returns it. */
+/**
+ * The frame of every dialog. Escape, the backdrop and the cross close it. The browser keeps the focus inside and
+ * restores it afterwards.
+ */
 export function Modal(props: Props) {
   const { title, children, onClose, busy, wide, tall, inPlace, tools, footer } = props;
   const dialog = useRef<HTMLDialogElement>(null);
@@ -35,17 +38,17 @@ export function Modal(props: Props) {
   useLayoutEffect(() => {
     const element = dialog.current;
     if (!element) return;
-    // The browser gives the focus back to what has it now.
+    // When the dialog closes, the browser restores the focus to the element that has it now.
     if (document.activeElement === document.body) focusHome();
     element.showModal();
     const first = firstControl(element);
-    // In a small window it may lie below what the dialog begins with, which is read before anything is typed.
+    // In a small window the first field may lie below the introduction, so the dialog doesn't scroll to it.
     first?.focus({ preventScroll: !first.closest('[data-focus-first]') });
     return () => element.close();
   }, []);
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    // The keys of a dialog also work while nothing in it has the focus.
+    // Listens to the document, because nothing in the dialog may have the focus.
     if (event.defaultPrevented || event.isComposing || topDialog() !== dialog.current) return;
     if (event.key === 'Escape') {
       event.preventDefault();
@@ -63,11 +66,11 @@ export function Modal(props: Props) {
       ref={dialog}
       className={inPlace ? 'modal-backdrop in-place' : 'modal-backdrop'}
       aria-labelledby={titleId}
-      // The browser's own way to close it asks nobody.
+      // The browser would close the dialog without asking.
       onCancel={(event) => event.preventDefault()}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
-        // The focus stays where it is.
+        // Keeps the focus where it is.
         event.preventDefault();
         close();
       }}
@@ -88,7 +91,7 @@ export function Modal(props: Props) {
   );
 }
 
-/** Behind the last control of a dialog, the browser's Tab would leave the page. */
+/** Tab after the last control returns to the first one. The browser would leave the page. */
 function goRound(dialog: HTMLElement, event: KeyboardEvent): void {
   const controls = [
     ...dialog.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href]'),

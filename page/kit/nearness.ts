@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useState } from 'react';
 type Listener = (isNear: boolean) => void;
 type Watch = (element: Element, listener: Listener) => () => void;
 
-/** Watches elements of a scrolled list for coming this close to its visible part. */
+/** Watches whether elements of a scrolled list are this close to its visible part. */
 export function watchNearness(scrollMargin: string): Watch {
   const listeners = new WeakMap<Element, Listener>();
   const observer = new IntersectionObserver(
@@ -21,7 +21,7 @@ export function watchNearness(scrollMargin: string): Watch {
   };
 }
 
-/** The arrow keys go on from the focused row, wherever the list was scrolled meanwhile. */
+/** Neighbours of the focused row are always drawn, so that the arrow keys reach them. */
 function isBesideFocus(element: Element): boolean {
   const { previousElementSibling, nextElementSibling } = element;
   return [previousElementSibling, element, nextElementSibling].some((place) =>
@@ -29,7 +29,7 @@ function isBesideFocus(element: Element): boolean {
   );
 }
 
-/** Whether the element is near. Unless it is `isNearAtFirst`, that is unknown until the page has had its next picture. */
+/** Whether the element is near the visible part. Until the next frame this is `isNearAtFirst`. */
 export function useNearness(
   place: RefObject<Element | null>,
   watch: Watch,

@@ -1,9 +1,9 @@
 /**
- * Tells the answer to the newest question from those to earlier ones, which may come after it.
+ * Distinguishes the newest request from earlier ones, whose answers may arrive later.
  *
- *     const isNewest = questions.ask();
- *     const rows = await bridge.list();
- *     if (isNewest()) show(rows);
+ * const isNewest = questions.ask();
+ * const rows = await bridge.list();
+ * if (isNewest()) show(rows);
  */
 export function createQuestions() {
   let newest = 0;
@@ -13,7 +13,7 @@ export function createQuestions() {
       const own = newest;
       return () => own === newest;
     },
-    /** Whatever is still on its way no longer counts. */
+    /** Makes all pending answers outdated. */
     outdate(): void {
       newest += 1;
     },

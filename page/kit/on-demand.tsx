@@ -1,8 +1,8 @@
 import { type ComponentType, useEffect, useState } from 'react';
 
 /**
- * A part of the screen whose files are read when it is first shown. Where that failed, the next showing tries again.
- * React's own way would keep the part back for 300 ms after its files are there.
+ * Loads a component when it is first shown. After a failure, the next time tries again. `React.lazy` would delay it
+ * by 300 ms after its files have arrived.
  */
 export function onDemand<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,

@@ -1,6 +1,6 @@
 /**
- * Makes something when it is first used. The browser takes 20 ms for the first of its formats and orders of a language,
- * which the first list after a start does without.
+ * Creates a value on first use. The browser takes 20 ms for its first formatter or collator, which the first list
+ * after a start doesn't need.
  */
 export function onUse<Made>(make: () => Made): () => Made {
   let made: Made | undefined;

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 import { topDialog } from './focus.ts';
 
-/** A place over all dialogs. Outside of the topmost one nothing can be pressed, so it goes along with that one. */
+/** A container above all dialogs. Only the topmost dialog can be clicked, so the container moves into it. */
 export function usePlaceOverDialogs(): HTMLElement {
   const [place] = useState(() => document.createElement('div'));
   useLayoutEffect(() => {

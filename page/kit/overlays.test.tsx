@@ -122,7 +122,7 @@ afterEach(() => userEvent.keyboard('{Escape}{Escape}{Escape}'));
 
 test('Escape closes one thing at a time, and the focus goes back to where it was', async () => {
   await render(<Dialogs />);
-  // The second click of a hasty hand lands beside the dialog.
+  // The second click of a double click lands beside the dialog.
   await button('Открыть').dblClick();
   await expect.element(page.getByLabelText('Имя')).toHaveFocus();
 
@@ -278,7 +278,7 @@ test('a question before a lossy step is answered by its buttons, and Escape mean
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-/** Both buttons have the same place. */
+/** A component whose two buttons appear at the same place. */
 function ReplyInPlace({ onPress }: { onPress: (name: string) => void }) {
   const [isOpen, setOpen] = useState(false);
   const place = { position: 'fixed', top: 300, left: 300, width: 100 } as const;

@@ -1,10 +1,10 @@
-/** Time and the state of the window. Tests let them pass and change as they need. */
+/** The clock and the state of the window. Tests control them. */
 export type PageSignals = {
   now(): number;
-  /** Runs something later; answers a function that prevents it. */
+  /** Runs a function later. The returned function cancels it. */
   after(delay: number, run: () => void): () => void;
   isHidden(): boolean;
-  /** Reports until `signal` ends: the user came back to the page, the network is back, the archive changed. */
+  /** Reports until `signal` ends that the user returned, the network is back or the archive changed. */
   watchPage(events: { shown(): void; online(): void; archiveChanged(): void }, signal: AbortSignal): void;
 };
 

@@ -1,4 +1,4 @@
-/** What the page keeps between two starts of the program. Without storage, or with damaged contents, there is nothing. */
+/** Reads a value that survives restarts. Null if the storage is unavailable or damaged. */
 export function readStored(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -15,7 +15,7 @@ export function readStoredJson(key: string): unknown {
   }
 }
 
-/** Without storage a setting lasts until the window closes. */
+/** Without storage the setting lasts until the window closes. */
 export function store(key: string, text: string): void {
   try {
     localStorage.setItem(key, text);

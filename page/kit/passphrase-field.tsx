@@ -10,7 +10,7 @@ type Props = {
   onChange: (phrase: string) => void;
 };
 
-/** The phrase that protects a file which the user takes along. */
+/** The pass phrase of an exported file. */
 export function PassphraseField({
   label = 'Фраза для файла',
   autoComplete = 'new-password',

@@ -1,5 +1,5 @@
 export const isMacPlatform = navigator.platform.startsWith('Mac');
 export const isWindowsPlatform = navigator.platform.startsWith('Win');
 
-/** How the keyboard calls the key of a shortcut. */
+/** The label of the modifier key for shortcuts. */
 export const SHORTCUT_MODIFIER_LABEL = isMacPlatform ? '⌘' : 'Ctrl';

@@ -1,6 +1,6 @@
 import { errorCode, UserError } from '../../shared/user-error.ts';
 
-/** What one side of a port does for the other. Inputs and answers are copied. */
+/** The functions that one side of a port offers. Inputs and answers are copied. */
 type Calls<Table> = { [Name in keyof Table]: (input: never) => Promise<unknown> };
 type Ask<Table extends Calls<Table>> = <Name extends keyof Table>(
   name: Name,
@@ -10,11 +10,11 @@ type Message = {
   id: number;
   name?: string;
   value?: unknown;
-  /** An error that crosses a port as it is would lose its name and its code. */
+  /** Errors would lose their name and code when sent as they are. */
   failure?: { name: string; message: string; code?: string | undefined };
 };
 
-/** Answers the calls of the other side with `own`. The answered function calls the other side. */
+/** Serves calls of the other side with `own`, and returns a function for calling it. */
 export function connectCalls<Remote extends Calls<Remote>, Own extends Calls<Own>>(
   port: MessagePort,
   own: Own,

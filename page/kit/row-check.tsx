@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react';
 
-/** The checkbox of an `EntryRow`, as its mark. A click anywhere in the row ticks it. */
+/** The checkbox of an `EntryRow`. A click anywhere in the row toggles it. */
 export function RowCheck(input: Omit<ComponentProps<'input'>, 'type'> & { 'aria-label': string }) {
   return (
     <label className="row-check">

@@ -1,11 +1,11 @@
-/** Offsets in UTF-16 code units, `end` exclusive. */
+/** Offsets in UTF-16 code units; `end` is exclusive. */
 type SearchHitRange = { start: number; end: number };
 
 const SNIPPET_BEFORE = 24;
 const SNIPPET_AFTER = 90;
 const PARTIAL_WORD = 10;
 
-// Every row of a list asks for the same few queries at every render.
+// Cached, because every row needs the same few queries at every render.
 const patterns = new Map<string, RegExp>();
 const KEPT_PATTERNS = 8;
 
@@ -20,7 +20,7 @@ function hitPattern(query: string): RegExp {
   return pattern;
 }
 
-/** Where the words of `query` stand in `text`, one after another with any white space between them. */
+/** The places where the words of `query` follow each other in `text`, with any white space between them. */
 export function searchHitRanges(text: string, query: string): SearchHitRange[] {
   if (!text || !query.trim()) return [];
   return Array.from(text.matchAll(hitPattern(query)), (hit) => ({
@@ -29,7 +29,7 @@ export function searchHitRanges(text: string, query: string): SearchHitRange[] {
   }));
 }
 
-/** The hits of both queries in order, overlapping ones joined. */
+/** The matches of all queries in order, with overlapping ones merged. */
 export function mergedHitRanges(text: string, ...queries: string[]): SearchHitRange[] {
   const ranges = queries.flatMap((query) => searchHitRanges(text, query));
   ranges.sort((a, b) => a.start - b.start || a.end - b.end);
@@ -42,7 +42,7 @@ export function mergedHitRanges(text: string, ...queries: string[]): SearchHitRa
   return merged;
 }
 
-/** One line of `text` around the first hit, or nothing when the query isn't in it. */
+/** One line of `text` around the first match, or undefined without one. */
 export function buildSearchSnippet(text: string | undefined, query: string): string | undefined {
   if (!text || !query) return undefined;
   const line = text.replace(/\s+/g, ' ').trim();

@@ -6,7 +6,7 @@ type Props<Tab> = {
   onChange: (tab: Tab) => void;
 };
 
-/** The sections of a dialog, among its `tools`. The focus starts at the open one. */
+/** The tabs of a dialog, for its `tools`. The open one gets the focus first. */
 export function SectionTabs<Tab extends string>({ label, tabs, current, disabled, onChange }: Props<Tab>) {
   return (
     <nav className="section-tabs" aria-label={label}>

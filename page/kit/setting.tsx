@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react';
 
-/** One part of the settings, in a `<div className="sections">`: its name on the left, what it holds on the right. */
+/** One part of the settings inside `<div className="sections">`: the name on the left, the controls on the right. */
 export function Setting({ name, children }: { name: string; children: ReactNode }) {
   const id = useId();
   return (
@@ -13,7 +13,7 @@ export function Setting({ name, children }: { name: string; children: ReactNode 
 
 type IntroProps = { title: string; children: ReactNode; actions?: ReactNode };
 
-/** What a part of a dialog is about, with its main action at the right. */
+/** The introduction of a section, with its main button at the right. */
 export function SectionIntro({ title, children, actions }: IntroProps) {
   return (
     <div className="section-intro">

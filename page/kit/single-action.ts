@@ -2,8 +2,8 @@ import { useRef, useState } from 'react';
 import { errorMessage } from './error-message.ts';
 
 /**
- * The work that a dialog waits for: one at a time, however often a button is pressed. The failure of the last one
- * stays on show until the next begins.
+ * Runs the actions of a dialog one at a time, however often a button is pressed. An error stays visible until the
+ * next action.
  */
 export function useSingleAction(describe = errorMessage) {
   const running = useRef(false);

@@ -1,9 +1,9 @@
-/** Where Enter begins a new line, as long as no list is open whose entry it takes. */
+/** Fields where Enter starts a new line, unless a list of suggestions is open. */
 const LINES = 'textarea:not([aria-autocomplete], [aria-activedescendant])';
 
 /**
- * Who holds a key a little long, or clicks twice where once is enough, means one press. It sends, saves, closes or chooses
- * once, whatever lies there or has the focus by then.
+ * Ignores repeated keys and double clicks, so that they don't also trigger whatever has appeared or got the focus
+ * meanwhile.
  */
 export function takePressesOnce(): void {
   let beganInLines = false;
@@ -12,7 +12,7 @@ export function takePressesOnce(): void {
 
   function takeKey(event: KeyboardEvent): void {
     if (event.key !== 'Enter' && event.key !== 'Escape') return;
-    // A text goes on with what began there: more lines.
+    // In a text, a held Enter key may add more lines.
     const isInLines = event.key === 'Enter' && event.target instanceof Element && event.target.matches(LINES);
     if (!event.repeat) beganInLines = isInLines;
     else if (!beganInLines || !isInLines) {
@@ -38,6 +38,6 @@ export function takePressesOnce(): void {
   }
 }
 
-/** The dialog or menu that is clicked on. Below all of them lies the screen itself. */
+/** The dialog or menu that was clicked, or null for the page below. */
 const surfaceOf = (target: EventTarget | null) =>
   target instanceof Element ? target.closest('dialog, [role=menu]') : null;

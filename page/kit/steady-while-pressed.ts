@@ -5,7 +5,7 @@ let isPressed = false;
 let isOnDraggable = false;
 
 function release(event?: Event): void {
-  // A drag whose source is gone ends without a word. Then the pointer moves again, with no button down.
+  // If the source of a drag disappears, no event reports its end. The next movement without a pressed button does.
   if (!isPressed || (event instanceof PointerEvent && event.type === 'pointermove' && event.buttons > 0))
     return;
   isPressed = false;
@@ -20,7 +20,7 @@ function press({ target }: PointerEvent): void {
 
 export function followPresses(): void {
   window.addEventListener('pointerdown', press, { capture: true });
-  // By now the click was handled.
+  // By this time the click has been handled.
   window.addEventListener('click', release);
   window.addEventListener('dragend', release);
   window.addEventListener('pointermove', release);
@@ -32,8 +32,8 @@ function onRelease(tell: () => void): () => void {
 }
 
 /**
- * Does what moves the things under a pressed pointer once the press has met what it was aimed at, but before that answers: a
- * menu then opens where its button is.
+ * Delays a change that moves elements until the pressed pointer is released and its click has reached its target.
+ * Click handlers run after it, so that a menu opens where its button now is.
  */
 export function whenReleased(act: () => void): void {
   const forget = onRelease(end);
@@ -47,8 +47,8 @@ export function whenReleased(act: () => void): void {
 }
 
 /**
- * The entries of a list, which stay as they were from the press on something that can be dragged until it is released.
- * Otherwise a refresh at that moment would swallow the click or the drag, or put another entry under the pointer.
+ * Keeps the entries of a list unchanged while a draggable one is pressed. A refresh at that moment would swallow the
+ * click or the drag, or move another entry under the pointer.
  */
 export function useSteadyWhilePressed<Entries>(entries: Entries): Entries {
   const shown = useRef(entries);

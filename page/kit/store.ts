@@ -1,7 +1,7 @@
-/** State outside the component tree. Whoever acts reads `get()` after each wait, so nobody works on an old copy. */
+/** State outside of React. After each `await` read `get()` again, because the state may have changed. */
 export type Store<State> = {
   get(): State;
-  /** Tells nobody when all is as before: the screen would be gone through for nothing. */
+  /** Skips listeners if nothing changed, which saves a render. */
   set(change: Partial<State>): void;
   subscribe(listener: () => void): () => void;
 };

@@ -2,12 +2,12 @@ import type { ComponentProps, ReactNode } from 'react';
 
 type Props = Omit<ComponentProps<'input'>, 'onChange'> & {
   label: string;
-  /** Below the field. */
+  /** Shown below the field. */
   hint?: ReactNode;
   onChange: (text: string) => void;
 };
 
-/** A line to fill in, with its name above it. The browser suggests nothing unless it is told what the field holds. */
+/** A labelled text field. The browser offers no completion unless `autoComplete` is set. */
 export function TextField({ label, hint, onChange, ...input }: Props) {
   return (
     <label className="field">

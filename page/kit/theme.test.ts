@@ -6,7 +6,7 @@ import {
   DEFAULT_APPEARANCE,
 } from '../model/appearance.ts';
 
-/** Text variable on background variable, as the screen puts them together. */
+/** Pairs of text and background variables used on the screen. */
 const PAIRS = [
   ['--text', '--surface'],
   ['--muted', '--surface'],
@@ -27,7 +27,7 @@ const PAIRS = [
 
 const canvas = document.createElement('canvas').getContext('2d', { willReadFrequently: true });
 
-/** The colours laid over one another, as the screen shows them. */
+/** Blends colours over one another as the screen does. */
 function paint(...variables: string[]): number[] {
   if (!canvas) throw new Error('no canvas');
   const probe = document.body.appendChild(document.createElement('i'));

@@ -1,15 +1,15 @@
-/** The parts of a date and time in the order in which they are typed, by their places in the field's value. */
+/** The order in which the parts of a date and time are typed, as indices into the field's value. */
 const ORDER = [2, 1, 0, 3, 4, 5];
-/** The greatest number in each of these places after which the browser still waits for another digit. */
+/** The largest first digits after which the browser waits for another digit of the same part. */
 const TAKE_MORE = [220, 1, 3, 2, 5, 5];
-/** So long the browser waits for the second digit. A later Tab is meant for what is to be seen by then. */
+/** The browser waits this long for the second digit. A Tab after that is meant for the next visible part. */
 const PAUSE_MS = 1_000;
 
 type Key = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'timeStamp'> & { currentTarget: HTMLInputElement };
 
 /**
- * Follows what is typed into a field for dates. When a part of it is full, the browser goes on to the next by itself, and a
- * Tab that comes all the same, out of habit, would skip one.
+ * Tracks typing in a date field. When a part is complete, the browser moves to the next one by itself, and a Tab
+ * pressed out of habit would skip a part.
  */
 export function createTypedParts() {
   let place = 0;
@@ -18,14 +18,15 @@ export function createTypedParts() {
   let typedAt = 0;
 
   return {
-    /** The field has got the focus. */
+    /** Call this when the field gets the focus. */
     begin(): void {
       place = 0;
       digits = '';
     },
-    /** Whether the key asks for what the browser has just done. To be told of every key. */
+    /** Whether the key asks for the step that the browser has just made. Call this for every key. */
     isDone({ key, shiftKey, timeStamp, currentTarget: { value, type, step } }: Key): boolean {
-      // Where the user has clicked shows in what changes. While a part is empty there is no value to see it in.
+      // A click may have selected another part, which only the changed value reveals. While a part is empty, there is
+      // no value.
       const changed = digits && value && before ? changedPart(before, value) : -1;
       if (changed >= 0) place = ORDER.indexOf(changed);
       const last = type === 'date' ? 2 : step ? 5 : 4;
@@ -48,7 +49,7 @@ function isFull(digits: string, part: number): boolean {
 }
 
 function changedPart(before: string, after: string): number {
-  // A time without its seconds has none.
+  // A value without seconds gets zero seconds.
   const parts = (text: string) => [...text.split(/\D/).map(Number), 0];
   const old = parts(before);
   return parts(after).findIndex((number, index) => number !== old[index]);

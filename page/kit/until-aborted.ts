@@ -1,4 +1,4 @@
-/** Waits for an answer, but no longer than `signal` allows. */
+/** Waits for an answer until `signal` is aborted. */
 export async function untilAborted<Answer>(answer: Promise<Answer>, signal: AbortSignal): Promise<Answer> {
   const { promise: interrupted, reject } = Promise.withResolvers<never>();
   const abort = () => reject(signal.reason);

@@ -10,7 +10,7 @@ export type RailAccount = PublicMailAccount & {
   unread: number;
 };
 
-/** The accounts as the rail shows them: in their own colour, else in the one of their place in the list. */
+/** An account without a colour gets the one of its place in the list. */
 export function railAccounts(
   accounts: readonly PublicMailAccount[],
   colors: readonly string[],
@@ -30,7 +30,7 @@ type EntryProps = {
   unreadMode: UnreadMode;
   menu: ContextMenuTrigger;
   onOpen: (accountId: string) => void;
-  /** The name of the group that the entry stands in. */
+  /** Set for entries inside a group. */
   groupName?: string;
 };
 

@@ -24,7 +24,6 @@ type Props = {
   accountMenu: (account: RailAccount) => ContextMenuTrigger;
 };
 
-/** The account groups, each with its subgroups and members below it. */
 export function AccountGroupTree(props: Props) {
   const { groups, activeId, onCreate, onEdit } = props;
   const chain = groupChain(activeId, new Map(groups.map((group) => [group.id, group])));

@@ -3,14 +3,14 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { ContextMenuAction } from '../../kit/context-menu.tsx';
 
 type Options = {
-  /** What is missing isn't offered. */
+  /** Undefined actions are not shown. */
   onEdit: ((account: PublicMailAccount) => void) | undefined;
   onCopyEmail: ((account: PublicMailAccount) => void) | undefined;
   isFavorite: boolean;
   onFavorite: (favorite: boolean) => void;
 };
 
-/** What the menu of an account offers, wherever in the rail it is listed. */
+/** The menu of an account, wherever it appears in the rail. */
 export function accountMenuActions(account: PublicMailAccount, options: Options): ContextMenuAction[] {
   const { onEdit, onCopyEmail, isFavorite, onFavorite } = options;
   return [

@@ -19,7 +19,7 @@ import { SectionToggle } from './section-toggle.tsx';
 import { useStoredToggle } from './stored-toggle.ts';
 
 type Props = {
-  /** With the names and marks that the user gave the mailboxes. */
+  /** The accounts with their user-given names and marks. */
   accounts: readonly PublicMailAccount[];
   accountId: string | undefined;
   groupId: string | undefined;
@@ -28,7 +28,7 @@ type Props = {
   unreadCounts: UnreadCounts;
   unreadMode: UnreadMode;
   favoriteAccountIds: readonly string[] | undefined;
-  /** A missing one hides its control. */
+  /** Undefined hides the control. */
   onFavoriteChange: ((change: FavoriteChange) => void) | undefined;
   onOpenAccount: (accountId?: string) => void;
   onOpenGroup: (groupId: string) => void;
@@ -69,7 +69,7 @@ export function AccountRailNavigation(props: Props) {
         onCopyEmail: props.onCopyEmail,
         isFavorite: favoriteIds.has(account.id),
         onFavorite(favorite) {
-          // The entry that had the focus goes away.
+          // The focused entry disappears, so the heading takes the focus.
           if (inFavorites) favoritesHeading.current?.focus();
           changeFavorite(account.id, favorite);
         },

@@ -3,7 +3,7 @@ import { readStoredJson, store } from '../../kit/page-storage.ts';
 
 const FAVORITES_STORAGE_KEY = 'velmora-rail-favorite-accounts';
 
-/** The favourites that earlier versions kept in the page; unreadable ones count as none. */
+/** The favourites that earlier versions stored in the page. */
 export function readFavoriteAccounts(): Set<string> {
   const stored = readStoredJson(FAVORITES_STORAGE_KEY);
   const ids = Array.isArray(stored) ? stored : [];
@@ -12,7 +12,7 @@ export function readFavoriteAccounts(): Set<string> {
 
 export type FavoriteChange = { accountId: string; favorite: boolean };
 
-/** The favourites that the main process keeps; without it, as in the demo, they are the page's own. */
+/** The favourites from the main process. Without it, as in the demo, the page keeps its own. */
 export function useFavoriteAccounts(
   kept: readonly string[] | undefined,
   onChange: ((change: FavoriteChange) => void) | undefined,

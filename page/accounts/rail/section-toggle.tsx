@@ -4,14 +4,13 @@ import type { ReactNode } from 'react';
 type Props = {
   name: string;
   open: boolean;
-  /** The open account or group lies inside, even while that can't be seen. */
+  /** Whether the open account or group is inside, even while the section is collapsed. */
   holdsOpenScope: boolean;
   onToggle: () => void;
   badge: ReactNode;
   children: ReactNode;
 };
 
-/** The heading of a part of the rail that can be collapsed. */
 export function SectionToggle({ name, open, holdsOpenScope, onToggle, badge, children }: Props) {
   return (
     <button

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { readStored, store } from '../../kit/page-storage.ts';
 
-/** Whether a section is open, remembered under `storageKey` as whether it is collapsed. */
+/** Whether a section is open. Stored under `storageKey` as the opposite, "collapsed". */
 export function useStoredToggle(
   storageKey: string,
   openByDefault: boolean,
