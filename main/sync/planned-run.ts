@@ -102,10 +102,6 @@ export function isSameLocal(now: ProfileDocument, { profile, accounts }: Planned
   );
 }
 
-/** The settings of the copy with the changes of this computer. */
-export const settingsAfterPush = ({ profile, remote, accounts, settings: { push } }: PlannedRun) =>
-  travellingSettings(profile, accountsOfBoth(accounts)).pushed(remote.settings, push);
-
 /**
  * What both sides agree on as soon as the copy with these settings has arrived. What is still to be taken over here, as
  * `awaited` says, stays a change of the other side. What is left to the user, or to a mail server, stays as it was.

@@ -14,7 +14,6 @@ import {
   type PlannedRun,
   planRun,
   type RunStart,
-  settingsAfterPush,
 } from './planned-run.ts';
 import {
   checkRemote,
@@ -32,6 +31,7 @@ import { applySyncSettings } from './settings/settings-in-copy.ts';
 import { settingsInCopy } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import { takeAccounts } from './taken-accounts.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -134,7 +134,10 @@ export function createSyncAttempt(context: AccountSyncContext) {
   /** Answers the copy that the service has once the changes of this computer are in it. */
   async function writeServerCopy(run: PlannedRun): Promise<NextCopy> {
     const { read, remote, accounts } = run;
-    const settings = settingsAfterPush(run);
+    const settings = travellingSettings(run.profile, accountsOfBoth(accounts)).pushed(
+      remote.settings,
+      run.settings.push,
+    );
     const isSame =
       isDeepStrictEqual(fingerprints(accounts.remoteAfter), fingerprints(remote.accounts)) &&
       isDeepStrictEqual(settings ?? {}, remote.settings ?? {});

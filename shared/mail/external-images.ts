@@ -12,7 +12,7 @@ export type ExternalImagePreferences = {
 export const IMAGE_POLICY_CHANGED =
   'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.';
 
-export const MAX_TRUSTED_ENTRIES = 40;
+const MAX_TRUSTED_ENTRIES = 40;
 
 /** The domain in lower-case ASCII, or nothing when it is not a full domain name. */
 export function exactDomain(value: unknown): string | undefined {

@@ -38,12 +38,10 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
     const previous = storedAccountGroups(profile);
     const known = new Map(previous.map((group) => [group.id, group]));
     const ids = new Set(incoming.map(idOf));
-    // Here they hold mailboxes that the deciding side never saw in them.
-    const held = previous.filter(
-      ({ id, accountIds }) => !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isOther),
+    // Here others may hold mailboxes that the deciding side never saw in them.
+    const staying = previous.filter(
+      ({ id, accountIds }) => !ids.has(id) && (localGroupIds.has(id) || accountIds.some(isOther)),
     );
-    const local = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));
-    const staying = [...local, ...held];
     for (const { id } of staying) ids.add(id);
     const groups = incoming.map((group) => {
       const members = known.get(group.id)?.accountIds ?? [];

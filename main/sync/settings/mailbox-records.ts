@@ -6,7 +6,6 @@ import {
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import {
   type ExternalImagePreferences,
-  MAX_TRUSTED_ENTRIES,
   normalizeExternalImagePreferences,
   usableImagePolicy,
 } from '../../../shared/mail/external-images.ts';
@@ -132,19 +131,15 @@ export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachM
   withoutOld: (name, { base }, { isUntouched }) => (isUntouched && base === undefined ? undefined : name),
 });
 
-const trustedEntries = within<string[] | undefined>(
-  members,
-  (entries = []) => entries.length <= MAX_TRUSTED_ENTRIES,
-);
-
 export const externalImagePreferences: SharedSetting<Record<string, ExternalImagePreferences>> =
   ofEachMailbox<ExternalImagePreferences>({
     label: 'Загрузка внешних изображений',
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
     own: effectiveExternalImagePreferences,
-    merge: fieldsOf<ExternalImagePreferences>(
-      { senders: trustedEntries, domains: trustedEntries },
-      { mode: 'block' },
+    merge: within(
+      fieldsOf<ExternalImagePreferences>({ senders: members, domains: members }, { mode: 'block' }),
+      (policy) =>
+        !policy || unlessRefused(() => normalizeExternalImagePreferences(policy, true)) !== undefined,
     ),
     read: usableImagePolicy,
     withoutOld(policy, { base }, { profile, accountId }) {

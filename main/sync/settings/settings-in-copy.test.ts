@@ -109,7 +109,7 @@ test('a group that still holds an account of this computer alone stays, with the
     { accountGroups: [], mailSignatures: empty },
     accountsOf('a', ADDRESSES.slice(0, 2)),
   );
-  expect(profile.accountGroups).toEqual([group(2, 1, ['b2']), group(1, null, []), group(4, null, ['b2'])]);
+  expect(profile.accountGroups).toEqual([group(1, null, []), group(2, 1, ['b2']), group(4, null, ['b2'])]);
   expect(profile.mailSignatures).toEqual({ templates: [template], accounts: {}, groups: { [id(2)]: id(9) } });
 });
 

@@ -8,12 +8,12 @@ import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
 import { joinSameGroups } from '../settings/account-groups.ts';
-import { idOf, type MailboxRefs, type Participants } from '../settings/setting-contract.ts';
+import { idOf, type Participants } from '../settings/setting-contract.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
 import { hashesOf, nameOf } from '../settings/single-things.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { type Choose, isWithin, type Versions, type Way } from '../settings/three-way.ts';
+import type { Choose, Versions, Way } from '../settings/three-way.ts';
 import { agreedInCopy } from './agreed-in-copy.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
@@ -68,10 +68,12 @@ export function planMerge(
   const arrived = writes.findLast(({ mark }) => lineage.includes(mark));
   const remembered = isReset || setBack ? {} : (arrived?.own ?? record?.applied ?? {});
   // A client that doesn't know a setting leaves all of it out. That has deleted nothing.
-  const stillThere: JsonRecord = Object.fromEntries(
-    Object.entries(remembered).filter(([name]) => name in document),
-  );
-  const base = setBack === 'known' ? theirs : agreedSettings(stillThere, record?.accounts, refs);
+  const known = Object.fromEntries(Object.entries(remembered).filter(([name]) => name in document));
+  // A mailbox that was removed here and is back has agreed on nothing yet.
+  const accountOf =
+    record?.accounts ?? Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
+  const agreedFor = [...refs].flatMap(([accountId, id]) => (accountOf[id] === accountId ? [id] : []));
+  const base = setBack === 'known' ? theirs : projectRemote(known, new Set(agreedFor));
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, theirs });
   const versions = { base, own, theirs };
   const copied = agreedInCopy(profile, refs, document);
@@ -99,7 +101,7 @@ export function planMerge(
     if (isReset) return { here: theirs, there: theirs, open: [] };
     return { here: resultFor('own'), there: resultFor('theirs'), open: [...open.values()] };
   }
-  const { here, there, open, conflict } = settleConflict(merge, versions, resolution);
+  const { here, there, conflict } = settleConflict(merge, versions, resolution);
   // Once anything had been agreed on, the next run would take the rest of an older document for news.
   if (conflict && setBack) throw conflict;
   const next = isReset ? document : remoteState(document, theirs, there);
@@ -109,18 +111,17 @@ export function planMerge(
   const after = { ...profile };
   applyNative(after, here, participants);
 
-  /** What the user is to choose, or this program can't read, stays as it was agreed on before. */
-  const agreedFrom = (own: WorkspaceProjection, choose: Choose) =>
-    mergeShared({ base, own, theirs: there }, { side: 'base', choose });
-  const alike = agreedFrom(here, (found) => (sameJson(found.own, found.theirs) ? found.own : found.base));
-  const sent = agreedFrom(own, (found, way) =>
-    isUnread(way) || open.some((around) => isWithin(way, around)) ? found.base : found.own,
-  );
+  /** What isn't alike on both sides stays as it was agreed on before. */
+  const agreedWith = (ours: WorkspaceProjection) =>
+    mergeShared(
+      { base, own: ours, theirs: there },
+      { side: 'base', choose: (found) => (sameJson(found.own, found.theirs) ? found.own : found.base) },
+    );
   // A mailbox that is connected no more may be back some day.
   const former = record?.applied ?? { appearance: {} };
   const applied = isReset
     ? theirs
-    : (remoteState(former, projectRemote(former, mailboxes), alike) as WorkspaceProjection);
+    : (remoteState(former, projectRemote(former, mailboxes), agreedWith(here)) as WorkspaceProjection);
   const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
   // Other programs keep what they don't know, so the mark of each write outlasts theirs.
@@ -153,20 +154,7 @@ export function planMerge(
     changesProfile,
     changesDocument,
     isSettled: !changesDocument && sameJson(record, agreed) && isSharedAlike(stored, after),
-    write: { mark, own: sent },
-  };
-}
-
-/** What this computer and the service last agreed on for the mailboxes that are connected now. */
-function agreedSettings(
-  applied: JsonRecord,
-  accounts: Record<string, string> | undefined,
-  refs: MailboxRefs,
-): WorkspaceProjection {
-  const same = [...refs].filter(([accountId, id]) => !accounts || accounts[id] === accountId);
-  return {
-    ...projectRemote({}, new Set(refs.values())),
-    ...projectRemote(applied, new Set(same.map(([, id]) => id))),
+    write: { mark, own: agreedWith(own) },
   };
 }
 
