@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailFolder } from '../../shared/mail/folder.ts';
+import { expectAccessible } from '../testing/expect-accessible.ts';
 import { FolderAppearanceDialog } from './folder-appearance-dialog.tsx';
 import { FolderCounts } from './folder-counts.tsx';
 import { type FolderActions, FolderTree } from './folder-tree.tsx';
@@ -150,6 +151,7 @@ test('of three thousand folders only those in sight are drawn, and the keyboard 
   for (let step = 0; step < 40; step += 1) await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
   expect(document.activeElement?.getAttribute('title')).toBe('П29/9');
   expect(Math.abs(list.scrollHeight - scrollHeight)).toBeLessThan(5);
+  await expectAccessible();
 });
 
 test('counts are shown short and read out whole, and nonsense is left out', async () => {

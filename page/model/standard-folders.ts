@@ -20,8 +20,18 @@ export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
 const REAL_STANDARD_IDS = ['INBOX', 'Sent', 'Archive', 'Trash', 'Junk'] as const satisfies StandardFolderId[];
 export type RealStandardFolderId = (typeof REAL_STANDARD_IDS)[number];
 
+type ResolvedFolders = ReadonlyMap<RealStandardFolderId, MailFolder>;
+/** Of thousands of folders they are not looked for at every press. */
+const known = new WeakMap<readonly MailFolder[], ResolvedFolders>();
+
 /** The account's real folder for each standard folder that it has. */
-export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealStandardFolderId, MailFolder> {
+export function resolveDefaultFolders(folders: readonly MailFolder[]): ResolvedFolders {
+  const resolved = known.get(folders) ?? findDefaultFolders(folders);
+  known.set(folders, resolved);
+  return resolved;
+}
+
+function findDefaultFolders(folders: readonly MailFolder[]): ResolvedFolders {
   const resolved = new Map<RealStandardFolderId, MailFolder>();
   for (const id of REAL_STANDARD_IDS) {
     const folder =
