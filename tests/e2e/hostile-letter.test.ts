@@ -7,12 +7,12 @@ import { type OpenProgram, openProgram } from './harness.ts';
 test('a letter that a browser would draw for a minute holds nothing up, and its text is shown instead', async () => {
   await using app = await openProgram();
   const { page, letter } = app;
-  await app.imap.addMessages('anna@example.test', 'INBOX', [{ source: heavyLetter('marks') }]);
+  await app.imap.addMessages('anna@example.test', 'INBOX', [{ source: heavyLetter('columns') }]);
   await page.getByRole('button', { name: 'Обновить почту' }).click();
-  const heavy = page.getByRole('button', { name: /heavy marks/ });
+  const heavy = page.getByRole('button', { name: /heavy columns/ });
   await heavy.click();
   await page.getByText('Оформление этого письма перегружает компьютер').waitFor();
-  await letter.getByText('Скидка').waitFor();
+  await letter.getByText('Строка 299').waitFor();
 
   // The next letter doesn't wait for the process of this one.
   await page.getByRole('button', { name: 'Обычный текст' }).click();
