@@ -2,7 +2,7 @@ import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.t
 import type { GoogleCalendarEvent } from '../../shared/calendar/google-calendar.ts';
 import { agendaSortKey } from './event-time.ts';
 
-/** More than a dialog shows. */
+/** These events fill any dialog. */
 const FIRST_EVENTS = 24;
 
 export type AgendaEvent = ListedCalendarEvent | GoogleCalendarEvent;
@@ -10,15 +10,15 @@ export type AgendaEvent = ListedCalendarEvent | GoogleCalendarEvent;
 export const isGoogleEvent = (event: AgendaEvent): event is GoogleCalendarEvent => 'source' in event;
 
 export type AgendaDay = {
-  /** "YYYY-MM-DD"; empty for what began in an earlier month. */
+  /** "YYYY-MM-DD"; empty for events that began in an earlier month. */
   day: string;
   goesOn: boolean;
   events: AgendaEvent[];
-  /** Whether it is in sight before anyone has scrolled. */
+  /** Whether the day is visible when the calendar opens. */
   isFirst: boolean;
 };
 
-/** The events in the order of the agenda, under the day on which each begins. */
+/** The events in display order, grouped by the day on which they begin. */
 export function agendaDays(events: readonly AgendaEvent[], month: string): AgendaDay[] {
   const inOrder = events
     .map((event) => ({ event, key: agendaSortKey(event) }))

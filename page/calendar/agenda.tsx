@@ -5,22 +5,22 @@ import type { AgendaGoal } from './calendar-screen.ts';
 import { formatAgendaDay, formatEventTimeRange, isOver } from './event-time.ts';
 import { localDay } from './months.ts';
 
-/** A month may bring 20,000 events. */
+/** Large blocks, because a month may have 20,000 events. */
 const BLOCK_SIZE = 60;
 
 type Props = {
   month: string;
   events: readonly AgendaEvent[];
-  /** No calendar is still to answer. */
+  /** Set when every calendar has answered. */
   isComplete: boolean;
   disabled: boolean;
   onOpen: (event: AgendaEvent) => void;
-  /** The colour of a calendar of Google. */
+  /** The colour of a Google calendar. */
   colorOf: (calendarId: string) => string;
   goal: AgendaGoal | undefined;
 };
 
-/** The events of a month, day by day. There may be thousands: only those near the visible part have their rows. */
+/** The events of a month, day by day. Only rows near the visible part are drawn. */
 export const Agenda = memo(function Agenda(props: Props) {
   const { month, events, disabled, onOpen, colorOf, goal } = props;
   const place = useRef<HTMLElement>(null);
@@ -41,7 +41,7 @@ export const Agenda = memo(function Agenda(props: Props) {
   );
 });
 
-/** Shows the day, and gives the keyboard its event, once for each goal. */
+/** Scrolls to the goal's day and focuses its event, once per goal. */
 function useGoal(
   place: RefObject<HTMLElement | null>,
   dayIndex: number,
@@ -54,10 +54,10 @@ function useGoal(
     const isThere = goal?.id === undefined || events.some(({ id }) => id === goal.id);
     if (!goal || !day || !body || !isThere || disabled) return;
     const before = shown.current?.goal === goal ? shown.current : undefined;
-    // Events that come later push the day away. Whoever has scrolled since stays where they are.
+    // Events loaded later move the day. It is scrolled to again, unless the user has scrolled meanwhile.
     const isSettled = before !== undefined && (before.isSettled || body.scrollTop !== before.scrolledTo);
     if (!isSettled) {
-      // In a day of hundreds its row may not be drawn yet.
+      // On a day with hundreds of events the row may not be drawn yet.
       const row = goal.id !== undefined && day.querySelector(`[data-event="${CSS.escape(goal.id)}"]`);
       const target = row || day;
       const isTall = target.clientHeight > body.clientHeight;

@@ -127,7 +127,7 @@ test('a new event knows nothing of an earlier failure, and what was typed outliv
   await userEvent.keyboard('{Escape}');
   expect(page.getByRole('alert').query()).toBeNull();
 
-  // One that is saved is where the keyboard goes on.
+  // A saved event gets the focus.
   await userEvent.keyboard('{Enter}Договор{Enter}');
   await expect.element(button(/Договор/)).toHaveFocus();
   end();

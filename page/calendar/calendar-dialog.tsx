@@ -22,12 +22,12 @@ import { useGoogleCalendar } from './google/use-google-calendar.ts';
 import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from './months.ts';
 import './calendar.css';
 
-/** Another sync user has another calendar. */
+/** Each sync user has a separate calendar. */
 export default function CalendarDialog({ request, ...props }: DialogProps<'calendar'>) {
   const { syncOwner } = useWorkspace().view;
   const [opener] = useState(syncOwner);
   const { initialNotice, ...place } = request;
-  // What was imported into the calendar of the one isn't in that of the other.
+  // The request belongs to the user who opened the calendar; another one gets only the month.
   return <MonthDialog key={syncOwner} {...props} request={syncOwner === opener ? request : place} />;
 }
 
@@ -57,7 +57,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   );
   useEffect(() => creations.follow(), [creations]);
   const all = useMemo(() => [...events, ...google.events], [events, google.events]);
-  /** What the month said last has nothing to do with the event that is opened now. */
+  /** An older notice doesn't belong to the event that is being opened. */
   const forgetNews = useCallback(() => screen.tell(''), [screen]);
   const openRow = useCallback(
     (event: AgendaEvent) => {
@@ -69,12 +69,12 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   );
 
   function openNew() {
-    // Why something else failed has nothing to do with the new event.
+    // An older error doesn't belong to the new event.
     screen.back();
     creations.openNew();
   }
 
-  // The editor and the question about the copy show their failures themselves.
+  // The editor and the copy dialog show their own errors.
   const error = editor || copy ? '' : state.error || state.loadError;
   const progress = isBusy ? 'Импортируем события…' : isLoading ? 'Открываем календарь…' : '';
 
@@ -112,7 +112,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
         />
         <PendingCreations creations={creations} state={google.state} disabled={isBusy} onOpen={forgetNews} />
         {(error || notice) && (
-          // Told anew with every text: it may have more lines.
+          // Measured at each render, because the text may have more lines.
           <div className="calendar-news" ref={(news) => tellHeight(news)}>
             {error && <InlineError>{error}</InlineError>}
             {notice && (
@@ -146,7 +146,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   );
 }
 
-/** The days of the agenda stay in sight below what sticks above them. */
+/** The sticky dates of the agenda stay below this line. */
 function tellHeight(news: HTMLElement | null): void {
   news?.parentElement?.style.setProperty('--news-height', `${news.offsetHeight}px`);
 }

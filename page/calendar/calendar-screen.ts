@@ -8,15 +8,15 @@ import { currentMonth, dayOf, localDay, monthOf } from './months.ts';
 import { singleRun } from './single-run.ts';
 
 type Editor = { form: CalendarEventForm; edited: ListedCalendarEvent };
-/** Where the agenda is to go once its events are there; with an id, also the keyboard. */
+/** The day to scroll to once its events are loaded. With an id, the event gets the focus. */
 export type AgendaGoal = { day: string; id?: string };
 
 type State = {
   month: string;
-  /** The user's own events of the month, as far as they are known. */
+  /** The user's own events of the month, as far as they are loaded. */
   events: readonly ListedCalendarEvent[];
   isLoading: boolean;
-  /** Why the month is not up to date. */
+  /** The reason why the month may be outdated. */
   loadError: string;
   isBusy: boolean;
   error: string;
@@ -26,7 +26,7 @@ type State = {
   copy: CalendarCopyPreview | undefined;
 };
 
-/** What the calendar shows and does. `initialStart` is a day or a time of the month to open. */
+/** The state and actions of the calendar. `initialStart` is a day or time in the month to open. */
 export function createCalendarScreen({
   initialStart,
   initialNotice = '',
@@ -50,7 +50,7 @@ export function createCalendarScreen({
   const run = singleRun(store);
   let generation = 0;
 
-  /** First what this computer knows, then what other devices have changed. */
+  /** Loads the stored events first, then changes from other devices. */
   async function load(): Promise<void> {
     generation += 1;
     const own = generation;
@@ -67,7 +67,7 @@ export function createCalendarScreen({
     if (own === generation) set({ ...answer, isLoading: false });
   }
 
-  /** `events` is the month as the user has just changed it. */
+  /** `events` is the month after a change by the user. */
   function showMonth(month: string, events = get().events): void {
     if (month === get().month) set({ events });
     else set({ month, events: [], loadError: '' });
@@ -104,11 +104,11 @@ export function createCalendarScreen({
     },
 
     open: (edited: ListedCalendarEvent) => set({ editor: { form: toEventForm(edited), edited }, error: '' }),
-    /** Back to the month. Nothing leads there while an action runs. */
+    /** Returns to the month, unless an action is running. */
     back(): void {
       if (!get().isBusy) set({ editor: undefined, copy: undefined, error: '' });
     },
-    /** `closeForm` closes the one of a new event. */
+    /** `closeForm` closes the form of a new event. */
     save: (form: CalendarEventForm, edited: ListedCalendarEvent | undefined, closeForm?: () => void) =>
       run(async () => {
         const event = fromEventForm(form, edited);
@@ -116,7 +116,7 @@ export function createCalendarScreen({
           ...event,
           ...(edited && { id: edited.id }),
         });
-        // First, for with it the keyboard goes back to where it was opened.
+        // The form closes first, because closing it restores the focus to its opener.
         closeForm?.();
         set({
           editor: undefined,

@@ -5,7 +5,7 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import type { CalendarScreen } from './calendar-screen.ts';
 
-/** Asks before the events of this computer go into the calendar of the sync account. */
+/** Asks before the events of this computer are copied to the shared calendar. */
 export function CopyToSharedDialog({ screen, copy }: { screen: CalendarScreen; copy: CalendarCopyPreview }) {
   const { isBusy, error } = useSyncExternalStore(screen.subscribe, screen.get);
 

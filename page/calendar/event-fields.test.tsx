@@ -24,12 +24,12 @@ test('a start typed in one go, date, blank and time, takes the end along and now
   await render(<Editor onForm={(form) => forms.push(form)} />);
 
   await page.getByLabelText('Начало').click({ position: { x: 14, y: 16 } });
-  // The same day in the order of every language.
+  // The same day in every order of date parts.
   await userEvent.keyboard('11112027 0330');
   expect(forms.at(-1)).toMatchObject({ start: '2027-11-11T03:30', end: '2027-11-11T04:30:00' });
   expect(forms.filter(({ end }) => !/^202[67]-/.test(end))).toEqual([]);
 
-  // An end that was typed stays as long as it can, and the event is then as long as the two have made it.
+  // A typed end stays when the start changes, as long as it is later. The event's length changes with it.
   await page.getByLabelText('Окончание').click({ position: { x: 14, y: 16 } });
   await userEvent.keyboard('12122027');
   await page.getByLabelText('Начало').click({ position: { x: 14, y: 16 } });

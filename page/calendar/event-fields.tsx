@@ -7,11 +7,11 @@ type Props = {
   form: CalendarEventForm;
   disabled: boolean;
   onChange: (form: CalendarEventForm) => void;
-  /** The choice of the calendar, for an event that is still in none. */
+  /** The choice of a calendar for a new event. */
   children?: ReactNode;
 };
 
-/** What an event of any calendar is made of. */
+/** The fields that all calendars share. */
 export function EventFields({ form, disabled, onChange, children }: Props) {
   const { allDay } = form;
   const when = {

@@ -24,7 +24,7 @@ test('the editor shows the last day of an event, and stores nothing else than wa
   expect(fromEventForm({ ...form, end: '2026-03-31' }, days).end).toBe('2026-04-01');
   expect(withAllDay(form, false)).toMatchObject({ start: '2026-03-01T09:00:00', end: '2026-03-02T10:00:00' });
 
-  // Fractions of a second, which the fields don't show, survive an edit of the title.
+  // The fields don't show fractions of a second, but editing the title must keep them.
   const meeting = {
     ...texts,
     allDay: false,

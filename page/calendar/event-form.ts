@@ -5,13 +5,10 @@ import { addDays, currentMonth, monthStartNoon } from './months.ts';
 
 const HOUR_MS = 3_600_000;
 
-/**
- * An event as its editor shows it: days with the last one included, or times of the computer's zone. With an id it
- * changes that event.
- */
+/** An event in the editor: the last day is included, and times are local. With an id it edits that event. */
 export type CalendarEventForm = CalendarEvent & { id?: string };
 
-/** The next quarter of an hour in the current month, else the first noon. */
+/** Starts at the next quarter of an hour in the current month, otherwise at noon of the first day. */
 export function newEventForm(month: string): CalendarEventForm {
   const start = month === currentMonth() ? new Date() : monthStartNoon(month);
   start.setMinutes(Math.ceil(start.getMinutes() / 15) * 15, 0, 0);
@@ -38,15 +35,15 @@ export function withAllDay(form: CalendarEventForm, allDay: boolean): CalendarEv
   return { ...form, allDay, start: start && `${start}T09:00:00`, end: end && `${end}T10:00:00` };
 }
 
-/** When an event is, apart from a start that is being typed. */
+/** The event's time before the start that is currently being typed. */
 export type SettledTime = Pick<CalendarEventForm, 'start' | 'end' | 'allDay'> & {
-  /** Somebody has typed the end, too. */
+  /** Set when the user has typed the end. */
   hasOwnEnd: boolean;
 };
 
 /**
- * The end for a new start. The event keeps its length; an end of its own stays as long as it can. Each start on the way
- * to the one that is meant counts from the same settled time, and leaves no trace.
+ * The end for a new start. The event keeps its length, but a typed end stays as long as it is later. While a date is
+ * being typed, every intermediate value is compared with the same settled time.
  */
 export function endAfterStart({ start: from, end, allDay, hasOwnEnd }: SettledTime, start: string): string {
   const length = Date.parse(end) - Date.parse(from);
@@ -55,7 +52,7 @@ export function endAfterStart({ start: from, end, allDay, hasOwnEnd }: SettledTi
   return allDay ? moved.toISOString().slice(0, 10) : toLocalDateTime(moved);
 }
 
-/** The event to save. A time of the edited event that nobody touched stays as it is stored, to the letter. */
+/** The event to save. Times that were not edited keep their stored text. */
 export function fromEventForm(form: CalendarEventForm, edited?: CalendarEvent): CalendarEvent {
   const { title, allDay, location, description } = form;
   const known = edited?.allDay === allDay ? { stored: edited, shown: toEventForm(edited) } : undefined;
@@ -71,7 +68,7 @@ export function fromEventForm(form: CalendarEventForm, edited?: CalendarEvent): 
   };
 }
 
-/** The hour that the clock leaves out in spring reads back as another one. */
+/** In the hour skipped by daylight saving, a time is read back as another one. */
 export function localInputToInstant(text: string): string {
   const time = new Date(text);
   const complete = text.length === 16 ? `${text}:00` : text;

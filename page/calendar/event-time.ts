@@ -21,16 +21,15 @@ export function formatEventTimeRange({ start, end, allDay }: EventTime): string 
   return fromTime === toTime ? fromTime : `${fromTime}–${toTime}`;
 }
 
-/** Sorted as text: day by day, and on each day what takes all of it first. */
+/** A text that sorts events by day, with all-day events first. */
 export function agendaSortKey({ start, allDay }: Pick<EventTime, 'start' | 'allDay'>): string {
   return allDay ? start : toLocalDateTime(new Date(start));
 }
 
-/** With seconds, as the editor's fields hold it. */
+/** With seconds, as the editor stores it. */
 export const toLocalDateTime = (date: Date): string =>
   `${toLocalDateTimeInput(date)}:${String(date.getSeconds()).padStart(2, '0')}`;
 
-/** Whether nothing of the event is left to come. */
 export function isOver({ end, allDay }: EventTime, now: Date): boolean {
   return allDay ? end <= localDay(now) : Date.parse(end) < now.getTime();
 }

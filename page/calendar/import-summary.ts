@@ -1,6 +1,6 @@
 import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 
-/** What became of the events of an imported file, in one line. */
+/** Summarises an import in one line. */
 export function formatCalendarImportSummary(result: CalendarImportResult): string {
   const { added, duplicates, skipped, series, limited } = result;
   const parts = [

@@ -1,6 +1,6 @@
 import { toLocalDateTimeInput } from '../kit/local-date-time.ts';
 
-/** The months that events can be in, as "YYYY-MM". */
+/** The supported range of months, as "YYYY-MM". */
 export const FIRST_MONTH = '1900-01';
 export const LAST_MONTH = '2200-12';
 
@@ -10,7 +10,7 @@ export const localDay = (date: Date): string => toLocalDateTimeInput(date).slice
 export const currentMonth = (): string => localDay(new Date()).slice(0, 7);
 export const formatMonth = (month: string): string => MONTH_NAME.format(monthStartNoon(month));
 
-/** The day itself, or that of an instant as the computer's own calendar has it. */
+/** The day of a date, or the local day of an instant. */
 export const dayOf = (value: string): string => (value.length === 10 ? value : localDay(new Date(value)));
 export const monthOf = (value: string): string => dayOf(value).slice(0, 7);
 
@@ -20,12 +20,12 @@ export function addMonths(month: string, count: number): string {
   return localDay(date).slice(0, 7);
 }
 
-/** Counted in UTC, where every day has 24 hours. */
+/** In UTC, where every day has 24 hours. */
 export function addDays(day: string, count: number): string {
   const date = new Date(day);
   date.setUTCDate(date.getUTCDate() + count);
   return date.toISOString().slice(0, 10);
 }
 
-/** At noon no change of the clock moves a date to another day. */
+/** At noon a change to daylight saving can't move a time to another day. */
 export const monthStartNoon = (month: string): Date => new Date(`${month}-01T12:00:00`);

@@ -2,13 +2,13 @@ import { errorMessage } from '../kit/error-message.ts';
 import type { Store } from '../kit/store.ts';
 
 type RunState = {
-  /** An action runs. There is only one at a time. */
+  /** Only one action runs at a time. */
   isBusy: boolean;
   error: string;
   notice: string;
 };
 
-/** Runs what the user asks for, one at a time. What came of the last one stays on show until the next begins. */
+/** Runs the user's actions one at a time. An error stays visible until the next one. */
 export function singleRun({ get, set }: Store<RunState>) {
   return async (action: () => Promise<unknown>): Promise<void> => {
     if (get().isBusy) return;

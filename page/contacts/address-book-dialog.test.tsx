@@ -17,7 +17,7 @@ const person = (number: number): AddressBookContact => ({
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
 
-/** A window with the book that all devices share; another one changes it through `elsewhere`. */
+/** Opens the shared address book. `elsewhere` changes it like another device. */
 async function open(contacts: AddressBookContact[], served: Partial<DesktopBridge> = {}) {
   await page.viewport(1000, 800);
   const shared = { addressBook: { contacts, groups: [] } };
@@ -86,7 +86,7 @@ test('three thousand people are at hand by the keyboard, for a group and for a l
   await button('Группы').last().click();
   await button('Новая группа').click();
   await userEvent.keyboard('Соседи{Tab}');
-  // Enter in the search saves nothing.
+  // Enter in the search doesn't save.
   await userEvent.keyboard('ж299{Enter}{Tab} {ArrowDown}{ArrowDown} ');
   await expect.element(page.getByText('Контакты в группе · 2 из 100')).toBeVisible();
   await button('Сохранить группу').click();

@@ -25,7 +25,7 @@ import { ContactsImportDialog } from './import/contacts-import-dialog.tsx';
 import { type OpenBook, useAddressBook, useContactRules } from './open-book.ts';
 import './contacts.css';
 
-/** Another account of the sync service has another book. */
+/** Each sync account has its own address book. */
 export default function AddressBookOfOwner({ workspace, onClose }: DialogProps<'addressBook'>) {
   const { state, view } = useWorkspace();
   const { syncOwner } = view;
@@ -48,7 +48,7 @@ type Props = {
   onClose: () => void;
   onUnlock: (retry: () => void) => void;
 };
-/** What stands in place of the list. */
+/** The form or dialog shown in place of the list. */
 type Task =
   | { do: 'edit-contact'; contact?: AddressBookContact }
   | { do: 'edit-group'; group?: AddressBookGroup }

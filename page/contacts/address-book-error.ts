@@ -13,7 +13,7 @@ const TEXTS: Readonly<Record<string, string>> = {
 
 export const upperFailureCode = (failure: unknown): string => errorCode(failure)?.toUpperCase() ?? '';
 
-/** Another device was there before. */
+/** Another device has changed the book meanwhile. */
 export const isBookConflict = (failure: unknown) => upperFailureCode(failure) === 'ADDRESS_BOOK_CONFLICT';
 
 export function addressBookErrorText(failure: unknown): string {

@@ -7,10 +7,10 @@ import { type ContactChange, mutateWithContactRule } from './change-contact.ts';
 import type { FolderChoice } from './contact-folder-rule.ts';
 import type { OpenBook } from './open-book.ts';
 
-/** Another device changed the entry too. `fresh` is how it stands there now; null when it was deleted. */
+/** Set when another device has changed the entry. `fresh` is its current version, or null if it was deleted. */
 type Conflict<Entry> = { fresh?: Entry | null };
 
-/** What a dialog does to one entry of the book, and what to do when another device was there before. */
+/** Changes one entry of the book and handles conflicts with other devices. */
 export function useBookAction<Entry>(
   { setBook, rules, onDone }: OpenBook,
   find: (book: AddressBook) => Entry | undefined,
@@ -38,7 +38,7 @@ export function useBookAction<Entry>(
     failure,
     setFailure,
     conflict,
-    /** Nothing is sent again before the user has seen what it would replace. */
+    /** After a conflict, saving is disabled until the user has seen the current version. */
     waitsForFresh: conflict !== undefined && conflict.fresh === undefined,
 
     change: (change: AddressBookChange, notice: string) =>
@@ -47,7 +47,7 @@ export function useBookAction<Entry>(
         onDone(notice);
       }),
 
-    /** `choice` is absent when the user left the contact's folder alone. */
+    /** `choice` is undefined if the user didn't change the contact's folder. */
     changeContact: (
       prepare: () => ContactChange,
       choice: FolderChoice | undefined,

@@ -13,7 +13,7 @@ const russian = new Intl.Collator('ru');
 
 export const contactLabel = ({ name, email }: Pick<AddressBookContact, 'name' | 'email'>) => name || email;
 
-/** Comparing thousands of names takes a while, so each book is sorted once. */
+/** Sorted once per book, because comparing thousands of names takes long. */
 const sortedContacts = memoizeLast((book: AddressBook): AddressBookEntry[] =>
   book.contacts
     .toSorted((one, other) => russian.compare(contactLabel(one), contactLabel(other)))
@@ -25,7 +25,7 @@ const sortedGroups = memoizeLast((book: AddressBook): AddressBookEntry[] =>
     .map((value) => ({ kind: 'group', value })),
 );
 
-/** The contacts or the groups whose name or address holds what is searched for, in the order of the alphabet. */
+/** Contacts or groups that match the search, in alphabetical order. */
 export function listAddressBookEntries(
   book: AddressBook,
   tab: AddressBookTab,
@@ -37,7 +37,6 @@ export function listAddressBookEntries(
   return entries.filter(({ kind, value }) => holds(value.name) || (kind === 'contact' && holds(value.email)));
 }
 
-/** The entry as it stands in another version of the book. */
 export function findEntry(
   book: AddressBook,
   { kind, value }: AddressBookEntry,
@@ -48,11 +47,11 @@ export function findEntry(
   return group ? { kind: 'group', value: group } : undefined;
 }
 
-/** In the names of the buttons beside it. */
+/** The name used in the labels of the entry's buttons. */
 export const addressBookEntryLabel = ({ kind, value }: AddressBookEntry) =>
   kind === 'contact' ? value.email : value.name;
 
-/** In the order in which the people stand in the book. */
+/** In the order of the contacts in the book. */
 export function memberAddresses({ contacts }: AddressBook, { contactIds }: AddressBookGroup): string[] {
   const members = new Set(contactIds);
   return contacts.filter(({ id }) => members.has(id)).map(({ email }) => email);

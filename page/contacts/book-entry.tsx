@@ -8,14 +8,14 @@ import { type AddressBookEntry, contactLabel } from './book-entries.ts';
 
 type Props = {
   entry: AddressBookEntry;
-  /** Where new mail of a contact goes. */
+  /** The folder for new mail of the contact. */
   folder?: string | undefined;
-  /** In place of the initials. */
+  /** Replaces the initials. */
   mark?: ReactNode;
   actions?: ReactNode;
 };
 
-/** A contact or a group, as every list of them shows it. */
+/** A contact or group in a list. */
 export function BookEntry({ entry, folder, mark, actions }: Props) {
   const aside = folder && <span title={folder}>Папка · {folder}</span>;
   if (entry.kind === 'group') {
@@ -48,7 +48,7 @@ export function BookEntry({ entry, folder, mark, actions }: Props) {
   );
 }
 
-/** A person keeps the colour wherever the address stands. */
+/** Derived from the address, so that a person always has the same colour. */
 function colorOf(text: string): string {
   let sum = 0;
   for (const character of text) sum += character.codePointAt(0) ?? 0;

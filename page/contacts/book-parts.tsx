@@ -12,7 +12,7 @@ type LoadStateProps = {
   onUnlock?: ((retry: () => void) => void) | undefined;
 };
 
-/** In place of the book while there is none. */
+/** Shown until the book is loaded. */
 export function AddressBookLoadState({ failure, onRetry, onUnlock }: LoadStateProps) {
   if (!failure) return <ProgressLine>Открываем адресную книгу…</ProgressLine>;
   const opensSettings = failure.locked && onUnlock;
@@ -49,13 +49,13 @@ export function AddressBookTabs({ tab, setTab }: TabsProps) {
 
 type ConflictProps = {
   book: AddressBook;
-  /** Absent until it is loaded, null when the other device has deleted it. */
+  /** Undefined until it is loaded; null if another device has deleted the entry. */
   fresh: AddressBookEntry | null | undefined;
   busy: boolean;
   onShow: () => void;
 };
 
-/** What another device has made of the entry. */
+/** Shows the version that another device has saved. */
 export function ConflictPanel({ book, fresh, busy, onShow }: ConflictProps) {
   if (fresh === undefined) {
     return (
@@ -71,7 +71,7 @@ export function ConflictPanel({ book, fresh, busy, onShow }: ConflictProps) {
     );
   }
   return (
-    // The keyboard goes on from here: the next Enter must neither save nor throw away what was typed.
+    // The panel takes the focus, so that the next Enter neither saves nor discards what was typed.
     <section ref={focusPanel} tabIndex={-1} className="panel">
       {fresh ? (
         <>

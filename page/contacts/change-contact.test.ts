@@ -18,7 +18,7 @@ const folder = (path: string, selectable = true): MailFolder => ({
   ...{ path, name: path, specialUse: null, selectable },
 });
 
-/** The rules and the book; `fails` says which calls fail, counted from 1. */
+/** Serves rules and the book. `fails` lists the calls that fail, counted from 1. */
 function start(rules: MailRule[], fails: Record<string, number[]> = {}) {
   const calls: string[] = [];
   function call(name: string) {

@@ -15,20 +15,19 @@ export type ContactChange = Extract<AddressBookChange, { kind: 'save-contact' | 
 
 type Dependencies = {
   bridge: Pick<DesktopBridge, 'getMailRules' | 'setMailRules' | 'listFolders'>;
-  /** As the dialog showed them when the user chose. */
+  /** The rules that the user saw when choosing a folder. */
   shownRules: readonly MailRule[] | undefined;
   onRules: (rules: MailRule[]) => void;
   reloadRules: () => void;
-  /** Under which the contact was known before another device deleted it. Its rule comes along to the new id. */
+  /** The contact's former id, if another device has deleted it. Its rule moves to the new id. */
   formerId?: string | undefined;
-  /** Changes the address book. */
   apply: (change: ContactChange) => Promise<void>;
 };
 
 /**
- * Saves or deletes a contact together with the rule for its folder. `choice` is absent when the user left the folder
- * alone, and for a deletion. The rule goes first, and comes back when the book can't be changed: the other way round a
- * failure would leave a rule for an address that nobody sees any more.
+ * Saves or deletes a contact together with the rule for its folder. `choice` is undefined for deletions and if the
+ * folder wasn't changed. The rule is changed first and restored if the book can't be changed; the other order could
+ * leave a rule for an address that is no longer visible.
  */
 export async function mutateWithContactRule(
   change: ContactChange,
@@ -78,7 +77,6 @@ export async function mutateWithContactRule(
   }
 }
 
-/** Whether the contact's rule may have to change with it. */
 function concernsRule(
   change: ContactChange,
   choice: FolderChoice | undefined,
@@ -87,7 +85,7 @@ function concernsRule(
   if (change.kind === 'delete-contact') return true;
   const { base, contact } = change;
   const isReaddressed = base !== null && base.email !== contact.email;
-  // Another device that changes the address knows nothing of the rules of this one.
+  // Another device may have changed the address without updating this rule.
   const isOutdated = rule !== undefined && (rule.id !== contact.id || rule.from !== contact.email);
   const isChosen = choice !== undefined && (choice.path !== '' || base !== null);
   return isReaddressed || isOutdated || isChosen;

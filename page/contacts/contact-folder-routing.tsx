@@ -13,7 +13,7 @@ type Props = {
   disabled: boolean;
 };
 
-/** The folder that new mail of a contact goes to. */
+/** Chooses the folder for new mail of a contact. */
 export function ContactFolderRouting({ accounts, value, onChange, disabled }: Props) {
   const selected = accounts.find(({ id }) => id === value.accountId)?.id ?? '';
   return (

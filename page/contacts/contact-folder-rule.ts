@@ -1,11 +1,11 @@
 import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 
-/** A mailbox and a folder of it; without a path new mail stays in the inbox. */
+/** A mailbox and one of its folders. Without a path new mail stays in the inbox. */
 export type FolderChoice = { accountId: string; path: string };
 type Rules = readonly MailRule[];
 
-/** The rule that sends new mail of a contact to a folder carries the contact's id. */
+/** The rule for a contact's folder has the contact's id. */
 const isRuleOf = (contactId: string) => (rule: MailRule) =>
   rule.id === contactId && rule.fromMatch === 'address';
 

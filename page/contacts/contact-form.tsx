@@ -24,7 +24,7 @@ export function ContactForm({ openBook, accounts, contact }: Props) {
   const blank = { name: '', email: '' };
   const edited = useEditedEntry(openBook, contact, blank, ({ contacts }) => contacts);
   const { value, base, action, change, showFresh } = edited;
-  /** Absent until the user touches it. */
+  /** Undefined until the user changes it. */
   const [folder, setFolder] = useState<FolderChoice>();
   const { busy, failure, conflict, waitsForFresh } = action;
   const formerId = contact && contact.id !== value.id ? contact.id : undefined;

@@ -9,11 +9,11 @@ import { findContactFolderRule } from './contact-folder-rule.ts';
 import type { OpenBook } from './open-book.ts';
 
 const ENTRY_CHANGED = 'Запись изменилась на другом устройстве.';
-/** Nothing was typed here that the text for a form could speak of. */
+/** The general text speaks of typed values, which this dialog doesn't have. */
 const describe = (failure: unknown) =>
   isBookConflict(failure) ? ENTRY_CHANGED : addressBookErrorText(failure);
 
-/** Asks before a contact or a group is deleted. It is deleted only as the user has seen it. */
+/** Asks before deleting a contact or a group. If it has changed since it was shown, it isn't deleted. */
 export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; entry: AddressBookEntry }) {
   const { syncOwner, rules, onClose } = openBook;
   const action = useBookAction(openBook, (book) => findEntry(book, entry), describe);

@@ -3,7 +3,7 @@ import type { AddressBook } from '../../shared/contacts/address-book.ts';
 import { useBookAction } from './book-action.ts';
 import type { OpenBook } from './open-book.ts';
 
-/** An entry while it is typed in a form. Without `given` it is a new one. */
+/** The state of a form for an entry. Without `given` the entry is new. */
 export function useEditedEntry<Entry extends { id: string }>(
   openBook: OpenBook,
   given: Entry | undefined,
@@ -11,14 +11,14 @@ export function useEditedEntry<Entry extends { id: string }>(
   entriesOf: (book: AddressBook) => Entry[],
 ) {
   const [value, setValue] = useState(() => given ?? ({ ...blank, id: crypto.randomUUID() } as Entry));
-  /** How the entry was when the user began to change it. */
+  /** The entry when the user began to edit it. */
   const [base, setBase] = useState(given ?? null);
   const action = useBookAction(openBook, (book) => entriesOf(book).find(({ id }) => id === value.id));
 
   const showFresh = (adapt: (value: Entry, book: AddressBook) => Entry = (entry) => entry) =>
     action.loadFresh((fresh, book) => {
       setBase(fresh);
-      // An id that was deleted can't be used again.
+      // If the entry was deleted elsewhere, it gets a new id, because a deleted one can't be used again.
       const next = fresh ? withFresh(value, base, fresh) : { ...value, id: crypto.randomUUID() };
       setValue(adapt(next, book));
     });
@@ -37,7 +37,7 @@ export function useEditedEntry<Entry extends { id: string }>(
   };
 }
 
-/** What the user has not touched becomes what the other device has made of it. */
+/** Takes the other device's values for all members that the user hasn't changed. */
 function withFresh<Entry extends object>(value: Entry, base: Entry | null, fresh: Entry): Entry {
   const merged = { ...fresh };
   for (const field of Object.keys(fresh) as (keyof Entry)[]) {

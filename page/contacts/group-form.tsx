@@ -50,7 +50,7 @@ export function GroupForm({ openBook, group }: Props) {
           book={book}
           members={value.contactIds}
           disabled={busy}
-          // In one order, so that ticking and clearing again changes nothing.
+          // Sorted, so that selecting and deselecting a contact leaves the form unchanged.
           onChange={(contactIds) => change({ contactIds: contactIds.toSorted() })}
         />
         {failure && <InlineError>{failure}</InlineError>}

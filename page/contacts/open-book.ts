@@ -6,7 +6,7 @@ import { addressBookErrorText, upperFailureCode } from './address-book-error.ts'
 
 export type LoadFailure = { message: string; locked: boolean };
 
-/** The book as it was read last, or as the last change left it. */
+/** The address book with the latest changes. */
 export function useAddressBook() {
   const { value, failure, set, reload } = useLoaded(async () =>
     requireDesktopBridge().getAddressBook(undefined),
@@ -24,17 +24,17 @@ const loadFailure = (failure: unknown): LoadFailure => ({
   locked: upperFailureCode(failure) === 'ADDRESS_BOOK_LOCKED',
 });
 
-/** The mail rules, among them those for the folders of contacts. */
+/** All mail rules, which include those for contacts' folders. */
 export const useContactRules = (): Loaded<MailRule[]> =>
   useLoaded(async () => requireDesktopBridge().getMailRules());
 
-/** What the dialogs over the open book work with. */
+/** The parts of the open book that its dialogs need. */
 export type OpenBook = {
   syncOwner: string;
   book: AddressBook;
   setBook: (book: AddressBook) => void;
   rules: Loaded<MailRule[]>;
-  /** The change is made: closes the dialog and says so below the list. */
+  /** Closes the dialog and shows a notice below the list. */
   onDone: (notice: string) => void;
   onClose: () => void;
 };

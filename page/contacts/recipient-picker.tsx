@@ -20,7 +20,7 @@ import './contacts.css';
 
 type Props = {
   onClose: () => void;
-  /** Puts the addresses into a field of the letter and answers how many were new there. */
+  /** Adds the addresses to a field of the letter and returns how many were new. */
   onAdd: (target: RecipientTarget, addresses: string[]) => number;
   onUnlock?: (retry: () => void) => void;
   disabled: boolean;
@@ -32,7 +32,7 @@ const EMPTY = {
   groups: 'В адресной книге пока нет групп.',
 };
 
-/** Fills the address fields of a letter with people and whole groups. */
+/** Adds contacts and groups to the address fields of a letter. */
 export function AddressBookRecipientPicker({ onClose, onAdd, onUnlock, disabled }: Props) {
   const { book, failure, reload } = useAddressBook();
   const [tab, setTab] = useState<AddressBookTab>('contacts');

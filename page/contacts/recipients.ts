@@ -7,7 +7,7 @@ export type RecipientTarget = (typeof RECIPIENT_TARGETS)[number]['target'];
 
 const MAX_ADDRESSES = 100;
 
-/** The text of one field of a letter with the addresses that none of its fields has yet, and how many those were. */
+/** The field's text with all addresses that no field has yet, and their number. */
 export function appendRecipients(
   fields: Record<RecipientTarget, string>,
   target: RecipientTarget,

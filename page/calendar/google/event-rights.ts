@@ -1,6 +1,6 @@
 import type { GoogleCalendarEvent, GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 
-/** Names the connection through which events can be made and deleted, if there is one. */
+/** The connection for creating and deleting events, if there is one. */
 export function eventConnection(state: GoogleCalendarState | undefined): string | undefined {
   return state?.status === 'connected' && state.supportsEventWrites ? state.eventConnectionId : undefined;
 }

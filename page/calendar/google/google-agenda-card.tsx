@@ -8,7 +8,7 @@ const TIME = new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'sho
 
 type Props = { google: GoogleCalendar; month: string; disabled: boolean; onOpenSettings: () => void };
 
-/** How it stands with the events of Google, above the month. */
+/** The status of Google Calendar above the month. */
 export function GoogleCalendarAgendaCard({ google, month, disabled, onOpenSettings }: Props) {
   const view = useSyncExternalStore(google.subscribe, google.get);
   const { state, isLoading } = view;

@@ -10,7 +10,6 @@ type Props = {
   onClose: () => void;
 };
 
-/** Chooses the calendars whose events are shown. */
 export function GoogleCalendarPicker({ state, busy, onSave, onClose }: Props) {
   const { calendars } = state;
   const [chosen, setChosen] = useState<ReadonlySet<string>>(() => new Set(state.selectedIds));
@@ -51,7 +50,7 @@ export function GoogleCalendarPicker({ state, busy, onSave, onClose }: Props) {
   );
 }
 
-/** Once, when the list opens. */
+/** Runs once, when the list opens. */
 function focusFirst(form: HTMLFormElement | null): void {
   if (form) firstControl(form)?.focus();
 }

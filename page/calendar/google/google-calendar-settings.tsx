@@ -15,7 +15,6 @@ import './google-calendar.css';
 
 type Props = Pick<SettingsSectionProps, 'onOwnWork'>;
 
-/** The settings of Google Calendar: the account, and which of its calendars are shown. */
 export function GoogleCalendarSettings({ onOwnWork }: Props) {
   if (window.velmora) return <ConnectionSettings onOwnWork={onOwnWork} />;
   return (

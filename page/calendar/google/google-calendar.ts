@@ -11,17 +11,17 @@ import { createStore } from '../../kit/store.ts';
 type GoogleAction = 'connect' | 'connect-sync' | 'import-client' | 'disconnect' | 'select';
 
 type View = {
-  /** Undefined until the first answer, and after another user has signed in. */
+  /** Undefined before the first answer and after another user has signed in. */
   state: GoogleCalendarState | undefined;
   result: { month: string; answer: GoogleCalendarMonthResult } | undefined;
   working: GoogleAction | undefined;
   isLoading: boolean;
   actionError: string;
   loadError: string;
-  /** The list of calendars to choose from is open. */
+  /** Set while the list of calendars is open. */
   choosing: boolean;
   cancelling: boolean;
-  /** The user has been sent to the browser, and only a later look tells what came of it. */
+  /** Set after the browser was opened. The result is known only after the next request. */
   browserNotice: boolean;
 };
 
@@ -37,7 +37,7 @@ const NOTHING: View = {
   browserNotice: false,
 };
 
-/** Which Google Calendar a state came from, for the requests that follow it. */
+/** The account that a state belongs to, for later requests. */
 export function googleCalendarTarget(
   state: GoogleCalendarState | undefined,
 ): GoogleCalendarTarget | undefined {
@@ -45,18 +45,18 @@ export function googleCalendarTarget(
   return state?.syncOwner === undefined ? undefined : { source: 'sync', syncOwner: state.syncOwner };
 }
 
-/** Google Calendar as a screen shows it: its settings, or with a month also that month's events. */
+/** The state of Google Calendar for the settings, or with a month also the events. */
 export function createGoogleCalendar(firstMonth?: string) {
   const store = createStore<View>(NOTHING);
   const { get, set } = store;
   let month = firstMonth;
   let newestLoad = 0;
-  /** Undefined until it is first known who is signed in. */
+  /** Undefined until the sync user is known. */
   let owner: { email: string | undefined } | undefined;
   let ownerGeneration = 0;
   let newestOwnerLook = 0;
 
-  /** The part of a request that names the calendar on show. */
+  /** Adds the shown account to a request. */
   const targeted = () => {
     const target = googleCalendarTarget(get().state);
     return target ? { target } : {};
@@ -74,7 +74,7 @@ export function createGoogleCalendar(firstMonth?: string) {
     const own = month;
     const bridge = requireDesktopBridge();
     set({ isLoading: true, loadError: '' });
-    /** False when something newer has taken its place. */
+    /** Returns false if the answer is outdated. */
     function show(answer: GoogleCalendarMonthResult): boolean {
       if (number !== newestLoad || !own) return false;
       applyState(answer.state);
@@ -120,7 +120,7 @@ export function createGoogleCalendar(firstMonth?: string) {
     else if (state.status === 'connected') set({ choosing: state.selectedIds.length === 0 });
   }
 
-  /** Nothing of one sync user may be seen under another. */
+  /** Clears the events as soon as another sync user signs in. */
   async function watchOwner(): Promise<void> {
     newestOwnerLook += 1;
     const number = newestOwnerLook;
@@ -145,7 +145,7 @@ export function createGoogleCalendar(firstMonth?: string) {
     get,
     subscribe: store.subscribe,
     targeted,
-    /** Keeps it up to date until the returned function is called. */
+    /** Keeps the state up to date until the returned function is called. */
     follow(): () => void {
       const ownerMayChange = () => void watchOwner().catch(() => {});
       ownerMayChange();
@@ -163,14 +163,14 @@ export function createGoogleCalendar(firstMonth?: string) {
     showMonth(next: string): void {
       if (next === month) return;
       month = next;
-      // What this computer holds needs no question to the sync service, which may be slow to answer or away.
+      // For an account of this computer, no question to the sync service is needed.
       void load(get().state?.source === 'local' ? targeted() : {});
     },
     refresh(): void {
       set({ actionError: '' });
       void load();
     },
-    /** A changed event is seen at once; the whole month may be long in coming. */
+    /** Shows a changed event at once, because reloading the month may take long. */
     showChanged(event: GoogleCalendarEvent): void {
       const { result } = get();
       if (!result) return;
@@ -194,7 +194,7 @@ export function createGoogleCalendar(firstMonth?: string) {
         .catch((error) => set({ actionError: errorMessage(error), cancelling: false }));
     },
     importClient: () => run('import-client', () => requireDesktopBridge().importGoogleCalendarClient()),
-    /** `target` is the one that the user was asked about. */
+    /** `target` is the account that the user confirmed. */
     disconnect: (target: GoogleCalendarTarget | undefined) =>
       run('disconnect', () => requireDesktopBridge().disconnectGoogleCalendar(target)),
     save: (calendarIds: string[]) =>
@@ -204,10 +204,10 @@ export function createGoogleCalendar(firstMonth?: string) {
 
 export type GoogleCalendar = ReturnType<typeof createGoogleCalendar>;
 
-/** Always the same list, so that the month isn't drawn anew for nothing. */
+/** A constant, so that an empty month isn't redrawn. */
 const NO_EVENTS: GoogleCalendarMonthResult['events'] = [];
 
-/** What a month shows of Google, and how it stands with it. */
+/** The events and the status of one month. */
 export function monthOf({ state, result, ...view }: View, month: string) {
   const answer = result?.month === month ? result.answer : undefined;
   const isConnected = state?.status === 'connected';
@@ -219,6 +219,5 @@ export function monthOf({ state, result, ...view }: View, month: string) {
   };
 }
 
-/** What the user may do here, in words. */
 export const rightsText = ({ canEdit }: GoogleCalendarState): string =>
   canEdit === true ? 'Редактирование разрешено' : 'Только чтение';

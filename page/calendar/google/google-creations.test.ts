@@ -31,7 +31,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The calendar as it opens, also after a reload of the page. */
+/** Opens the calendar as after a reload of the page. */
 async function open() {
   const google = createGoogleCalendar('2026-03');
   google.refresh();

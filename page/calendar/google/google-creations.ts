@@ -24,12 +24,12 @@ type NewEvent = {
 type Request = PendingCreate & { event: CalendarEvent; invitees: string[] };
 type State = {
   editor: NewEvent | undefined;
-  /** The creation whose outcome the user asks for. */
+  /** The creation whose result is being checked. */
   checked: PendingCreate | undefined;
   pending: readonly PendingCreate[];
-  /** The creation that the service has never heard of: the same one can be sent again. */
+  /** The id of a creation that the service doesn't know, so it can be sent again. */
   missing: string | undefined;
-  /** The creation whose form is filled in anew, because what was sent is no longer known. */
+  /** The id of a creation whose form must be filled in again, because its content was lost. */
   refill: string | undefined;
   isBusy: boolean;
   error: string;
@@ -40,15 +40,15 @@ type Dependencies = {
   google: GoogleCalendar;
   syncOwner: string | undefined;
   month: () => string;
-  /** Shows the month of a new event, and says so. */
+  /** Opens the month of a new event and shows a notice. */
   created: (start: string, notice: string) => void;
-  /** Says in the month why there is no new event. */
+  /** Shows in the month why the event was not created. */
   refused: (error: string) => void;
 };
 
 /**
- * New events in calendars of Google. Each is one operation with an id, which is kept until Google has answered for it:
- * whatever is lost on the way, it never becomes two events.
+ * Creates events in Google calendars. Each creation has an id that is kept until Google has confirmed it, so that a
+ * lost answer never leads to a second event.
  */
 export function createGoogleCreations({ google, syncOwner, month, created, refused }: Dependencies) {
   const store = createStore<State>({
@@ -77,7 +77,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
     set({ missing: undefined, refill: undefined });
   }
 
-  /** What was sent through another connection can't be asked for any more. */
+  /** The result of a creation can only be checked through the connection that sent it. */
   function forgetOtherConnections(): void {
     const { state, isLoading } = google.get();
     const connection = eventConnection(state);
@@ -111,7 +111,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
     const { event: _, invitees: __, ...operation } = request;
     const { operationId } = operation;
     const wasPending = get().pending.some((other) => other.operationId === operationId);
-    // Written down before it leaves, so that a reload can't forget it.
+    // Stored before it is sent, so that it survives a reload of the page.
     if (!wasPending) keepPending([...get().pending, operation]);
     sent.set(operationId, request);
     set({ missing: undefined, refill: undefined });
@@ -161,7 +161,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
         calendarId && connectionId ? { calendarId, connectionId, ...google.targeted() } : undefined;
       set({ editor: { ...editor, chosen }, error: '' });
     },
-    /** What was typed stays with a creation that nobody has confirmed yet. */
+    /** The form of an unconfirmed creation is kept. */
     close(): void {
       const { isBusy, editor, pending } = get();
       if (isBusy) return;
@@ -182,7 +182,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
         await send({ ...chosen, operationId, event, invitees: addresses });
       }),
 
-    /** Opens what is known of an unconfirmed creation: its form, or only the question about it. */
+    /** Opens the form of an unconfirmed creation, or only its status if the form was lost. */
     openPending(operation: PendingCreate): void {
       const editor = kept.get(operation.operationId);
       set({ ...(editor ? { editor } : { checked: operation }), error: '', notice: '' });
@@ -199,7 +199,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
         settle(operation, answer);
       }),
     canRepeat: ({ operationId }: PendingCreate) => sent.has(operationId),
-    /** The same operation once more, with the same event or, when that is no longer known, with a new form. */
+    /** Sends the same creation again, with the same event or a newly filled form. */
     repeat(operation: PendingCreate): void {
       const { operationId, calendarId, connectionId } = operation;
       const { isBusy, missing, editor } = get();
@@ -230,7 +230,6 @@ export const pendingIn = (pending: readonly PendingCreate[], chosen: Chosen | un
       calendarId === chosen?.calendarId && connectionId === chosen.connectionId,
   );
 
-/** The calendars in which a new event can be made. */
 export function writableCalendars(state: GoogleCalendarState | undefined): GoogleCalendarInfo[] {
   const mayCreate = eventConnection(state) !== undefined && state?.canEdit === true;
   if (!state || !mayCreate) return [];

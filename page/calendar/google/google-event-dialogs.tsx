@@ -13,7 +13,7 @@ import { OutcomeNotes } from './outcome-notes.tsx';
 
 type Props = { events: GoogleEvents; state: GoogleCalendarState | undefined };
 
-/** The event of Google that is open, its form, or the question about its deletion. */
+/** Shows an opened Google event, its form, or the question before its deletion. */
 export function GoogleEventDialogs({ events, state }: Props) {
   const { opened, form, removal } = useSyncExternalStore(events.subscribe, events.get);
   const target = googleCalendarTarget(state);
@@ -22,7 +22,7 @@ export function GoogleEventDialogs({ events, state }: Props) {
     (opened?.target?.source !== 'sync' ||
       (target?.source === 'sync' && target.syncOwner === opened.target.syncOwner));
   if (!opened) return null;
-  // What was typed stays on show, also when Google is no longer connected.
+  // The form stays open even if the connection to Google ends.
   if (form) return <GoogleEventEditor events={events} form={form} />;
   return (
     <>

@@ -77,6 +77,6 @@ test('an event that was changed elsewhere is saved only from its fresh version',
   await events.save();
   expect(bridge.updateGoogleCalendarEvent?.mock.lastCall?.[0]).toMatchObject(version('"2"'));
   expect(told).toEqual(['2026-04 Событие изменено']);
-  // The month shows it, though the service is long in answering.
+  // The month shows the change before the service has answered.
   expect(google.get().result?.answer.events).toMatchObject([{ title: 'Смета "3"' }]);
 });

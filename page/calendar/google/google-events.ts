@@ -14,7 +14,7 @@ import { createGoogleRemovals, type Opened, type RemovalState } from './google-r
 
 type State = RemovalState & {
   form: CalendarEventForm | undefined;
-  /** The event was changed elsewhere, or it isn't known whether it was changed here: look before you repeat. */
+  /** Set after a conflict or an unknown result: the event must be reloaded before another change. */
   needsFresh: boolean;
   isBusy: boolean;
 };
@@ -22,13 +22,13 @@ type State = RemovalState & {
 type Dependencies = {
   google: GoogleCalendar;
   month: () => string;
-  /** Says in the month what has been done. */
+  /** Shows a notice in the month. */
   tell: (notice: string) => void;
-  /** Shows the month of a changed event, and says so. */
+  /** Opens the month of a changed event and shows a notice. */
   changed: (start: string, notice: string) => void;
 };
 
-/** What the user does with events of Google. No write is repeated before its outcome is known. */
+/** Shows and changes Google events. No change is repeated before its result is known. */
 export function createGoogleEvents({ google, month, tell, changed }: Dependencies) {
   const store = createStore<State>({
     opened: undefined,
@@ -52,7 +52,7 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
     return answer;
   }
 
-  /** Of the same opening: the user may have left it meanwhile. */
+  /** Ignored if the user has left the event meanwhile. */
   function replaceEvent(before: Opened, event: GoogleCalendarEvent): void {
     if (get().opened === before) set({ opened: { ...before, event } });
   }
@@ -67,7 +67,7 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
       const opened = { event, target: googleCalendarTarget(state), ...(connectionId && { connectionId }) };
       set({ opened, needsFresh: false, error: '', notice: '' });
     },
-    /** From the question about its deletion back to the event, else to the month. */
+    /** Returns from the question to the event, or from the event to the month. */
     back(): void {
       const { isBusy, removal } = get();
       if (isBusy) return;
@@ -136,7 +136,7 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
         changed(saved.start, 'Событие изменено');
         google.refresh();
       }),
-    /** The version of Google takes the place of what was typed. */
+    /** Replaces the typed values by Google's version. */
     openFresh: () =>
       run(async () => {
         const { opened } = get();

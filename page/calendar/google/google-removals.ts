@@ -15,7 +15,7 @@ type Removal = GoogleEventRef & {
   connectionId: string;
   target?: GoogleCalendarTarget;
 };
-/** An event as it was opened, and the connection that it was opened through. */
+/** An opened event and its connection. */
 export type Opened = {
   event: GoogleCalendarEvent;
   target: GoogleCalendarTarget | undefined;
@@ -25,7 +25,7 @@ export type GoogleDeletePhase = 'confirm' | 'check' | 'present' | 'stale';
 export type RemovalState = {
   opened: Opened | undefined;
   removal: { phase: GoogleDeletePhase; input: Removal } | undefined;
-  /** Deletions whose outcome nobody knows yet. */
+  /** Deletions whose result is unknown. */
   unconfirmed: readonly Removal[];
   error: string;
   notice: string;
@@ -39,11 +39,11 @@ type Dependencies = {
     target: GoogleCalendarTarget | undefined,
     failure: string,
   ) => Promise<GoogleCalendarMonthResult>;
-  /** Says in the month what has been done. */
+  /** Shows a notice in the month. */
   tell: (notice: string) => void;
 };
 
-/** Deletes the opened event of Google. While nobody knows whether it is gone, it is looked up and not deleted again. */
+/** Deletes the opened Google event. If the answer is lost, the event is looked up instead of being deleted again. */
 export function createGoogleRemovals({ store, run, google, freshMonth, tell }: Dependencies) {
   const { get, set } = store;
 

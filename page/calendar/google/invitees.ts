@@ -5,7 +5,7 @@ const SEPARATORS = /[\s,;]+/;
 
 export const hasInvitees = (text: string): boolean => text.split(SEPARATORS).some(Boolean);
 
-/** The addresses of a text, each once. The user's own account is the host and can't be a guest. */
+/** The distinct addresses in a text, without the user's own, who is the host. */
 export function parseAttendeeEmails(text: string, ownAddress: string | undefined): string[] {
   const addresses = text.toLowerCase().split(SEPARATORS).filter(Boolean);
   const isAddress = (address: string) =>

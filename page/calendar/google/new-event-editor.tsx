@@ -12,7 +12,7 @@ import { PendingButtons } from './pending-creations.tsx';
 
 type Props = { creations: GoogleCreations; screen: CalendarScreen; state: GoogleCalendarState | undefined };
 
-/** A new event, in the user's own calendar or in one of Google with its guests. */
+/** The form for a new event in the user's own calendar or a Google calendar with guests. */
 export function NewEventEditor({ creations, screen, state }: Props) {
   const view = useSyncExternalStore(creations.subscribe, creations.get);
   const own = useSyncExternalStore(screen.subscribe, screen.get);

@@ -2,7 +2,7 @@ import { InlineError } from '../../kit/inline-error.tsx';
 
 type Props = { isBusy: boolean; error: string; notice: string };
 
-/** What is known of a change that Google has not confirmed. */
+/** Explains a change that Google has not confirmed. */
 export function OutcomeNotes({ isBusy, error, notice }: Props) {
   return (
     <>

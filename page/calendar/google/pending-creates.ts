@@ -7,13 +7,13 @@ import { isRecord } from '../../../shared/records.ts';
 const PENDING_CALENDAR_CREATES_KEY = 'velmora:pending-google-calendar-creates';
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-/** An event that was sent to Google, and of which nobody knows yet whether it exists. */
+/** An event that was sent to Google without a confirmation. */
 export type PendingCreate = GoogleCalendarCreateOperation & { target?: GoogleCalendarTarget };
 
-/** Whose list the page keeps now. */
+/** The sync user whose list is stored now. */
 let currentOwner: string | undefined;
 
-/** The list outlives a reload of the page, but never shows one user's events to another. */
+/** The list survives a reload of the page, but is never shown to another user. */
 export function setPendingCreatesOwner(owner: string | undefined): void {
   currentOwner = owner;
   if (read()?.ownerId !== owner) remove();
@@ -34,7 +34,7 @@ export function savePendingCreates(owner: string | undefined, operations: readon
     const text = JSON.stringify({ ownerId: owner, operations: operations.map(operationOf) });
     sessionStorage.setItem(PENDING_CALENDAR_CREATES_KEY, text);
   } catch {
-    // Without storage the list lives as long as the dialog.
+    // Without storage the list lasts as long as the dialog.
   }
 }
 
@@ -42,7 +42,7 @@ function remove(): void {
   try {
     sessionStorage.removeItem(PENDING_CALENDAR_CREATES_KEY);
   } catch {
-    // Nothing was kept then either.
+    // Without storage there is nothing to remove.
   }
 }
 

@@ -9,7 +9,7 @@ import type { PendingCreate } from './pending-creates.ts';
 type Props = { creations: GoogleCreations; state: GoogleCalendarState | undefined };
 type PendingProps = Props & { operation: PendingCreate };
 
-/** What can be done for an event whose creation nobody has confirmed. */
+/** The buttons for an unconfirmed creation. */
 export function PendingButtons({ creations, operation, state }: PendingProps) {
   const { isBusy, missing } = creations.get();
   const isReachable = operation.connectionId === eventConnection(state);
@@ -38,7 +38,7 @@ export function PendingButtons({ creations, operation, state }: PendingProps) {
   );
 }
 
-/** Unconfirmed creations above the month, and the question about one of them. */
+/** Lists unconfirmed creations above the month, and shows the details of one. */
 export function PendingCreations(props: Props & { disabled: boolean; onOpen: () => void }) {
   const { creations, state, disabled, onOpen } = props;
   const { pending, checked, isBusy, error, notice } = useSyncExternalStore(

@@ -3,7 +3,7 @@ import type { GoogleCalendarState } from '../../../shared/calendar/google-calend
 import { colorAt } from '../../accounts/account-colors.ts';
 import { createGoogleCalendar, monthOf } from './google-calendar.ts';
 
-/** A calendar has one colour wherever its name stands. */
+/** The colour of a calendar, the same everywhere. */
 export function googleCalendarColor(
   calendars: GoogleCalendarState['calendars'] | undefined,
   id: string,
@@ -11,7 +11,7 @@ export function googleCalendarColor(
   return colorAt(calendars?.findIndex((calendar) => calendar.id === id) ?? 0);
 }
 
-/** What Google has in a month, kept up to date while the calendar is open. */
+/** Keeps the Google events of a month up to date while the calendar is open. */
 export function useGoogleCalendar(month: string) {
   const [calendar] = useState(() => createGoogleCalendar(month));
   const view = useSyncExternalStore(calendar.subscribe, calendar.get);

@@ -16,7 +16,7 @@ export const CONTACT_FILE_LIMITS = {
 };
 const MAX_NAME_LENGTH = 120;
 
-/** The people in a file of another address book, each address once. */
+/** Reads the contacts from an exported address book, without duplicate addresses. */
 export function parseContactsFile(bytes: Uint8Array, format?: 'csv' | 'vcard'): ContactImportPreview {
   const text = decodeContactsFile(bytes);
   const chosen = format ?? (/^\s*BEGIN:VCARD[\r\n]/i.test(text) ? 'vcard' : 'csv');
@@ -72,7 +72,7 @@ export function cleanImportName(name: string): string {
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, '')
     .trim();
   const clean = composed(line, MAX_NAME_LENGTH).slice(0, MAX_NAME_LENGTH);
-  // An emoji may have been cut in half.
+  // Removes half of an emoji at the cut.
   return clean.replace(/[\ud800-\udbff]$/, '').trimEnd();
 }
 

@@ -1,14 +1,14 @@
 import { composed } from '../../../shared/text.ts';
 import { badFormat, isTooMuch, tooMuch } from './import-failure.ts';
 
-/** One entry of a file: a name, and its addresses. An address that can't be read is undefined. */
+/** A name and its addresses. Undefined stands for an invalid address. */
 export type ContactRecord = { name: string; emails: (string | undefined)[] };
 
 const CSV_MAX_COLUMNS = 256;
-/** No header that is known is nearly as long. */
+/** Longer than any known header. */
 const MAX_HEADER_LENGTH = 200;
 
-/** Headers that fill each part of a name, the best first. */
+/** The headers for each part of a name, best first. */
 const contactHeaderSynonyms = {
   full: ['name', 'full name', 'display name', 'полное имя', 'отображаемое имя', 'имя и фамилия', 'фио'],
   prefix: ['name prefix', 'title', 'обращение'],
@@ -45,7 +45,7 @@ export function* readCsvContacts(text: string): Generator<ContactRecord> {
   }
 }
 
-/** Files from different countries part their columns differently. The one with a column of addresses is right. */
+/** The separator depends on the country, so the one that yields a column of addresses is used. */
 function detectCsvLayout(text: string) {
   let limit: unknown;
   for (const separator of [',', ';']) {
@@ -95,7 +95,7 @@ function readField(text: string, start: number, separator: string): { value: str
   return { value, end };
 }
 
-/** "E-mail 1 - Value", "e_mail1 value" and "EMAIL.1 Value" are the same to a reader. */
+/** Makes spellings such as "E-mail 1 - Value", "e_mail1 value" and "EMAIL.1 Value" equal. */
 export function normalizeContactHeader(header: string): string {
   return composed(header, MAX_HEADER_LENGTH, 'NFKC')
     .toLowerCase()

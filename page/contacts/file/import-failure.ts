@@ -22,7 +22,6 @@ export const badFormat = () => failure('ADDRESS_BOOK_IMPORT_FORMAT');
 export const tooMuch = () => failure('ADDRESS_BOOK_IMPORT_LIMIT');
 export const isTooMuch = (error: unknown) => errorCode(error) === 'ADDRESS_BOOK_IMPORT_LIMIT';
 
-/** What the dialog says of a file that could not be read. */
 export function contactsFileErrorText(error: unknown): string {
   const code = errorCode(error) ?? '';
   return Object.hasOwn(FAILURES, code)

@@ -5,7 +5,7 @@ type Property = { name: string /** Undefined when its encoding is not read. */; 
 type Card = { version?: string; fullName: string; structuredName: string; emails: (string | undefined)[] };
 
 const PROPERTY = /^(?:[A-Za-z0-9-]+\.)?([A-Za-z0-9-]+)(?=[;:])/;
-/** More than any name or address that is taken over. The time for a longer one would be lost. */
+/** Longer values are skipped, because no name or address is that long. */
 const MAX_VALUE_LENGTH = 16 * 1024;
 const VCARD_PROPERTIES = ['VERSION', 'FN', 'N', 'EMAIL'];
 
@@ -40,7 +40,7 @@ function readProperty(card: Card, property: Property | undefined): void {
   else if (value !== undefined) card.structuredName ||= vcardStructuredName(value);
 }
 
-/** A long line goes on in the next one, behind a space. */
+/** Joins lines that continue after a line break and a space. */
 export function unfoldVcardLines(text: string): string[] {
   const lines: string[][] = [];
   for (const line of text.split(/\r\n|\r|\n/)) {
@@ -81,7 +81,7 @@ export const unescapeVcardText = (value: string) =>
     character.toLowerCase() === 'n' ? '\n' : character,
   );
 
-/** Family name, given name, further names, prefixes and suffixes, in the order in which a person is called. */
+/** Converts family name, given name, further names, prefixes and suffixes to the usual order. */
 export function vcardStructuredName(value: string): string {
   const parts = [''];
   for (const [piece] of value.matchAll(/\\[\s\S]|;|[^\\;]+|\\/g)) {

@@ -30,7 +30,7 @@ type Props = {
 
 const NO_CONTACTS: ContactFields[] = [];
 
-/** Shows who was found in a file or at a mail provider, and adds those whom the book doesn't have. */
+/** Shows the contacts found in a file or at a mail provider, and adds the selected ones. */
 export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSaved }: Props) {
   const [importing] = useState(
     () => new ContactsImport({ bridge: requireDesktopBridge, syncOwner, onRefresh, onSaved }),
@@ -158,7 +158,7 @@ function Sources({ state, isBusy, importing }: PartProps & { importing: Contacts
         accept=".csv,.vcf,.vcard,text/csv,text/vcard,text/x-vcard"
         onChange={({ target }) => {
           const file = target.files?.[0];
-          // The same file can be chosen again.
+          // Allows choosing the same file again.
           target.value = '';
           if (file) void importing.importFile(file);
         }}

@@ -10,30 +10,30 @@ import { contactsFileErrorText, tooMuch } from '../file/import-failure.ts';
 import { CONTACT_PROVIDER_LABELS, CONTACT_PROVIDERS, contactsProviderErrorText } from './provider-texts.ts';
 
 const POLL_MS = 1_000;
-/** So many of the found contacts are listed at first, and with each request for more. */
+/** The number of contacts listed at first, and added by "show more". */
 export const CONTACT_IMPORT_PAGE = 50;
 const EXPIRED = 'Время подтверждения истекло. Выберите источник ещё раз.';
 const DENIED = 'Доступ к контактам не подтверждён. Выберите источник, чтобы попробовать ещё раз.';
 
 export type FoundContacts = {
   source: 'file' | 'provider';
-  /** The name of the file or of the provider. */
+  /** The name of the file or provider. */
   label: string;
   preview: ContactImportPreview;
 };
 export type ContactsImportState = {
   providers: readonly ContactProvider[];
   operation: 'reading' | 'saving' | 'refreshing' | undefined;
-  /** Its page is open in the browser. */
+  /** Set while the provider's page is open in the browser. */
   waitingFor: ContactProvider | undefined;
   found: FoundContacts | undefined;
   shownCount: number;
-  /** The book was changed elsewhere while this one was being looked at. */
+  /** Set when another device has changed the book since the import began. */
   conflict: boolean;
   error: string;
 };
 
-/** The service holds the attempt while there is an `id`. */
+/** With an `id`, the service still stores the attempt. */
 type Attempt = { controller: AbortController; id?: string };
 
 export type ContactsImportBridge = Pick<
@@ -52,7 +52,7 @@ type Dependencies = {
   onSaved: (result: AddressBookImportResult) => void;
 };
 
-/** Finds contacts in a file or at a mail provider, for the user to look at before they join the book. */
+/** Finds contacts in a file or at a mail provider for review. */
 export class ContactsImport {
   readonly #deps: Dependencies;
   readonly #store = createStore<ContactsImportState>({
@@ -75,7 +75,7 @@ export class ContactsImport {
   subscribe = (listener: () => void) => this.#store.subscribe(listener);
   isBusy = () => this.get().operation !== undefined || this.#attempt !== undefined;
 
-  /** A service that can't say what it offers offers nothing. */
+  /** If the request fails, no provider is offered. */
   async loadProviders(): Promise<void> {
     const answer = await this.#deps
       .bridge()
@@ -118,7 +118,7 @@ export class ContactsImport {
     this.#stop(attempt);
   }
 
-  /** The browser page may stay open; nothing comes of it any more. */
+  /** The browser's page may stay open, but its result is ignored. */
   stopProviderImport(): void {
     if (this.#attempt) this.#stop(this.#attempt);
   }
@@ -146,7 +146,6 @@ export class ContactsImport {
     });
   }
 
-  /** The dialog is gone. */
   close(): void {
     this.stopProviderImport();
     this.#isClosed = true;
@@ -173,7 +172,7 @@ export class ContactsImport {
     this.#set({ operation: undefined });
   }
 
-  /** Waits until the user has answered in the browser. */
+  /** Polls the service until the user has answered in the browser. */
   async #follow(attempt: Attempt, provider: ContactProvider): Promise<Partial<ContactsImportState>> {
     const { bridge, syncOwner } = this.#deps;
     const { signal } = attempt.controller;
@@ -185,7 +184,7 @@ export class ContactsImport {
         await waitImportPollStep(signal);
         continue;
       }
-      // The main process has told the service that this one is done.
+      // The main process has already removed this attempt.
       delete attempt.id;
       if (!preview) return { error: status === 'denied' ? DENIED : EXPIRED };
       const label = CONTACT_PROVIDER_LABELS[provider];
@@ -199,7 +198,7 @@ export class ContactsImport {
     const { id } = attempt;
     delete attempt.id;
     const { bridge, syncOwner } = this.#deps;
-    // Unanswered, the attempt ends at the service by itself.
+    // If this request fails, the service drops the attempt by itself.
     if (id) {
       bridge()
         .cancelAddressBookProviderImport({ syncOwner, id })
@@ -211,7 +210,7 @@ export class ContactsImport {
   }
 }
 
-/** A second, or until the user gives up. */
+/** Waits a second, or until the user cancels. */
 function waitImportPollStep(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     function end() {
@@ -230,7 +229,7 @@ function formatOf(name: string): 'csv' | 'vcard' | undefined {
   return /\.csv$/i.test(name) ? 'csv' : undefined;
 }
 
-/** Those whose address the book doesn't have. */
+/** The contacts whose address is not in the book. */
 export function newContacts(preview: ContactImportPreview, { contacts }: AddressBook): ContactFields[] {
   const known = new Set(contacts.map(({ email }) => email.toLowerCase()));
   return preview.contacts.filter(({ email }) => !known.has(email.toLowerCase()));

@@ -2,7 +2,7 @@ import type { ContactProvider } from '../../../shared/contacts/contact-import.ts
 import type { ContactProviderImportErrorCode } from '../../../shared/contacts/provider-import-error.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 
-/** In the order in which they are offered. */
+/** In display order. */
 export const CONTACT_PROVIDERS: readonly ContactProvider[] = ['google', 'microsoft'];
 export const CONTACT_PROVIDER_LABELS = { google: 'Gmail', microsoft: 'Outlook' };
 
