@@ -4,17 +4,20 @@ import type { ParsedCalendar, Told } from './ics/parse-calendar.ts';
 import { fieldsOf, givesWayTo, isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
-  /** Changed in place. */
+  /** Edited in place. */
   events: StoredEvent[];
-  /** How long the events may become as JSON text. */
+  /** The size limit of the events as JSON text. */
   maxBytes: number;
-  /** Events of another calendar that the user sees beside these. What is sent later of them moves here. */
+  /**
+   * Events of the other calendar that is shown too. When a later version of them is imported, it is stored in
+   * `events`.
+   */
   beside?: readonly StoredEvent[] | undefined;
 };
 
 /**
- * Puts the events of a file into a calendar. What an earlier file said of the same event or series gives way to what was
- * sent later, unless somebody has changed it here since.
+ * Adds the events of a file to a calendar. A later version of an event or series replaces an earlier one, unless the
+ * user has changed the event here.
  */
 export function addImported({ events, maxBytes, beside = [] }: Target, parsed: ParsedCalendar) {
   const keys = new Set<unknown>(parsed.events.map(({ sourceKey }) => sourceKey));
@@ -24,7 +27,7 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
   );
   const datesHere = ({ uid, from, to }: Told) =>
     (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
-  // One changed date alone may be newer than its series.
+  // A single changed date may be newer than its series.
   const latest = parsed.told.filter((told) => {
     const here = datesHere(told);
     return here.length === 0 || here.some(({ source }) => source && source.version <= told.version);
@@ -66,7 +69,7 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     duplicates: parsed.events.length + changes.length - dropped - added.size,
     skipped: parsed.skipped - changes.length,
     limited: parsed.limited || dropped > 0,
-    /** The events beside these that no longer hold. */
+    /** The events in `beside` that a later version replaces. */
     replaced: beside.filter(
       (event) => over.has(event) || givesWayTo(known.get(event.sourceKey)?.source, event),
     ),

@@ -10,7 +10,7 @@ const DAY = /^\d{4}-\d\d-\d\d$/;
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 const MONTH = /^(?:19\d\d|2[01]\d\d|2200)-(?:0[1-9]|1[0-2])$/;
 
-/** An event with exactly its six fields, or a failure that tells what is wrong with it. */
+/** Returns an event with exactly its six members, or throws an error that says what is wrong. */
 export function normalizeEvent(input: unknown): CalendarEvent {
   if (!isRecord(input) || typeof input.allDay !== 'boolean') {
     throw new UserError('Некорректное событие календаря.');
@@ -18,7 +18,7 @@ export function normalizeEvent(input: unknown): CalendarEvent {
   const { allDay } = input;
   const start = validDate(input.start, allDay);
   const end = validDate(input.end, allDay);
-  // Both forms have a fixed width, so their order as text is their order in time.
+  // Both forms have a fixed width, so they can be compared as text.
   if (end < start || (allDay && end === start)) {
     throw new UserError('Окончание события должно быть после начала.');
   }
@@ -37,7 +37,7 @@ function validDate(value: unknown, allDay: boolean): string {
     throw new UserError('Укажите корректную дату события.');
   }
   const time = new Date(value);
-  // Dates that don't exist, such as 30 February, roll over and read back as another text.
+  // `Date` accepts impossible dates such as 30 February, but changes their text.
   const exists = !Number.isNaN(time.getTime()) && time.toISOString().startsWith(value);
   const year = time.getUTCFullYear();
   if (!exists || year < 1900 || year > 2200) {
@@ -56,7 +56,10 @@ function safeText(value: unknown, name: string, limit: number, required = false)
   return value.trim();
 }
 
-/** Whether an event of another program can be drawn. One that can't must not keep the others from the user. */
+/**
+ * Whether an event from another program can be shown. An invalid one is left out, so that the others are still
+ * listed.
+ */
 export function isDrawable(value: unknown): value is CalendarEvent {
   const { title, start, end, allDay, location = '', description = '' } = isRecord(value) ? value : {};
   const isTime = (time: unknown) =>
@@ -69,7 +72,7 @@ export function isDrawable(value: unknown): value is CalendarEvent {
   );
 }
 
-/** A month of this computer's time zone. `next` and `nextDay` are no longer part of it. */
+/** A month in this computer's time zone. `next` and `nextDay` are exclusive ends. */
 export type MonthWindow = { first: Date; next: Date; firstDay: string; nextDay: string };
 
 export function monthWindow(month: unknown): MonthWindow {
@@ -94,7 +97,7 @@ export function occursIn({ start, end, allDay }: EventTime, window: MonthWindow)
   return begins < window.next.getTime() && (Date.parse(end) > first || begins === first);
 }
 
-/** Lists are sorted by this text: day by day, and on each day what takes all of it first. */
+/** A text that sorts events by day, with all-day events first. */
 export function displayOrder({ start, allDay }: Pick<CalendarEvent, 'start' | 'allDay'>): string {
   return allDay ? `${start}T00:00` : `${localDay(new Date(start))}T${start}`;
 }

@@ -164,14 +164,14 @@ test('what is sent later of a meeting moves it, but never what somebody has chan
     '12-29T15',
   ]);
 
-  // Sent before the last of them, and opened after it.
+  // Sent before the last version, but imported after it.
   expect(await open(single(25, '29T15'))).toEqual([0, 1, 0, undefined]);
   expect(await open(single(24, '28T10'))).toEqual([0, 1, 0, undefined]);
 
   expect(await open(movedDate(20, '27T10', '27T18'))).toEqual([0, 0, 1, undefined]);
   expect(await open(series(20, '26T10'))).toEqual([3, 0, 0, '12-26T10']);
   expect(await open(movedDate(21, '27T10', '27T18'))).toEqual([1, 0, 0, '12-27T18']);
-  // Nothing is moved by halves.
+  // A change of all later dates can't be applied to one date only, so it is skipped.
   expect(await open(movedDate(21, '26T10', '26T20', ';RANGE=THISANDFUTURE'))).toEqual([0, 0, 1, undefined]);
   expect(await days()).toEqual(['Отчёт 26T10', 'Отчёт 27T18', 'Отчёт 28T10', 'Врач 29T15']);
   expect(await open(series(22, '26T12'))).toEqual([3, 0, 0, '12-26T12']);
@@ -223,7 +223,8 @@ test('what is sent later moves a meeting also in the other calendar, of this com
   expect(await listed()).toEqual(['Отчёт 26T10', 'Отчёт 27T18 всем', 'Врач 29T15 всем']);
   expect(await copy()).toEqual({ copied: 1, skipped: 0 });
 
-  // Both versions of it may have come in while nobody was signed in, the earlier one also to the shared calendar.
+  // While nobody is signed in, both versions may be imported here, and the earlier one may be in the shared calendar
+  // too.
   signedInAs = undefined;
   await doctor(22, '30T09');
   signedInAs = user;
@@ -271,7 +272,7 @@ test('what another program left unreadable in the shared calendar hides nothing 
   const { id } = await calendar.api.saveCalendarEvent(event('Здесь'));
   signedInAs = user;
   const noDay = { ...event('Без даты'), id, allDay: true, start: '', end: 'завтра' };
-  // A moment can't be the day of an event.
+  // An all-day event with a time instead of a date.
   const noEnd = { ...event('Весь день'), id: 'odd', allDay: true };
   sharedEvents = [null as unknown as StoredEvent, noDay, noEnd, { ...event('Там'), id: 'shared' }];
   expect(await titles()).toEqual(['Здесь', 'Там (общее)']);

@@ -31,10 +31,12 @@ type Dependencies = {
   now?: () => Date;
 };
 
-/** The user's own events: in the shared calendar of the sync account when there is one, else in a file here. */
+/**
+ * The user's own events. They are stored in the shared calendar of the sync account, or without one in a local file.
+ */
 export function createCalendar({ vault, dialogs, shared, now = () => new Date() }: Dependencies) {
   const inTurn = createSerialQueue();
-  /** The new event that could not be saved for certain. */
+  /** A new event whose saving failed, perhaps only because the answer was lost. */
   let unconfirmed: StoredEvent | undefined;
 
   async function readLocal(): Promise<{ events: StoredEvent[] }> {
@@ -43,13 +45,13 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
   }
   const writeLocal = (document: { events: StoredEvent[] }) => vault.write({ ...document, accounts: [] });
 
-  /** Reads both calendars at once, after all that was queued to be written. */
+  /** Reads both calendars at the same time, after all queued writes. */
   async function readBoth() {
     await inTurn(() => {});
     return Promise.all([readLocal(), shared.open()]);
   }
 
-  /** Changes the calendar that the event belongs to. A new one belongs to the shared calendar when there is one. */
+  /** Changes the calendar that contains the event. New events go to the shared calendar if there is one. */
   function change<Result>(edit: (events: StoredEvent[], isLocal: boolean) => Result, id?: string) {
     return inTurn(async () => {
       const document = await readLocal();
@@ -64,7 +66,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     });
   }
 
-  /** Saved once more after a failure, it is still the same event: maybe only the answer was lost. */
+  /** Saving the same event again after a failure reuses its id, because only the answer may have been lost. */
   async function add(event: CalendarEvent): Promise<StoredEvent> {
     const repeated = unconfirmed && isDeepStrictEqual(normalizeEvent(unconfirmed), event) && unconfirmed;
     const added = repeated || { ...event, id: randomUUID() };
@@ -77,7 +79,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
   }
 
   async function importBuffer(content: Uint8Array): Promise<CalendarImportResult> {
-    // Its reader is large, and seldom needed.
+    // Loaded on demand, because the parser is large and rarely needed.
     const { parseCalendar } = await import('./ics/parse-calendar.ts');
     const parsed = await parseCalendar(content, now());
     return inTurn(async () => {
@@ -85,7 +87,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       const handle = await shared.open();
       const { events } = handle ?? document;
       const maxBytes = handle ? MAX_SHARED_BYTES : MAX_VAULT_BYTES - jsonBytes({ ...document, events: [] });
-      // Before the user signed in, earlier versions came into the calendar of this computer.
+      // Earlier versions may be in the local calendar, where they were imported before signing in.
       const beside = handle && document.events.filter((event) => event.sharedCalendarOwner !== handle.userId);
       const { added, replaced, ...counts } = addImported({ events, maxBytes, beside }, parsed);
       await (handle ? handle.save(events) : writeLocal(document));
@@ -111,7 +113,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       const [{ events }, handle] = await (cacheOnly
         ? Promise.all([readLocal(), shared.lastKnown()])
         : readBoth());
-      // What was copied into the open shared calendar is listed from there.
+      // Events that were copied to the open shared calendar are listed from there.
       const local = events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
       const ids = new Set(local.map(({ id }) => id));
       const listed = [
@@ -132,7 +134,8 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
         const old = events[index];
         if (!old) throw new UserError('Событие календаря не найдено.');
         const { sourceKey, sharedCalendarOwner } = old;
-        // An edit made while signed out would vanish behind the copy that the shared calendar has.
+        // After an edit while signed out, the event no longer counts as copied. Otherwise the shared version would
+        // hide the edit.
         const isStillCopied = !isLocal || isDeepStrictEqual(normalizeEvent(old), event);
         events[index] = {
           ...event,
@@ -152,7 +155,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
           events.splice(index, 1);
         }, id);
       await remove();
-      // Behind an event that was edited while signed out, the shared calendar has it as it was before.
+      // An event edited while signed out still has its former version in the shared calendar.
       const known = await shared.lastKnown();
       if (known?.events.some((event) => event?.id === id)) await remove();
     },
@@ -177,7 +180,8 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
         if (pending.length === 0) return { copied: 0, skipped: 0 };
         const { events, copied } = copyToShared(pending, handle);
         if (events.length > MAX_EVENT_COUNT) throw calendarFull();
-        // Saved before the local events are marked: a copy that is cut off in between can be repeated.
+        // The shared calendar is saved first. If the copy is interrupted before the local events are marked, it can
+        // be repeated.
         if (copied > 0) await handle.save(events);
         await writeLocal({
           ...document,

@@ -5,8 +5,8 @@ import { readable } from './readable.ts';
 import { givesWayTo, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
 
 /**
- * The shared calendar with what it lacks of these local events. A local version that differs comes in beside the other,
- * unless one of them is what was sent later of the same invitation.
+ * Adds local events that the shared calendar lacks. If both have different versions, both are kept, unless one is a
+ * later version of the same invitation.
  */
 export function copyToShared(
   pending: readonly StoredEvent[],
@@ -37,10 +37,10 @@ export function copyToShared(
 
 function differentCopy(event: StoredEvent, known: StoredEvent, userId: string): StoredEvent | undefined {
   const fields = normalizeEvent(event);
-  // Another program may have left the other one in any state.
+  // Another program may have stored an invalid event.
   const other = readable(() => normalizeEvent(known));
   if (isDeepStrictEqual(fields, other)) return undefined;
-  // The same edit always gets the same id, so a repeated copy finds it.
+  // The id depends only on the content, so repeating the copy finds the same event.
   const { title, start, end, allDay, location, description } = fields;
   const identity = JSON.stringify([userId, event.id, { title, start, end, allDay, location, description }]);
   return { ...fields, id: `calendar-copy-${hash('sha256', identity)}` };

@@ -1,4 +1,4 @@
-/** What `read` makes of one of many things. Undefined where it fails, so that the odd one costs only itself. */
+/** Returns undefined if `read` throws, so that one invalid entry doesn't affect the others. */
 export function readable<Value>(read: () => Value): Value | undefined {
   try {
     return read();

@@ -52,7 +52,7 @@ test('two computers edit the shared calendar at once: the later one is told, and
   const here = await createComputer(service, 'here');
   const there = await createComputer(service, 'there');
   await here.add('Обед');
-  // Between reading and writing of the one, the other writes.
+  // One computer writes between the other one's reading and writing.
   service.next('PUT /v1/calendar', async (answer) => {
     await there.add('Поезд');
     return answer();
@@ -69,7 +69,7 @@ test('an event whose answer was lost exists once, and what is known stays readab
   service.next('PUT /v1/calendar', lost);
   await computer.add('Обед');
 
-  // The connection goes away with the answer, and the user saves once more.
+  // The answer is lost with the connection, and the user saves again.
   service.next('PUT /v1/calendar', async (answer) => {
     service.next('GET /v1/calendar', unreachable());
     return lost(answer, '');
@@ -84,7 +84,7 @@ test('an event whose answer was lost exists once, and what is known stays readab
   await expect(computer.add('Встреча')).rejects.toThrow('Не удалось подключиться к общему календарю.');
   restore();
   expect(await computer.titles()).toEqual(['Обед', 'Поезд']);
-  // Nothing of one person is shown when nobody is signed in.
+  // After signing out, nothing of the former user is shown.
   await computer.signOut();
   expect(await computer.titles({ cacheOnly: true })).toEqual([]);
 });

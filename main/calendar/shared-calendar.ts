@@ -26,7 +26,7 @@ const CALENDAR: DocumentKind = {
 
 type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: typeof fetch };
 
-/** The calendar that the sync account shares between devices, sealed so that its service can't read it. */
+/** The calendar that the devices of a sync account share. It is sealed, so the service can't read it. */
 export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependencies) {
   const { isUsable, requireSame, request } = createSessionRequests({
     load,
@@ -35,7 +35,7 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
     needsDataKey: true,
     ownerChanged: () => new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.'),
   });
-  /** What the service said last in this run; `events` are missing where the account has no shared calendar. */
+  /** The service's last answer in this run. `events` is missing if the account has no shared calendar. */
   let known: { session: SyncSession; events?: readonly StoredEvent[] } | undefined;
 
   async function ask(session: SyncSession, body?: object): Promise<JsonRecord | undefined> {
@@ -52,7 +52,7 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
   }
 
   return {
-    /** Nothing when nobody is signed in, or the account has no shared calendar. */
+    /** Undefined if nobody is signed in or the account has no shared calendar. */
     async open(): Promise<SharedCalendarHandle | undefined> {
       const { sync: session } = await load();
       const reply = isUsable(session) ? await ask(session) : undefined;
@@ -73,7 +73,8 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
           const revision = baseRevision + 1;
           const payload = await sealDocument(CALENDAR, session, revision, changed);
           const stored = await ask(session, { baseRevision, payload }).catch(async (error: unknown) => {
-            // When only the answer was lost, repeating the change would put a new event there twice.
+            // If only the answer was lost, repeating the change would create the event twice, so the stored version
+            // is compared.
             const now = error instanceof Refusal ? undefined : await ask(session).catch(() => undefined);
             if (now?.payload === payload) return now;
             throw error;
@@ -85,8 +86,8 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
     },
 
     /**
-     * What was last read or written in this run. Before the service has answered nothing is known but whose calendar it
-     * is, and so which local events are only copies of what stands there.
+     * The version last read or written in this run. Before the first answer only the owner is known, which tells
+     * which local events are copies of shared ones.
      */
     async lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined> {
       const { sync } = await load();
@@ -100,7 +101,7 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
 const isCalendar = (document: unknown): document is StoredEvent[] =>
   Array.isArray(document) && document.length <= MAX_EVENT_COUNT;
 
-/** The service has answered, and the answer is no. */
+/** The service has answered and refused. */
 class Refusal extends UserError {}
 
 function refusalText(status: number): string {

@@ -3,28 +3,28 @@ import type { CalendarEvent, ListedCalendarEvent } from '../../shared/calendar/c
 import { isDrawable } from './calendar-events.ts';
 import type { EventSource } from './ics/parse-calendar.ts';
 
-/** An event as `calendar.vault` and the shared calendar keep it. */
+/** An event as stored in `calendar.vault` and in the shared calendar. */
 export type StoredEvent = CalendarEvent & {
   id: string;
-  /** Tells that an imported event is there already. */
+  /** Recognises an event that is imported again. */
   sourceKey?: string;
-  /** Where an imported event came from, and a hash of its fields: whoever has changed them since keeps their own. */
+  /** The origin of an imported event and a hash of its members, which shows whether the user has changed it since. */
   source?: EventSource & { fields: string };
-  /** The sync user into whose shared calendar a local event was copied. */
+  /** The sync user to whose shared calendar this local event was copied. */
   sharedCalendarOwner?: string;
 };
 
-/** The sync user's calendar as it was opened for one operation. */
+/** The shared calendar, opened for one operation. */
 export type SharedCalendarHandle = {
-  /** The caller's own, to change in place. */
+  /** A copy for the caller to edit. */
   events: StoredEvent[];
   userId: string;
   email: string | undefined;
-  /** Stores the next revision. Good for one use. */
+  /** Stores the next revision. Can be called once. */
   save(events: readonly StoredEvent[]): Promise<void>;
 };
 
-/** Other programs write the shared calendar, too. What they left unreadable is kept, but not listed. */
+/** Other programs write to the shared calendar too. Events that can't be read are kept but not listed. */
 export const isReadableEvent = (event: unknown): event is StoredEvent =>
   isDrawable(event) && 'id' in event && typeof event.id === 'string';
 
@@ -33,7 +33,7 @@ export function listedEvent(event: StoredEvent, isShared: boolean): ListedCalend
   return { ...listed, ...(isShared && { sharedCalendar: true as const }) };
 }
 
-/** Whether this was sent before the other version of the same event, and nobody has changed it since it came in. */
+/** Whether `later` is a newer version of this event, and the user hasn't changed the event since its import. */
 export function givesWayTo(later: EventSource | undefined, { source, ...fields }: StoredEvent): boolean {
   if (!later?.uid || source?.uid !== later.uid) return false;
   return source.version < later.version && source.fields === fieldsOf(fields);

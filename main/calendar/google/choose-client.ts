@@ -6,7 +6,7 @@ import type { FileDialogs } from '../../shell/desktop-shell.ts';
 
 const MAX_BYTES = 16_384;
 
-/** A client that the user has registered. Undefined when no file was chosen. */
+/** Reads a client that the user has registered at Google. Undefined if no file was chosen. */
 export async function chooseGoogleCalendarClient(dialogs: FileDialogs): Promise<OAuthClient | undefined> {
   const [path] = await dialogs.open({
     title: 'Выберите JSON клиента Google Календаря',
@@ -15,14 +15,14 @@ export async function chooseGoogleCalendarClient(dialogs: FileDialogs): Promise<
   if (path === undefined) return undefined;
   const client = await readClient(path).catch(() => undefined);
   if (client) return client;
-  // Neither the path nor what stands in the file, which may be a secret of something else.
+  // The error contains neither the path nor the content, which may be another secret.
   throw new UserError(
     'Откройте JSON клиента OAuth типа «Приложение для компьютера» из Google Cloud. Размер файла может быть до 16 КБ.',
   );
 }
 
 async function readClient(path: string): Promise<OAuthClient | undefined> {
-  // Without O_NONBLOCK a pipe in the place of the file would be waited for without end.
+  // Without O_NONBLOCK, opening a named pipe would wait forever.
   await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   const info = await file.stat();
   if (!info.isFile()) return undefined;

@@ -7,7 +7,7 @@ const HIDDEN = new Set(['script', 'style', 'template']);
 const LINES = new Set(['br', 'div', 'li', 'p', 'tr']);
 const REFERENCE = /&(?:\w+|#\d+|#x\w+);/i;
 
-/** Google lets people format their notes; the calendar shows them as plain text. */
+/** Converts Google's formatted notes to plain text. */
 export function descriptionText(value: unknown): string {
   const source = plainText(value, 16_000);
   if (!hasMarkup(source)) return cutText(source, MAX_LENGTH);
@@ -46,7 +46,7 @@ const EVENT_PAGES = [
   { origin: 'https://www.google.com', path: /^\/calendar\/event$/ },
 ];
 
-/** The event's own page at Google, and no other address that somebody could have put there. */
+/** The event's page at Google. Other addresses are refused, because anybody can send an event. */
 export function eventUrl(value: unknown): string | undefined {
   const url = typeof value === 'string' && value.length <= 2_048 ? URL.parse(value) : null;
   if (!url || url.username || url.password) return undefined;

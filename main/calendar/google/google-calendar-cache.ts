@@ -4,23 +4,23 @@ import type { CatalogEntry } from './google-calendar-entry.ts';
 import type { CachedGoogleEvent } from './google-event.ts';
 
 export const MAX_CACHE_BYTES = 25_165_824;
-/** What stands around the rows needs some room too. */
+/** Leaves room for the JSON around the rows. */
 const MAX_ROWS_BYTES = MAX_CACHE_BYTES - 4_096;
 const MAX_CACHED_MONTHS = 12;
 
-/** One month of one calendar as it was downloaded. */
+/** The events of one calendar in one month. */
 export type GoogleCalendarSnapshot = {
   month: string;
   calendarId: string;
   accessRole: string;
   timeZone: string;
-  /** Of this computer: by another clock other events belong to the month. */
+  /** This computer's time zone. In another zone, other events belong to the month. */
   systemZone: string;
   events: CachedGoogleEvent[];
   updatedAt: string;
 };
 
-/** The months of Google Calendar that were looked at last. `cacheId` names the sign-in that they belong to. */
+/** Stores the last viewed months of Google Calendar. `cacheId` identifies the sign-in that they belong to. */
 export function createGoogleCalendarCache(vault: Vault) {
   const cache = {
     clear: vault.clear,
@@ -28,20 +28,20 @@ export function createGoogleCalendarCache(vault: Vault) {
       const { cacheId: storedId, snapshots } = await vault.read();
       return storedId === cacheId && Array.isArray(snapshots) ? snapshots : [];
     },
-    /** Drops the months of all other calendars. */
+    /** Drops the months of calendars for which `isKept` returns false. */
     async keepOnly(cacheId: string, isKept: (calendarId: string) => boolean): Promise<void> {
       const rows = await cache.read(cacheId).catch(() => []);
       const kept = rows.filter(({ calendarId }) => isKept(calendarId));
       if (kept.length < rows.length) await cache.write(cacheId, kept);
     },
-    /** Keeps as many of the rows as there is room for, the first ones first, and answers those. */
+    /** Stores as many rows as fit, first ones first, and returns them. */
     async write(cacheId: string, rows: readonly GoogleCalendarSnapshot[]): Promise<GoogleCalendarSnapshot[]> {
       const months = new Set<string>();
       let size = 0;
       const kept: GoogleCalendarSnapshot[] = [];
       for (const row of rows) {
         if (!months.has(row.month) && months.size === MAX_CACHED_MONTHS) continue;
-        // A row may hold thousands of events, and the window's calls must not wait for all of them.
+        // A row may hold thousands of events, so its size is measured in steps between which other work can run.
         const bytes = (await jsonBytes(row)).length + 1;
         if (size + bytes > MAX_ROWS_BYTES) continue;
         months.add(row.month);
@@ -57,7 +57,7 @@ export function createGoogleCalendarCache(vault: Vault) {
 
 export type GoogleCalendarCache = ReturnType<typeof createGoogleCalendarCache>;
 
-/** Events that were read with other rights, or cut to the month by another clock, are not those of today. */
+/** Stored events are invalid if the access rights or the time zone have changed. */
 export function validSnapshot(
   row: GoogleCalendarSnapshot,
   calendar: CatalogEntry | undefined,

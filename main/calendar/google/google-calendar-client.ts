@@ -19,7 +19,7 @@ const INVITATION_FIELDS = 'attendees(email,self,organizer,resource,responseStatu
 const WRITE_FIELDS = `${EVENT_FIELDS},${INVITATION_FIELDS},recurrence,recurringEventId`;
 export const CREATE_FIELDS = `${WRITE_FIELDS},extendedProperties(private)`;
 export const DELETE_FIELDS = `${EVENT_FIELDS},organizer(email,self),recurrence,recurringEventId`;
-/** What tells whether the user may change an event. */
+/** The fields that tell whether the user may change an event. */
 export const changeFields = ({ keepsCreations }: Editing): string =>
   keepsCreations ? WRITE_FIELDS : `${EVENT_FIELDS},${INVITATION_FIELDS}`;
 const DEADLINE_MS = 15_000;
@@ -30,10 +30,10 @@ const MAX_SNAPSHOT_BYTES = 8_388_608;
 const MAX_EVENTS = 20_000;
 
 type Parameters = Record<string, string>;
-/** Asks Google for one resource. Whoever gives it looks after the access token. */
+/** Requests a resource from Google. The caller provides the access token. */
 export type AskCalendar = (resource: string, parameters: Parameters) => Promise<JsonRecord>;
 
-/** `etag` is the version that the change starts from. */
+/** `etag` is the version that the change is based on. */
 export type CalendarWrite = { method: 'POST' | 'PATCH' | 'DELETE'; body?: object; etag?: string };
 type CalendarRequest = {
   resource: string;
@@ -42,17 +42,17 @@ type CalendarRequest = {
   write?: CalendarWrite | undefined;
 };
 
-/** Where the events of a calendar are, or one of them. */
+/** The path of a calendar's events, or of one event. */
 export const eventsOf = (calendarId: string, eventId?: string): string =>
   ['/calendars', calendarId, 'events', ...(eventId === undefined ? [] : [eventId])]
     .map((part, index) => (index % 2 === 0 ? part : encodeURIComponent(part)))
     .join('/');
 
-/** The HTTP status with which Google refused a request. */
+/** The HTTP status of Google's refusal. */
 export const providerStatus = (error: unknown): unknown =>
   (error as { providerStatus?: unknown } | undefined)?.providerStatus;
 
-/** One request with a token that may be refused. A change that nobody can tell the outcome of fails as uncertain. */
+/** Sends one request. If the result of a change is unknown, the error says so. */
 export async function requestCalendar(
   fetchImpl: typeof fetch,
   accessToken: string,
@@ -104,7 +104,7 @@ async function* pages(
     yield { items, page };
     pageToken = page.nextPageToken || undefined;
     if (pageToken === undefined) return;
-    // A list that leads back to itself would never end.
+    // Stops a list whose pages lead back to each other.
     if (!validOpaque(pageToken, 4_096) || seen.has(pageToken)) throw incompleteAnswer();
     seen.add(pageToken);
   } while (seen.size < MAX_PAGES);
@@ -131,7 +131,7 @@ export async function listCalendars(ask: AskCalendar): Promise<CatalogEntry[]> {
   );
 }
 
-/** Undefined when the user may no longer read it. */
+/** Undefined if the user may no longer read the calendar. */
 export async function findCalendar(ask: AskCalendar, id: string): Promise<CatalogEntry | undefined> {
   const entry = normalizeCalendar(
     await ask(`${CALENDARS}/${encodeURIComponent(id)}`, { fields: ENTRY_FIELDS }),
@@ -141,7 +141,7 @@ export async function findCalendar(ask: AskCalendar, id: string): Promise<Catalo
 
 type ListedMonth = { events: CachedGoogleEvent[]; size: number; accessRole: string };
 
-/** One month of one calendar. Events that repeat come as the single events they are. */
+/** The events of one calendar in one month. Series are returned as single events. */
 export async function listMonth(
   ask: AskCalendar,
   owner: string,
@@ -176,8 +176,8 @@ export async function listMonth(
 }
 
 /**
- * Gathers events that may be listed again while they change. One that was cancelled in between stays away, and so does one
- * that can't be shown: anybody may have sent it, and it must not cost the events beside it.
+ * Collects events from pages that may overlap if events change meanwhile. Cancelled events are dropped. Invalid ones
+ * are skipped, because anybody can send them and the others must still be shown.
  */
 function collectMonth(read: (item: unknown) => CachedGoogleEvent, window: MonthWindow) {
   const events = new Map<string, { event: CachedGoogleEvent; bytes: number }>();
@@ -203,7 +203,7 @@ function collectMonth(read: (item: unknown) => CachedGoogleEvent, window: MonthW
   return { events, add, size: () => size };
 }
 
-/** Access that changes in the middle of a listing leaves a list that nobody can rely on. */
+/** If the access rights change while the pages are being read, the result is unreliable. */
 function nextRole(before: string | undefined, role: unknown): string | undefined {
   if (role === 'none' || role === 'freeBusyReader') {
     throw new UserError(PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_REMOVED' });

@@ -5,7 +5,7 @@ import { isResourceId, plainText, validOpaque } from './google-values.ts';
 
 const READ_ROLES = ['reader', 'writerWithoutPrivateAccess', 'writer', 'owner'];
 
-/** A calendar that the user may read, as the connection keeps it. */
+/** A calendar that the user may read. */
 export type CatalogEntry = Omit<GoogleCalendarInfo, 'canEdit'> & { accessRole: string };
 
 const EDIT_ROLES: readonly unknown[] = ['writer', 'owner'];
@@ -14,7 +14,7 @@ export const isEditRole = (role: unknown): boolean => EDIT_ROLES.includes(role);
 export const isReadRole = (role: unknown): role is string =>
   typeof role === 'string' && READ_ROLES.includes(role);
 
-/** Undefined for a calendar that is gone, shows only when its owner is busy, or has no id to ask for it with. */
+/** Undefined for calendars that were deleted, show only free and busy times, or have no valid id. */
 export function normalizeCalendar(entry: unknown): CatalogEntry | undefined {
   if (!isRecord(entry) || entry.deleted || !isReadRole(entry.accessRole)) return undefined;
   const { id, summaryOverride, summary, timeZone, primary, accessRole } = entry;

@@ -6,7 +6,7 @@ import type { createGoogleCalendarService } from './google-calendar-service.ts';
 type Service = ReturnType<typeof createGoogleCalendarService>;
 type Operations = Served<typeof googleCalendarOperations>;
 
-/** Google Calendar, loaded when the calendar or its settings are opened. */
+/** Loads the code for Google Calendar when it is first needed. */
 export function createGoogleCalendarOnUse(dependencies: Parameters<typeof createGoogleCalendarService>[0]) {
   const service = loadedOnce(async (): Promise<Service> => {
     const { createGoogleCalendarService } = await import('./google-calendar-service.ts');

@@ -12,7 +12,7 @@ import { createSharedGoogleCalendar } from './shared-google-calendar.ts';
 export type GoogleCalendarStores = {
   vault: Vault;
   cacheVault: Vault;
-  /** Clients of this build that sign in mailboxes. */
+  /** The clients of this build for signing in to mailboxes. */
   gmailClientIds: readonly (string | undefined)[];
 };
 
@@ -25,7 +25,7 @@ type Dependencies = GoogleCalendarStores &
     fetchImpl: typeof fetch;
   };
 
-/** Google Calendar with its two ways to it: this computer's own sign-in, and that of the sync service. */
+/** Creates both connections to Google Calendar: the one of this computer and the one of the sync service. */
 export function createGoogleCalendarService(dependencies: Dependencies) {
   const { load, oauthEnv: env, dialogs, openExternal, origin, fetchImpl } = dependencies;
   const { vault, cacheVault, gmailClientIds } = dependencies;

@@ -39,7 +39,7 @@ const setupRequired = () =>
 const cancelled = () =>
   new UserError('Вход в Google Календарь отменён.', { code: 'GOOGLE_CALENDAR_CANCELLED' });
 
-/** `canEdit` tells whether Google lets the user change events, where that was asked for. */
+/** `canEdit` tells whether the user may change events, if that was requested. */
 type CalendarGrant = OAuthGrant & { canEdit?: boolean };
 type GoogleCalendarSignIn = { sub: string; email: string; clientId: string } & CalendarGrant;
 
@@ -47,12 +47,12 @@ type Dependencies = {
   openExternal: (address: string) => Promise<void>;
   fetchImpl: typeof fetch;
   env: MailOAuthEnvironment;
-  /** Clients that sign in mailboxes. The calendar never shares a project with them. */
+  /** Clients for signing in to mailboxes. The calendar must use another Google project. */
   gmailClientIds?: readonly (string | undefined)[];
   timeoutMs?: number;
 };
 
-/** Signs in to Google Calendar on this computer, to read it. */
+/** Signs in to Google Calendar on this computer. */
 export function createGoogleCalendarOAuth(dependencies: Dependencies) {
   const { openExternal, fetchImpl, env, timeoutMs = 180_000 } = dependencies;
   const gmailIds = [env.VELMORA_GMAIL_CLIENT_ID?.trim(), ...(dependencies.gmailClientIds ?? [])];
@@ -146,7 +146,7 @@ export function createGoogleCalendarOAuth(dependencies: Dependencies) {
     get clientId() {
       return client()?.clientId;
     },
-    /** The build brings its own client, and the user needs none. */
+    /** Set if the build has a client, so that the user needs none. */
     managed: managed !== undefined,
     validateLocalClient: ownClient,
     takeLocalClient(chosen: OAuthClient | undefined): void {
@@ -195,7 +195,7 @@ export function createGoogleCalendarOAuth(dependencies: Dependencies) {
 }
 
 export type GoogleCalendarOAuth = ReturnType<typeof createGoogleCalendarOAuth> & {
-  /** Whether the user may be asked for the right to change events. This build only asks to read them. */
+  /** Whether to request the right to change events. This build only requests reading. */
   editingEnabled?: boolean;
 };
 export const isCancelled = (error: unknown): boolean => errorCode(error) === 'GOOGLE_CALENDAR_CANCELLED';

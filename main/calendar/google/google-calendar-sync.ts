@@ -17,14 +17,14 @@ type Dependencies = {
   cacheVault: Vault;
   oauth: GoogleCalendarOAuth;
   fetchImpl: typeof fetch;
-  /** Asks the user for a client of their own. */
+  /** Lets the user choose a file with a client. */
   chooseClient?: () => Promise<OAuthClient | undefined>;
   getGmailClientIds: () => Promise<string[]>;
-  /** Remembers which events were made. Without it none can be. */
+  /** Stores which events were created. Without it, none can be. */
   createOperations?: GoogleCreateOperations;
 };
 
-/** The Google Calendar that this computer is signed in to by itself. This build lets it only read. */
+/** The Google Calendar of this computer's own sign-in. In this build it is read-only. */
 export function createGoogleCalendarSync(dependencies: Dependencies) {
   const { vault, cacheVault, oauth, fetchImpl, chooseClient, getGmailClientIds, createOperations } =
     dependencies;
@@ -107,7 +107,7 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
       try {
         return await signIn(own.signal, edit);
       } catch (error) {
-        // The user has only changed their mind.
+        // The user has only cancelled.
         if (own.signal.aborted || isCancelled(error)) return await step(state);
         throw error;
       } finally {
@@ -122,7 +122,7 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
       attempt?.abort();
       months.stop();
       return step(async () => {
-        // The events first: while they can't be deleted, the user must still see the account and be able to try again.
+        // The stored events are deleted first. If that fails, the account stays visible and the user can try again.
         await cache.clear();
         await write(undefined);
         return state();

@@ -39,7 +39,7 @@ afterEach(async () => {
   expect([google.malformed, service.malformed]).toEqual([[], []]);
 });
 
-/** The program after a start. */
+/** Starts the program again. */
 function start() {
   const vault = (name: string, maxBytes?: number) =>
     createVault({ path: join(folder, name), secrets, ...(maxBytes && { maxBytes }) });
@@ -88,7 +88,7 @@ test('a month is shown from this computer, also without the network, and renewed
     true,
     expect.stringContaining('Google не ответил'),
   ]);
-  // While the events can't be deleted, the account stays, and so does the way to delete them.
+  // If the stored events can't be deleted, the account stays, so that the user can try again.
   const cache = join(folder, 'google-calendar-cache.vault');
   await rm(cache);
   await mkdir(join(cache, 'in-the-way'), { recursive: true });
@@ -110,7 +110,7 @@ test('access that was taken back is said clearly, and leaves nothing to read', a
   expect(month).toMatchObject({ events: [], error: 'Войдите в Google Календарь повторно.' });
   expect(month.state.status).toBe('reauthorize');
   expect(await readdir(folder)).toEqual(['google-calendar.vault']);
-  // Another account would bring other events under the same choice.
+  // With another account, the chosen calendars would show other events.
   google.person.email = 'vera@gmail.com';
   await expect(calendar.connectGoogleCalendar(undefined)).rejects.toThrow('Выберите прежний аккаунт Google');
   google.person.email = EMAIL;
@@ -176,7 +176,7 @@ test('through the sync service events are written once, and never into another c
   await store.mutate((profile) => void Object.assign(profile, { sync }));
   const calendar = start();
   expect(await calendar.getGoogleCalendarState()).toMatchObject({ source: 'local', canConnectViaSync: true });
-  // A state that can't be read says nothing about where the calendar is.
+  // An invalid answer doesn't tell where the calendar is connected.
   service.next('GET /v1/calendar/google/state', altered({ status: 'odd' }));
   await expect(calendar.getGoogleCalendarState()).rejects.toThrow('Не удалось связаться с общим');
 
@@ -215,7 +215,7 @@ test('through the sync service events are written once, and never into another c
     calendar.createGoogleCalendarEvent({ ...operation, event, target: { source: 'local' } }),
   ).rejects.toMatchObject({ code: 'google_calendar_edit_forbidden' });
 
-  // The user's calendar must not turn into another one because the service can't be reached.
+  // While the service is unreachable, no other calendar may be shown instead.
   service.always('GET /v1/calendar/google/state', unreachable());
   await expect(calendar.getGoogleCalendarState()).rejects.toThrow('Не удалось связаться с общим');
 });

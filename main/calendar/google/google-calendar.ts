@@ -11,19 +11,18 @@ import type { LocalGoogleState } from './google-connection.ts';
 import { googleCalendarError, type SharedGoogleCalendar, unavailable } from './shared-google-calendar.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  /** The connection of this computer. It only reads. */
+  /** The read-only connection of this computer. */
   local: GoogleCalendarSync;
-  /** The connection on the sync service. */
   shared: SharedGoogleCalendar;
   openExternal: OpenAddress;
 };
-/** `offer` is the session with which the calendar could be connected for all devices. */
+/** `offer` is the session that could connect the calendar for all devices. */
 type Local = { source: 'local'; offer?: SyncSession };
 type Shared = { source: 'sync'; session: SyncSession };
 
-/** Google Calendar, wherever the user has connected it. */
+/** Google Calendar, connected on this computer or through the sync service. */
 export function createDesktopGoogleCalendar({ load, local, shared, openExternal }: Dependencies) {
-  /** Whom the service served last. While it can't be reached, that user must not be shown another calendar. */
+  /** The last user whose calendar came from the service. While it is unreachable, this user sees no other calendar. */
   let served: string | undefined;
 
   async function activeSession(): Promise<SyncSession | undefined> {
@@ -43,7 +42,7 @@ export function createDesktopGoogleCalendar({ load, local, shared, openExternal 
     return target ? { source: 'sync', session: await sessionOf(target) } : choose();
   }
 
-  /** The sync service comes first, when the user has connected the calendar there. */
+  /** Prefers the sync service if the calendar is connected there. */
   async function choose(): Promise<Local | (Shared & { state: GoogleCalendarState })> {
     const session = await activeSession();
     if (!session) return { source: 'local' };
@@ -78,7 +77,7 @@ export function createDesktopGoogleCalendar({ load, local, shared, openExternal 
     return { ...answer, state: await asLocalState(answer.state, place.offer) };
   }
 
-  /** Only the service may write; this computer's own sign-in is for reading. */
+  /** Events can be changed only through the service; this computer's own sign-in is read-only. */
   async function writingSession({ target }: { target?: GoogleCalendarTarget }): Promise<SyncSession> {
     if (target?.source !== 'sync') throw googleCalendarError('google_calendar_edit_forbidden');
     return sessionOf(target);

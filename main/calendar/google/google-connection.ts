@@ -13,21 +13,21 @@ import { APP_PERMISSION_LOST, signInRequired } from './google-failures.ts';
 
 const TOKEN_RESERVE_MS = 30_000;
 
-/** The Google account whose calendars this computer reads. */
+/** The Google account that this computer reads. */
 export type GoogleCalendarConnection = {
-  /** The account itself; its address may change. */
+  /** The permanent id of the account, whose address may change. */
   sub: string;
   email: string;
   clientId: string;
-  /** Gone when Google wants a new sign-in. */
+  /** Missing if Google requires a new sign-in. */
   refreshToken?: string;
-  /** Renewed by every sign-in: what was read under another one counts no more. */
+  /** Changes with every sign-in, which invalidates the stored events. */
   cacheId: string;
   calendars: CatalogEntry[];
   selectedIds: string[];
-  /** Names it to whoever changes events. It outlives a new sign-in. */
+  /** Identifies the connection for changes of events. It survives a new sign-in. */
   eventConnectionId?: string;
-  /** Google lets the user change events from here. */
+  /** Whether Google allows changing events. */
   canEdit?: boolean;
 };
 export type LocalGoogleState = Omit<GoogleCalendarState, 'source' | 'syncOwner' | 'canConnectViaSync'>;
@@ -37,13 +37,13 @@ type Dependencies = {
   oauth: GoogleCalendarOAuth;
   fetchImpl: typeof fetch;
   canChooseClient: boolean;
-  /** Whether it is remembered which events were made. */
+  /** Whether created events are recorded. */
   keepsCreations: boolean;
   getGmailClientIds: () => Promise<string[]>;
 };
 type Token = { cacheId: string; accessToken: string; expiresAt: number };
 
-/** Keeps the connection and its tokens. Every change is one step of a queue; waiting for Google is none. */
+/** Stores the connection and its tokens. Changes are queued, but the queue never waits for Google. */
 export function createGoogleConnection(dependencies: Dependencies) {
   const { vault, oauth, fetchImpl, canChooseClient, getGmailClientIds, keepsCreations } = dependencies;
   const serial = createSerialQueue();
@@ -65,7 +65,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
     connection = stored.connection as GoogleCalendarConnection | undefined;
     desktopClient = stored.desktopClient as OAuthClient | undefined;
     if (desktopClient && !oauth.managed) {
-      // A Gmail account that was added since may use the same project.
+      // A Gmail account added since then may use the same Google project.
       oauth.takeLocalClient(oauth.validateLocalClient(desktopClient, await getGmailClientIds()));
     }
     isLoaded = true;
@@ -123,7 +123,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
     return connection;
   }
 
-  /** A token for the connection that the work began with. `failed` is one that Google no longer takes. */
+  /** Returns a token for the connection that the work started with. `failed` is a token that Google has refused. */
   async function tokenFor(started: GoogleCalendarConnection, failed?: string): Promise<string> {
     const { cacheId } = started;
     const isFresh =
@@ -165,7 +165,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
     state,
     status,
     current: () => connection,
-    /** What the user may do with events now; undefined when nothing. */
+    /** The rights to change events, or undefined. */
     editing,
     supportsEventWrites,
     eventConnectionId,
@@ -182,7 +182,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
       await write(connection, client);
       oauth.takeLocalClient(client);
     },
-    /** In memory at once, whatever the disk does: nothing may be read with an access that was taken back. */
+    /** Takes effect in memory even if the disk fails, because revoked access must not be used. */
     async requireNewSignIn(): Promise<void> {
       if (!connection) return;
       const { refreshToken: _, ...rest } = connection;
@@ -191,7 +191,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
       await write(connection);
     },
 
-    /** Asks Google, with one new token when the present one is refused. */
+    /** Requests a resource, and repeats the request once with a new token if Google refuses the current one. */
     ask(started: GoogleCalendarConnection, signal: AbortSignal): AskCalendar {
       return async (resource, parameters) => {
         signal.throwIfAborted();

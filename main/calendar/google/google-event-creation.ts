@@ -9,23 +9,23 @@ import { newEventFields } from './google-event-input.ts';
 import type { EventWork } from './google-event-writes.ts';
 import { invalidEdit } from './google-failures.ts';
 
-/** So long a creation may still be under way. */
+/** For this long, a creation may still be running. */
 const PENDING_MS = 30_000;
-/** With these Google says for certain that it has made no event. */
+/** With these status codes Google has certainly not created the event. */
 const REJECTIONS: readonly unknown[] = [400, 401, 403, 404, 410, 422, 429];
 
-/** What is known of one creation. */
+/** The record of one creation. */
 export type GoogleCalendarCreateRecord = {
-  /** This call is the one that has to ask Google. */
+  /** Whether this call must send the request to Google. */
   claimed: boolean;
-  /** Google keeps the event under this id, and in it the marker that proves whose it is. */
+  /** Google's id of the event, and a marker stored in it that proves it was created here. */
   id: string;
   marker: string;
   status: 'pending' | 'created' | 'rejected' | 'unknown';
   createdAt: number;
 };
 type Binding = { sub: string; connectionId: string };
-/** Remembers creations, so that none is made twice. */
+/** Records creations, so that no event is created twice. */
 export type GoogleCreateOperations = {
   read(
     input: GoogleCalendarCreateOperation,
@@ -40,10 +40,10 @@ export type GoogleCreateOperations = {
   finish(record: GoogleCalendarCreateRecord, status: 'created' | 'rejected' | 'unknown'): Promise<void>;
 };
 
-/** The calendar in which an event is made, and the memory of what was made. */
+/** The calendar for the new event and the record of creations. */
 export type CreationWork = EventWork & { operations: GoogleCreateOperations };
 
-/** The created event, if Google has it and it is ours. */
+/** Finds the created event at Google, if it has our marker. */
 async function findCreated(
   { operations, read }: CreationWork,
   record: GoogleCalendarCreateRecord,
@@ -58,7 +58,6 @@ async function findCreated(
   return { status: 'created', event: created };
 }
 
-/** What became of a creation. */
 export async function creationOutcome(
   work: CreationWork,
   record: GoogleCalendarCreateRecord | undefined,
@@ -72,7 +71,7 @@ export async function creationOutcome(
   return { status: isPending ? 'pending' : 'unknown' };
 }
 
-/** Makes an event, once however often it is asked for. */
+/** Creates an event only once, even if it is requested repeatedly. */
 export async function createEvent(
   work: CreationWork,
   input: GoogleCalendarCreateOperation,

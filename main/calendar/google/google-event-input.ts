@@ -28,7 +28,7 @@ export function checkedEvent(event: unknown): CalendarEvent {
   }
 }
 
-/** A new event holds nothing that is not known here: it would be lost without a word. */
+/** Refuses unknown members, which would otherwise be lost silently. */
 export function checkedNewEvent(event: unknown): CalendarEvent {
   if (isRecord(event) && Object.keys(event).some((name) => !EVENT_MEMBERS.includes(name))) {
     throw invalidEdit('Проверьте поля события Google Календаря.');
@@ -45,7 +45,7 @@ export function checkedAnswer(answer: unknown): GoogleInvitationAnswer {
 export function checkedInvitees(invitees: unknown = []): string[] {
   const isAddress = (value: unknown): value is string =>
     typeof value === 'string' &&
-    // The length comes first: on a long text the pattern would take its time.
+    // The length is checked first, because the pattern is slow on long texts.
     Buffer.byteLength(value) <= 320 &&
     !/[\0-\x1f\x7f]/.test(value) &&
     ADDRESS.test(value.trim());
@@ -59,7 +59,7 @@ export function checkedInvitees(invitees: unknown = []): string[] {
   return addresses;
 }
 
-/** What of an event Google is told to change: nothing that is as it was. */
+/** The changed members of an event. */
 export function eventPatch(
   wanted: CalendarEvent,
   shown: GoogleCalendarEvent,
@@ -69,7 +69,7 @@ export function eventPatch(
   const time = (name: 'start' | 'end') => {
     const { timeZone } = isRecord(stored[name]) ? stored[name] : {};
     const isZone = !wanted.allDay && validOpaque(timeZone, 100) && namedZone(timeZone) !== undefined;
-    // Google joins the change with what it has, and takes no time that is both a day and a moment.
+    // Google merges the change with the stored event and refuses a time with both `date` and `dateTime`.
     const gone = wanted.allDay === shown.allDay ? {} : { [wanted.allDay ? 'dateTime' : 'date']: null };
     return { ...googleTime(wanted, name), ...gone, ...(isZone && { timeZone }) };
   };
@@ -81,7 +81,7 @@ export function eventPatch(
   };
 }
 
-/** Names only the user, so that no other guest is changed. */
+/** Contains only the user's own entry, so that no other guest is changed. */
 export function invitationPatch(
   responseStatus: GoogleInvitationAnswer,
   { invitation }: GoogleCalendarEvent,
@@ -105,7 +105,7 @@ export function newEventFields(event: CalendarEvent): JsonRecord {
 const googleTime = (event: CalendarEvent, name: 'start' | 'end') =>
   event.allDay ? { date: event[name] } : { dateTime: event[name] };
 
-/** Google reads notes as HTML. */
+/** Google interprets notes as HTML. */
 const escaped = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 

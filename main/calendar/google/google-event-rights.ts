@@ -8,13 +8,13 @@ import { matches } from '../../../shared/text.ts';
 import { type CatalogEntry, isEditRole } from './google-calendar-entry.ts';
 import { isResourceId, validOpaque } from './google-values.ts';
 
-/** That the user may change events from this computer. A build that only reads has none. */
+/** The right to change events from this computer. Read-only builds have none. */
 export type Editing = {
   email: string;
-  /** Events can also be made and deleted, because what becomes of that is kept. */
+  /** Whether events can also be created and deleted, which requires a record of creations. */
   keepsCreations: boolean;
 };
-/** Each is there only when the user may do it. */
+/** Each member exists only if the user has that right. */
 export type EventRights = Pick<GoogleCalendarEvent, 'editRef' | 'deleteRef' | 'invitation'>;
 
 export const INVITATION_ANSWERS: readonly GoogleInvitationAnswer[] = ['accepted', 'tentative', 'declined'];
@@ -27,7 +27,7 @@ export function eventRights(event: JsonRecord, calendar: CatalogEntry, editing: 
   return { ...(editRef && { editRef }), ...(deleteRef && { deleteRef }), ...(invitation && { invitation }) };
 }
 
-/** The version of an event that a change can start from. */
+/** The event's id and version that a change needs. */
 export function eventRevisionRef(event: JsonRecord): GoogleEventRef | undefined {
   const { id, etag, status, eventType = 'default' } = event;
   const isPlain = eventType === 'default' && status !== 'cancelled';
@@ -40,7 +40,7 @@ export function eventEditRef(event: JsonRecord): GoogleEventRef | undefined {
   return event.locked ? undefined : eventRevisionRef(event);
 }
 
-/** Only who invited the others may call it off. Of a series one event alone can't be deleted here. */
+/** Only the organiser may delete an event with guests. Single events of a series can't be deleted here. */
 export function eventDeleteRef(
   event: JsonRecord,
   { accessRole }: CatalogEntry,
@@ -55,7 +55,7 @@ export function eventDeleteRef(
   return isOwn && !isOfSeries ? eventEditRef(event) : undefined;
 }
 
-/** The entry of the user among the guests, when somebody else has invited them. */
+/** The user's own entry among the guests, if somebody else is the organiser. */
 export function invitationAttendee(event: JsonRecord, email: string): JsonRecord | undefined {
   const { attendees, organizer } = event;
   if (!validOpaque(email, 320) || !Array.isArray(attendees)) return undefined;

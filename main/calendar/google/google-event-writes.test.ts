@@ -43,7 +43,7 @@ afterEach(async () => {
   expect(google.malformed).toEqual([]);
 });
 
-/** Remembers creations as long as the program runs. */
+/** Records creations in memory. */
 function createMemory(): GoogleCreateOperations & { records: Map<string, GoogleCalendarCreateRecord> } {
   const records = new Map<string, GoogleCalendarCreateRecord>();
   return {
@@ -75,7 +75,7 @@ function start(oauth: GoogleCalendarOAuth, createOperations?: GoogleCreateOperat
   });
 }
 
-/** The sign-in of this build, which asks for no more than to read. */
+/** The sign-in of this build, which only requests reading. */
 function ordinarySignIn(): GoogleCalendarOAuth {
   const { clientId, clientSecret } = google.addClient(7001);
   const env = {
@@ -85,7 +85,7 @@ function ordinarySignIn(): GoogleCalendarOAuth {
   return createGoogleCalendarOAuth({ fetchImpl: google.fetch, openExternal: google.openBrowser, env });
 }
 
-/** A computer that may change events, with what it keeps of creations. */
+/** A computer with the right to change events. */
 async function startEditing({ canEdit = true } = {}) {
   const scopes = [CALENDAR_LIST_SCOPE, READ_EVENTS_SCOPE, WRITE_EVENTS_SCOPE];
   const grant = () => ({ ...google.lendToken(EMAIL, { scopes }), canEdit });
@@ -100,7 +100,7 @@ async function startEditing({ canEdit = true } = {}) {
   };
   const memory = createMemory();
   const calendar = start(oauth, memory);
-  /** The same computer with a build that only reads. */
+  /** The same computer with a read-only build. */
   const restartReading = () => start({ ...oauth, editingEnabled: false });
   const calendars = google.calendars(EMAIL);
   const { eventConnectionId: connectionId = '' } = await calendar.connect({ edit: true });
@@ -179,7 +179,7 @@ test('an edit changes what is different, in the version that the user saw', asyn
   const wholeDay = { ...moved, allDay: true, start: '2026-03-07', end: '2026-03-08' };
   expect(await calendar.updateEvent({ ...change, etag, event: wholeDay })).toMatchObject(wholeDay);
   expect(calendar.calendars.primary.events.get(id)?.start).toEqual({ date: '2026-03-07', dateTime: null });
-  // What is saved of the month shows the event as it was.
+  // The stored month still has the former version of the event.
   expect(await calendar.getMonth(MARCH)).toMatchObject({ events: [], stale: true });
   await expect(calendar.updateEvent({ ...change, event: known })).rejects.toMatchObject({
     code: 'GOOGLE_CALENDAR_EDIT_CONFLICT',

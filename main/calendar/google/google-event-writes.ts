@@ -56,10 +56,10 @@ type Dependencies = {
   cache: GoogleCalendarCache;
   stopRefresh: () => void;
   fetchImpl: typeof fetch;
-  /** Absent in a build that only reads. */
+  /** Missing in a read-only build. */
   createOperations: GoogleCreateOperations | undefined;
 };
-/** A calendar whose events the user may change, and the sign-in that it belongs to. */
+/** A calendar whose events the user may change, and its connection. */
 type Writable = { present: GoogleCalendarConnection; calendar: CatalogEntry; editing: Editing };
 type Ask = (
   resource: string,
@@ -68,24 +68,24 @@ type Ask = (
 ) => Promise<JsonRecord>;
 export type EventWork = Writable & {
   ask: Ask;
-  /** The event as the page gets it; undefined when Google's answer doesn't prove that it is this one. */
+  /** Converts Google's answer for the page. Undefined if it doesn't belong to this event. */
   read: (event: JsonRecord, eventId: string) => GoogleCalendarEvent | undefined;
-  /** What is shown of the calendar is about to be out of date. */
+  /** Drops stored events that are about to become outdated. */
   forgetShown: () => Promise<void>;
-  /** Fails when it is too late to ask for a change, or nobody wants it any more. */
+  /** Throws if the change is no longer wanted. */
   requireWanted: () => void;
 };
-/** Fails when the caller no longer wants the change. */
+/** Throws if the caller no longer wants the change. */
 type Check = () => void;
-/** The version of an event that a change is meant for. */
+/** The version of an event that a change refers to. */
 type EventVersion = GoogleEventRef & { calendarId: string };
 type EventDeletion = EventVersion & { connectionId: string };
 
 const always: Check = () => {};
 
 /**
- * Changes events of the Google Calendar that this computer is signed in to. Only where the sign-in allows editing and
- * creations are remembered: in this build nothing passes. Each change is one step of the connection's queue.
+ * Changes events through this computer's own sign-in. This needs the right to edit and a record of creations, so this
+ * build refuses every change. Changes are queued with those of the connection.
  */
 export function createGoogleEventWrites(dependencies: Dependencies) {
   const { connection, cache, stopRefresh, fetchImpl, createOperations } = dependencies;
@@ -101,7 +101,7 @@ export function createGoogleEventWrites(dependencies: Dependencies) {
     return { present, calendar, editing };
   }
 
-  /** The calendar for a change that has to end up in just the connection that the caller means. */
+  /** The calendar for a change, if the caller's connection still exists. */
   function writableIn({ connectionId, calendarId }: { connectionId: string; calendarId: string }): Writable {
     if (!isOperationId(connectionId) || !isResourceId(calendarId))
       throw invalidEdit('Проверьте календарь Google.');
@@ -133,7 +133,7 @@ export function createGoogleEventWrites(dependencies: Dependencies) {
   const shown = ({ present, calendar, editing }: Writable, event: JsonRecord): GoogleCalendarEvent =>
     shownEvent(toEvent(event, present.sub, calendar, editing), calendar);
 
-  /** Changes the version of an event that the caller knows, by what `patchFor` makes of it. */
+  /** Applies the result of `patchFor` to the version of the event that the caller knows. */
   async function change(
     input: EventVersion,
     check: Check,
@@ -174,7 +174,7 @@ export function createGoogleEventWrites(dependencies: Dependencies) {
     });
   }
 
-  /** Does all of the work in one step: nothing else changes the calendar meanwhile. */
+  /** Runs the work as one queued step, so that nothing else changes the calendar meanwhile. */
   async function inConnection<Result>(
     input: { connectionId: string; calendarId: string },
     check: Check,
@@ -198,7 +198,7 @@ export function createGoogleEventWrites(dependencies: Dependencies) {
     });
   }
 
-  /** The calendar as Google has it now: the right to delete may have been taken back. */
+  /** Reads the calendar again, because the right to delete may have been revoked. */
   async function readForDeletion({ ask, calendar }: EventWork) {
     const entry = await findCalendar(ask, calendar.id);
     if (!entry || !isEditRole(entry.accessRole)) throw editForbidden();
@@ -292,7 +292,7 @@ export function createGoogleEventWrites(dependencies: Dependencies) {
   };
 }
 
-/** An answer that can't be read proves nothing. */
+/** An invalid answer proves nothing. */
 function proved(
   { id, status }: JsonRecord,
   eventId: string,

@@ -12,14 +12,14 @@ import { plainText, validOpaque } from './google-values.ts';
 
 const DATE_TIME = /^(\d{4}-\d\d-\d\d)T(\d\d):\d\d:\d\d(?:\.\d+)?(Z|[+-]\d\d:?\d\d)?$/;
 
-/** An event as the cache keeps it. The name of its calendar may change, so that is added later. */
+/** An event in the cache. The calendar's name is added later, because it may change. */
 export type CachedGoogleEvent = CalendarEvent & EventRights & { id: string; webUrl?: string };
 
 const utc: TimeZone = (wall) => wall;
 const zoneOf = (name: unknown): TimeZone | undefined =>
   validOpaque(name, 100) ? namedZone(name) : undefined;
 
-/** `owner` is the id of the Google account: the same event has another id in another account. */
+/** `owner` is the id of the Google account. The same event has other ids in other accounts. */
 export function toEvent(
   event: unknown,
   owner: string,
@@ -47,7 +47,6 @@ export function toEvent(
   };
 }
 
-/** The event as the page gets it. */
 export function shownEvent(
   event: CachedGoogleEvent,
   { id, name }: Pick<CatalogEntry, 'id' | 'name'>,
@@ -60,19 +59,19 @@ function instant({ dateTime, timeZone }: { dateTime?: unknown; timeZone?: unknow
   const [, day = '', hour, offset] = DATE_TIME.exec(text) ?? [];
   const midnight = new Date(`${day}T00:00:00Z`);
   const isReal = !Number.isNaN(midnight.getTime()) && midnight.toISOString().startsWith(day) && hour !== '24';
-  // Without an offset it is the time on the wall, in the event's own zone if it names one.
+  // A time without offset is local to the event's own zone, if it has one.
   const time = Date.parse(offset ? text : `${text}Z`);
   if (!isReal || Number.isNaN(time)) throw incompleteAnswer();
   return new Date(offset ? time : (zoneOf(timeZone) ?? zone)(time)).toISOString();
 }
 
-/** What to ask Google for, so that no event of the month is missing, whether by the calendar's clock or this computer's. */
+/** A period that covers the month both in the calendar's and in this computer's time zone. */
 export function monthBounds({ first, next, firstDay, nextDay }: MonthWindow, timeZone: string) {
   const zone = zoneOf(timeZone);
   const begin = Date.parse(`${firstDay}T00:00:00Z`);
   const end = Date.parse(`${nextDay}T00:00:00Z`);
   const from = Math.min(zone ? zone(begin) : begin - DAY_MS, first.getTime());
   const to = Math.max(zone ? zone(end) : end + DAY_MS, next.getTime());
-  // The second before brings events that end exactly where the month begins.
+  // One second earlier, to include events that end exactly at the start of the month.
   return { timeMin: new Date(from - 1_000).toISOString(), timeMax: new Date(to).toISOString() };
 }

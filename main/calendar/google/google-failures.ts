@@ -6,7 +6,7 @@ const OFFLINE = 'Не удалось связаться с Google Календа
 export const APP_PERMISSION_LOST = 'Войдите снова, чтобы восстановить доступ к Google Календарю.';
 export const PERMISSION_LOST = 'Доступ к календарю Google потерян.';
 
-/** The code of a change that may have been made although no answer says so. */
+/** The code for a change whose result is unknown. */
 export const UNCERTAIN = 'GOOGLE_CALENDAR_EDIT_UNCERTAIN';
 
 export const offline = (code?: string) => new UserError(OFFLINE, { code });
@@ -19,7 +19,7 @@ export const eventConflict = () =>
 export const signInRequired = () =>
   new UserError(APP_PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_SIGNIN_REQUIRED' });
 
-/** What a refusal of Google means for the user. `body` is what it gave as its reasons. */
+/** Converts Google's refusal to a message. `body` contains its reasons. */
 export function resourceError(status: number, body: unknown): UserError {
   const reasons = reasonsOf(body);
   const hasReason = (...wanted: string[]) => reasons.some((reason) => wanted.includes(reason));

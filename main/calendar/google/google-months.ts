@@ -25,14 +25,14 @@ type LocalGoogleMonth = {
   updatedAt?: string;
   error?: string;
 };
-/** Calendar name to what is wrong with it. */
+/** Error texts by calendar name. */
 type Failures = Map<string, string>;
 type Download = { rows: GoogleCalendarSnapshot[]; catalog: Map<string, CatalogEntry>; failures: Failures };
 
 const systemZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 const needsSignIn = (error: unknown) => errorCode(error) === 'GOOGLE_CALENDAR_SIGNIN_REQUIRED';
 
-/** Months of the chosen calendars: from this computer at once, and anew from Google. */
+/** The months of the selected calendars, first from this computer and then from Google. */
 export function createGoogleMonths({
   connection,
   cache,
@@ -155,7 +155,7 @@ export function createGoogleMonths({
   };
 }
 
-/** What may be done with a stored event now: the right to edit may have gone since it was stored. */
+/** Adjusts a stored event to the current rights, which may have been revoked since. */
 function withRightsOf(
   { canEdit, eventConnectionId }: LocalGoogleState,
   accessRole: string,
@@ -212,7 +212,9 @@ async function downloadMonth(
   return { rows, catalog, failures };
 }
 
-/** A calendar that Google doesn't open may only be out of order. It is gone when the account's list says so, too. */
+/**
+ * A calendar that can't be opened may only be unavailable. It counts as lost if the account's list no longer has it.
+ */
 async function isLost(ask: AskCalendar, id: string, error: unknown): Promise<boolean> {
   const code = errorCode(error);
   if (code === 'GOOGLE_CALENDAR_REMOVED') return true;

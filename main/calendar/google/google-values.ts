@@ -1,11 +1,11 @@
 import { cutText } from '../../../shared/text.ts';
 
-/** An id, a token or a tag of Google's: visible characters without a blank. */
+/** An id, token or tag from Google: visible characters without spaces. */
 export function validOpaque(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength && /^[^\0-\x20\x7f]+$/.test(value);
 }
 
-/** An id that can stand in an address. */
+/** An id that is safe in a path. */
 export function isResourceId(value: unknown): value is string {
   return validOpaque(value, 1_024) && value !== '.' && value !== '..';
 }

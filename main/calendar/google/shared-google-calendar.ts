@@ -45,7 +45,7 @@ export const unavailable = () => new UserError(UNREACHED);
 const uncertain = () => googleCalendarError('google_calendar_edit_uncertain');
 
 type Part = 'state' | 'selection' | 'month' | 'event' | 'create' | 'create-status' | 'delete-status';
-/** What is asked for an event may have been done although no answer came. */
+/** Requests that may have been carried out even without an answer. */
 const CHANGES: readonly Part[] = ['event', 'create', 'create-status', 'delete-status'];
 type ServiceRequest = { method: 'GET' | 'POST' | 'DELETE'; body?: object };
 type Observation = {
@@ -57,7 +57,7 @@ type Observation = {
 
 type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: typeof fetch };
 
-/** The Google Calendar that the sync service is signed in to, for all devices of the user. */
+/** The Google Calendar that the sync service connects for all devices. */
 export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependencies) {
   const { isUsable, requireSame, request } = createSessionRequests({
     load,
@@ -68,7 +68,7 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
   let requests = 0;
   let newest: Observation | undefined;
 
-  /** An event of a connection that the service no longer has would end up in somebody else's calendar. */
+  /** A change for a former connection could reach another account's calendar, so it is refused. */
   function requireConnection({ userId }: SyncSession, connectionId: string | undefined): void {
     if (connectionId === undefined || newest?.userId !== userId) return;
     const isOther = newest?.connection !== undefined && newest.connection !== connectionId;
@@ -106,7 +106,7 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     }
     const { value } = reply;
     const state = part === 'month' && isRecord(value) ? value.state : value;
-    // A slow answer to an older question says nothing about now.
+    // Ignores late answers to older requests.
     if (!isChange && isServiceState(state) && number > (newest?.number ?? 0)) {
       newest = { number, userId: session.userId, status: state.status, connection: eventConnection(state) };
     }
@@ -135,7 +135,7 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     isUsable,
     requireSame,
 
-    /** As the service answers it; undefined where it has no Google Calendar. */
+    /** The service's answer, or undefined if it offers no Google Calendar. */
     readState: (session: SyncSession) => ask(session, 'state', { method: 'GET' }),
     asSyncState,
     async disconnect(session: SyncSession): Promise<GoogleCalendarState> {

@@ -9,7 +9,7 @@ const tooLarge = () => new UserError('Файл календаря превыша
 const notCalendar = () => new UserError('Выберите файл iCalendar (.ics).');
 
 export async function readBoundedFile(path: string): Promise<Buffer> {
-  // Without O_NONBLOCK a pipe in the place of the file would be waited for without end.
+  // Without O_NONBLOCK, opening a named pipe would wait forever.
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const info = await file.stat();
@@ -27,7 +27,7 @@ export async function readBoundedFile(path: string): Promise<Buffer> {
   }
 }
 
-/** The text of a file that looks like a calendar with a bearable number of events. */
+/** Decodes a calendar file. Throws if it is no calendar or has too many events. */
 export function decodeFile(content: unknown): string {
   if (!(content instanceof Uint8Array) || content.length > MAX_ICS_BYTES) throw tooLarge();
   const text = decodeText(content) ?? decodeText(unfolded(content));
@@ -49,7 +49,7 @@ function decodeText(content: Uint8Array): string | undefined {
   }
 }
 
-/** Some programs break a long line between the bytes of one letter. */
+/** Some programs fold long lines inside a multi-byte character. */
 function unfolded(content: Uint8Array): Uint8Array {
   const bytes = Buffer.from(content).toString('latin1');
   return Buffer.from(bytes.replace(/\r?\n[ \t]/g, ''), 'latin1');

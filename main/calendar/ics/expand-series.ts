@@ -15,15 +15,15 @@ import {
 import type { CalendarSeries, EventPart } from './read-events.ts';
 import { type RecurrenceRule, recurrenceDays } from './recurrence.ts';
 
-/** More dates than these are not taken from one series. */
+/** At most this many dates of a series are imported. */
 export const MAX_OCCURRENCES = 200;
 
-/** One date of an event or a series, and the part of the file that describes it. */
+/** One date of an event or series, with the part of the file that describes it. */
 export type Occurrence = {
   start: Moment;
   end: Moment | undefined;
   description: EventPart;
-  /** Where the series has it by its rule. */
+  /** The date according to the series' rule. */
   planned: Moment;
 };
 
@@ -37,7 +37,7 @@ export function singleOccurrence(description: EventPart): Occurrence & { length:
   return { start, end: end ?? (length && later(start, length)), length, description, planned: start };
 }
 
-/** The date of a series that an event changes, however the event names it. */
+/** The dates of the series that a change refers to. */
 export function changedDate(change: EventPart, start: Moment): Moment[] {
   return change.datesOfSeries('recurrence-id').map((moment) => plannedFor(start, moment));
 }
@@ -46,8 +46,8 @@ const plannedFor = (start: Moment, moment: Moment) =>
   start.allDay ? wholeDay(moment) : withZoneOf(start, moment);
 
 /**
- * What of a series touches the time between the two instants. Single dates may be taken out, moved or changed. One that
- * was moved to a time that can't be read is undefined.
+ * The dates of a series within the window, without excluded and with changed ones. A date moved to an invalid time is
+ * undefined.
  */
 export function expandSeries(
   { main, changes }: CalendarSeries,
@@ -86,7 +86,7 @@ export function expandSeries(
     if (!pattern || day < pattern.from || day > pattern.to) continue;
     const planned = atClock(start, start.wall + (day - first) * DAY_MS);
     if (isAfterLast(planned)) break;
-    // A whole day may be taken out of a series of hours, too.
+    // In a series with times, whole days can be excluded as well.
     if (taken.has(nameOf(planned)) || taken.has(nameOf({ ...planned, allDay: true }))) continue;
     const occurrence = pattern.dateOf(planned, day);
     if (touches(occurrence)) regular.push(occurrence);
@@ -96,7 +96,7 @@ export function expandSeries(
   return [...occurrences.sort((one, other) => one.start.instant - other.start.instant), ...lost];
 }
 
-/** How the dates of a series are from one of them on. Days are counted from 1970-01-01. */
+/** Describes the dates of a series from this one on. Days are counted from 1970-01-01. */
 function patternOf(
   { start, length, description, planned }: ReturnType<typeof singleOccurrence>,
   seriesStart: Moment,
@@ -108,7 +108,7 @@ function patternOf(
   const lasts = length ? length.days + Math.ceil(length.time / DAY_MS) : 0;
   return {
     first,
-    /** The planned days of what can touch the window. A day more on either side covers every zone. */
+    /** The planned days that can touch the window, with a day more on each side for time zones. */
     from: dayOf(window.from) - moved - lasts - 1,
     to: dayOf(window.to) - moved + 1,
     dateOf(planned: Moment, day: number): Occurrence {

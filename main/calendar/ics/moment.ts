@@ -1,17 +1,17 @@
 import { DAY_MS } from '../calendar-events.ts';
 import { localZone, namedZone, type TimeZone } from './time-zones.ts';
 
-/** A day, or a moment on the clock of its zone. */
+/** A day, or a time in a zone. */
 export type Moment = {
   allDay: boolean;
-  /** The clock's time, written as if it were UTC. */
+  /** The local time, written as if it were UTC. */
   wall: number;
   instant: number;
   zone: TimeZone;
 };
-/** Whole days end at the same time on the clock, however long they were. `time` are milliseconds on top of them. */
+/** Days are local days, which may have 23 or 25 hours. `time` is added in milliseconds. */
 export type Duration = { days: number; time: number };
-/** Those that a file describes itself, by their names. */
+/** The zones that a file defines, by name. */
 export type Zones = ReadonlyMap<string, TimeZone>;
 
 export const UNKNOWN_DATE = 'Неизвестная дата или часовой пояс.';
@@ -27,7 +27,7 @@ export function readMoment(value: unknown, allDay: boolean, zoneName: unknown, z
   return { allDay, wall, instant: zone(wall), zone };
 }
 
-/** The system knows some of them, too, but it takes "BST" for Bangladesh. */
+/** These are resolved here, because the system takes "BST" for Bangladesh. */
 const ABBREVIATION = /^[A-Z]{3,4}$/;
 
 function knownZone(name: string, zones: Zones): TimeZone | undefined {
@@ -48,7 +48,7 @@ export function later(moment: Moment, { days, time }: Duration): Moment {
   return { ...clock, wall: wall + time, instant: instant + time };
 }
 
-/** Some calendars name a day of an all-day series by its midnight, on the clock of a zone or in UTC. */
+/** Some calendars give a day of an all-day series as midnight in a zone or in UTC. */
 export function wholeDay(moment: Moment): Moment {
   if (moment.allDay) return moment;
   const days = moment.wall / DAY_MS;
@@ -56,21 +56,21 @@ export function wholeDay(moment: Moment): Moment {
   return atClock({ ...moment, allDay: true, zone: localZone }, day * DAY_MS);
 }
 
-/** Some calendars leave out the zone where they name a date of a series. */
+/** Some calendars omit the zone when they refer to a date of a series. */
 export const withZoneOf = (series: Moment, moment: Moment): Moment =>
   moment.allDay || moment.zone !== localZone ? moment : atClock(series, moment.wall);
 
-/** The moment as the clock of the series shows it. */
+/** The same instant in the zone of the series. */
 export function onClockOf(series: Moment, moment: Moment): Moment {
   const { zone } = series;
   const { instant } = moment;
   if (moment.allDay || series.allDay || moment.zone === zone) return moment;
-  // Near a change of the clock the first guess is an hour off.
+  // Near a change to or from daylight saving, the first guess is an hour off.
   const guess = instant + (instant - zone(instant));
   return { ...moment, zone, wall: instant + (guess - zone(guess)) };
 }
 
-/** Tells which dates come after the last one that the rule allows. It may name a day or a moment. */
+/** Returns a test for dates after the last one of a rule, which may be a day or a time. */
 export function lastDate(until: string | undefined): (moment: Moment) => boolean {
   if (until === undefined) return () => false;
   const last = readMoment(until, !until.includes('T'), undefined, new Map());

@@ -249,7 +249,7 @@ test('what is empty or damaged beside an event does not cost the event', async (
     'BEGIN:VALARM',
     ...event('UID:1', 'DTSTART;VALUE=DATE:20270101', 'RRULE:', 'EXDATE:', 'SUMMARY:Новый год'),
     ...event('UID:2', 'DTSTART;TZID=Наше время:20270115T100000', 'SUMMARY:Встреча', ...damaged),
-    // It was never ended.
+    // An event without END.
     ...event('UID:3', 'DTSTART;VALUE=DATE:20270116', 'SUMMARY:Отгул').slice(0, -1),
     ...event('UID:4', 'DTSTART;VALUE=DATE:20270117', 'SUMMARY:Гости'),
   );

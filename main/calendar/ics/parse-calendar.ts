@@ -19,10 +19,7 @@ import { type CalendarSeries, type EventPart, readCalendarFile } from './read-ev
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
 
-/**
- * `uid` stands for the event or series, and is empty where the file names none. `version` is greater in what was sent later
- * of it.
- */
+/** `uid` identifies the event or series; it is empty if the file has none. Later versions have a greater `version`. */
 export type EventSource = { uid: string; version: string };
 type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
 export type ParsedCalendar = {
@@ -30,14 +27,14 @@ export type ParsedCalendar = {
   skipped: number;
   series: number;
   limited: boolean;
-  /** Changed dates whose series the file doesn't have. They are counted as skipped, too. */
+  /** Changed dates whose series is not in the file. They also count as skipped. */
   changes: ImportedEvent[];
   told: Told[];
 };
-/** Between the two times an event or series has no other dates than those of the file. */
+/** Between `from` and `to`, the event or series has no dates except those in the file. */
 export type Told = EventSource & { from: string; to: string };
 
-/** Reads the events of an iCalendar file. A series becomes its dates of the next half year. */
+/** Reads an iCalendar file. Of a series, the dates of the next half year are imported. */
 export async function parseCalendar(content: unknown, now = new Date()): Promise<ParsedCalendar> {
   const file = readCalendarFile(decodeFile(content));
   if (file.method === 'CANCEL' || file.method === 'REPLY') {
@@ -68,7 +65,7 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
       parsed.skipped += 1;
       parsed.changes.push(...(readable(() => changeAlone(main)) ?? []));
     } else addDates(parsed, series, window);
-    // Other work must not wait for the whole file.
+    // Other work can run between the series.
     await otherWork();
   }
   return parsed;
@@ -96,7 +93,7 @@ function addDates(parsed: ParsedCalendar, series: CalendarSeries, window: Window
   parsed.told.push({ ...sourceOf(main, main), from, to: (isCut && parsed.events.at(-1)?.start) || to });
 }
 
-/** Undefined for what can't be imported: cancelled events, dates that a list adds to a rule, and rules of hours. */
+/** Undefined for entries that can't be imported: cancelled events, additional dates beside a rule, and hourly rules. */
 function occurrencesOf(series: CalendarSeries, window: Window): (Occurrence | undefined)[] | undefined {
   const { main } = series;
   if (isCancelled(main) || main.has('rdate')) return undefined;
@@ -106,8 +103,8 @@ function occurrencesOf(series: CalendarSeries, window: Window): (Occurrence | un
 }
 
 /**
- * A changed date that comes without its series, as most calendars send it. What becomes of the later dates, when it is meant
- * for them too, only the series could tell; and to move this one alone would be wrong.
+ * A changed date without its series, as most calendars send it. A change of all later dates is skipped, because only
+ * the series knows them.
  */
 function changeAlone(change: EventPart): ImportedEvent[] {
   if (change.changesLaterDates()) return [];
@@ -146,7 +143,7 @@ function allDayEnd(start: Moment, end: Moment | undefined): string {
   return allDayKey({ ...start, wall: start.wall + DAY_MS });
 }
 
-/** Stays the same when the file is imported again, so that nothing comes in twice. */
+/** The same for every import of the file, so that nothing is imported twice. */
 function sourceKey(event: CalendarEvent, planned: Moment, main: EventPart): string {
   const uid = main.text('uid');
   const { title, start, end, location } = event;

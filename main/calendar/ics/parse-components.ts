@@ -17,11 +17,11 @@ const BEGIN_OR_END = /^(BEGIN|END):([\w-]+)/i;
 const PROPERTY = /^([\w.-]+)[;:]/;
 const SAYS_NOTHING = /^[^:]*:\s*$/;
 const WITH_DATES = /^(?:DTSTART|DTEND|DURATION|RRULE|RDATE|EXDATE|RECURRENCE-ID)[;:]/i;
-/** Inside how many others a component stands. One that was never ended ends where the next of its depth begins. */
+/** The nesting depth of each component. One without END ends where the next component of its depth begins. */
 const DEPTHS: Readonly<Record<string, number>> = { vcalendar: 0, vevent: 1, vtimezone: 1 };
 const OTHER_DEPTH = 2;
 
-/** A calendar file as a tree. A line that can't be made out costs no other: its property has no value. */
+/** Parses a calendar file into a tree. An invalid line only gives its own property no value. */
 export function parseComponents(text: string): CalendarComponent {
   const file = newComponent('');
   const open = [file];
@@ -45,7 +45,7 @@ export function parseComponents(text: string): CalendarComponent {
 
 const newComponent = (name: string): CalendarComponent => ({ name, properties: [], components: [] });
 
-/** Long lines are folded, and some programs write a text over several lines as it is. */
+/** Joins folded lines, and texts that some programs write over several lines. */
 function wholeLines(text: string): string[] {
   const lines: string[] = [];
   for (const line of text.replace(/\r?\n[ \t]/g, '').split(/[\r\n]+/)) {
@@ -57,7 +57,7 @@ function wholeLines(text: string): string[] {
 
 function readProperty(line: string): JsonProperty {
   const value = line.lastIndexOf(':') + 1;
-  // Letter case means nothing in a date or a rule, but the parser takes "z" and "daily" for something else.
+  // Dates and rules are case-insensitive, but the parser misreads "z" and "daily".
   const text = WITH_DATES.test(line) ? line.slice(0, value) + line.slice(value).toUpperCase() : line;
   const name = PROPERTY.exec(line)?.[1]?.toLowerCase() ?? '';
   return readable(() => ICAL.parse.property(text) as JsonProperty) ?? [name, {}, 'unknown', undefined];

@@ -6,26 +6,26 @@ import { type CalendarComponent, type JsonProperty, parseComponents } from './pa
 import { type DayAllowance, newAllowance, type RecurrenceRule, readRule } from './recurrence.ts';
 import { describedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
 
-/** Some calendars write several calendars into one file. */
+/** Some files contain several calendars. */
 export type CalendarFile = { method: string; events: CalendarSeries[] };
-/** An event with the changes to its dates. */
+/** An event with its changed dates. */
 export type CalendarSeries = { main: EventPart; changes: EventPart[] };
 
-/** One VEVENT. Its dates are read when they are needed, so that a bad one fails only its own event. */
+/** A VEVENT. Dates are parsed on demand, so that an invalid one only affects its own event. */
 export type EventPart = {
   has(name: string): boolean;
-  /** Empty when the property is missing or no text. */
+  /** Empty if the property is missing or not a text. */
   text(name: string): string;
   moment(name: string): Moment | undefined;
   moments(name: string): Moment[];
-  /** Dates of its series that it changes or takes out. A zone that nobody knows counts as none. */
+  /** The dates of the series that are changed or excluded. An unknown zone counts as none. */
   datesOfSeries(name: 'recurrence-id' | 'exdate'): Moment[];
-  /** Text that is greater in what was sent later of the same event. */
+  /** A text that is greater for later versions of the same event. */
   version(): string;
   rule(): RecurrenceRule | undefined;
-  /** Whether it changes all dates after its own, too. */
+  /** Whether the change also applies to all later dates. */
   changesLaterDates(): boolean;
-  /** From start to end, where the event names it instead of an end. */
+  /** The duration, if the event has one instead of an end. */
   duration(): Duration | undefined;
 };
 
@@ -63,7 +63,7 @@ function zonesOf(components: readonly CalendarComponent[], allowance: DayAllowan
   const zones = new Map<string, TimeZone>();
   for (const { name, properties, components: kinds } of components) {
     if (name !== 'vtimezone') continue;
-    // Its events count as those of an unknown zone, unless the zone is known by its name.
+    // If the definition is invalid, the zone may still be known by its name.
     const zone = readable(() =>
       describedZone(
         kinds.map((kind) => zoneChange(kind.properties, allowance)),
@@ -86,7 +86,7 @@ function zoneChange(properties: readonly JsonProperty[], allowance: DayAllowance
     return Number(`${sign}1`) * ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1_000;
   };
   const offsetFrom = offset('tzoffsetfrom');
-  // Some programs repeat the hour of the change in it, which changes nothing.
+  // Some programs also list the date of the change itself, which makes no difference.
   const rule = part.rule();
   const isAfterLast = lastDate(rule?.until);
   return {
@@ -120,7 +120,8 @@ function eventPart(properties: readonly JsonProperty[], zones: Zones, allowance:
             readable(() => moments(property)) ?? readable(() => momentsIn(property, undefined)) ?? [],
         ),
     version() {
-      // Some programs never renew the time, and only count. A single date may be counted apart from its series.
+      // Some programs never update the time and only increase the sequence number. A single date may have a number of
+      // its own.
       const sequence = String(find('sequence')?.[3] ?? 0).padStart(10, '0');
       return `${propertyText(properties, 'dtstamp')} ${sequence}`;
     },
@@ -147,5 +148,5 @@ function propertyText(properties: readonly JsonProperty[], name: string): string
   return typeof value === 'string' ? value : '';
 }
 
-/** A day whose property doesn't say that it is one: the parser leaves the time empty. */
+/** A date that isn't marked as one: the parser leaves its time empty. */
 const isDay = (value: unknown) => String(value).endsWith('T::');

@@ -23,8 +23,8 @@ function daysOf(rule: string, start: string, from: string, to: string): string {
     .join(' ');
 }
 
-// The expected days are those of python3-dateutil. Rules that name weekdays both with and without a number are left
-// out: it never finds a day for them. So is one with BYWEEKNO=52, where it misses the days that lie in January.
+// The expected days come from python3-dateutil. Rules that it handles wrongly are left out: weekdays both with and
+// without a number, and BYWEEKNO=52, where it misses days in January.
 test('299 rules, most of them random, give the days that another implementation gives', () => {
   const samples = readFileSync(new URL('./recurrences.txt', import.meta.url), 'utf8');
   const different = samples

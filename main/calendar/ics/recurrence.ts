@@ -1,9 +1,9 @@
-/** Days are counted from 1970-01-01, and weekdays from Sunday. */
+/** Days are counted from 1970-01-01, weekdays from Sunday. */
 const WEEKDAYS = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'];
 
 type Frequency = 'DAILY' | 'WEEKLY' | 'MONTHLY' | 'YEARLY';
 
-/** When a series happens, as far as days decide it. */
+/** The parts of a recurrence rule that concern days. */
 export type RecurrenceRule = {
   frequency: Frequency;
   interval: number;
@@ -16,16 +16,16 @@ export type RecurrenceRule = {
   /** The third Friday has the ordinal 3, the last one -1, and every Friday 0. */
   weekdays: readonly { weekday: number; ordinal: number }[];
   positions: readonly number[];
-  /** The last day or moment that it may name. */
+  /** The last day or time of the series. */
   until: string | undefined;
-  /** It names hours, which are not looked at here. */
+  /** Whether the rule contains hours, which are not supported. */
   hasHours: boolean;
   allowance: DayAllowance;
 };
 
-/** The days that may still be looked at for one file: its rules may ask for every day of centuries, hundreds of times. */
+/** Limits the days examined for one file, whose rules may request every day of centuries hundreds of times. */
 export type DayAllowance = { days: number };
-/** Enough for 500 series that are each counted over 25 years. */
+/** Enough for 500 series over 25 years each. */
 export const newAllowance = (): DayAllowance => ({ days: 5_000_000 });
 
 export function spendDays(allowance: DayAllowance, days: number): void {
@@ -33,14 +33,14 @@ export function spendDays(allowance: DayAllowance, days: number): void {
   if (allowance.days < 0) throw new Error('The file asks for too many days.');
 }
 
-/** Undefined for what repeats by the hour or is no rule at all. `parts` are named in lower case. */
+/** Undefined for hourly and invalid rules. The names in `parts` are in lower case. */
 export function readRule(
   parts: Record<string, unknown>,
   allowance: DayAllowance,
 ): RecurrenceRule | undefined {
   const { freq, interval = 1, count, until, wkst = 'MO' } = parts;
   if (!isFrequency(freq) || !Number.isSafeInteger(interval) || Number(interval) <= 0) return undefined;
-  // A file may repeat one of them for half a megabyte.
+  // A value may be repeated for half a megabyte.
   const list = (name: string) => [...new Set([parts[name] ?? []].flat())];
   const numbers = (name: string) => list(name).map(Number);
   return {
@@ -66,10 +66,7 @@ export function readRule(
 const isFrequency = (value: unknown): value is Frequency =>
   value === 'DAILY' || value === 'WEEKLY' || value === 'MONTHLY' || value === 'YEARLY';
 
-/**
- * The days of a series from `from` to `to`, in order; earlier ones may come first. What lies before `from` is passed over,
- * unless the days have to be counted.
- */
+/** The days of a series until `to`, in order. Days before `from` are skipped, unless they must be counted. */
 export function* recurrenceDays(
   given: RecurrenceRule,
   start: number,
@@ -91,7 +88,7 @@ export function* recurrenceDays(
   }
 }
 
-/** What the rule leaves open is as on its first day. */
+/** Parts that the rule omits follow from its first day. */
 function completeRule(rule: RecurrenceRule, start: number): RecurrenceRule {
   const { frequency, months, weeks, yearDays, monthDays, weekdays } = rule;
   if ([weeks, yearDays, monthDays, weekdays].some((part) => part.length > 0)) return rule;
@@ -105,7 +102,7 @@ function completeRule(rule: RecurrenceRule, start: number): RecurrenceRule {
 }
 
 type Periods = {
-  /** All days of a day, week, month or year that the rule looks at; the one with the first day has the index 0. */
+  /** The candidate days of one day, week, month or year. The period with the first day has index 0. */
   days(index: number): number[];
   indexOf(day: number): number;
 };
@@ -163,11 +160,11 @@ function matches(rule: RecurrenceRule, day: number): boolean {
 const isIn = (wanted: readonly number[], ...numbers: number[]) =>
   wanted.length === 0 || numbers.some((number) => wanted.includes(number));
 
-/** The number of the day's week, from the beginning and from the end of the year that most of the week lies in. */
+/** The number of the day's ISO week, counted from the start and from the end of the year. */
 function weekNumbers(day: number, weekStart: number): [number, number] {
   const monday = startOfWeek(day, weekStart);
   const { year } = dayParts(monday + 3);
-  // The first week is the one that has 4 January in it.
+  // The first week is the one with 4 January.
   const first = startOfWeek(dayOf(year, 0, 4), weekStart);
   const next = startOfWeek(dayOf(year + 1, 0, 4), weekStart);
   return [(monday - first) / 7 + 1, (monday - next) / 7];
@@ -177,13 +174,13 @@ const startOfWeek = (day: number, weekStart: number) => day - ((dayParts(day).we
 const range = (first: number, length: number) => Array.from({ length }, (_, index) => first + index);
 
 /**
- * Arithmetic only, because a rule may ask for every day of centuries. Years begin in March here, so that the leap day is
- * the last of them, and 400 of them always have the same length.
+ * Pure arithmetic, because a rule may need every day of centuries. Years start in March here, so that the leap day is
+ * the last day and every 400 years have the same length.
  */
 const DAYS_IN_ERA = 146_097;
 const FIRST_MARCH = 719_468;
 
-/** `month` counts from 0, and may lie in another year. */
+/** `month` counts from 0 and may exceed the year. */
 function dayOf(year: number, month: number, date: number): number {
   const months = year * 12 + month - 2;
   const marchYear = Math.floor(months / 12);

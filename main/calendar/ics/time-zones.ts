@@ -3,24 +3,24 @@ import { DAY_MS } from '../calendar-events.ts';
 import { type DayAllowance, type RecurrenceRule, recurrenceDays, spendDays } from './recurrence.ts';
 
 /**
- * Gives the instant of a wall-clock time, which is written as if it were UTC. A time that occurs twice means the first
- * one, and one that a clock change leaves out counts as if the change had not been yet.
+ * Converts a local time, written as if it were UTC, to its instant. A time that occurs twice means the first one. A
+ * time skipped by daylight saving is read as if the clock had not changed yet.
  */
 export type TimeZone = (wall: number) => number;
 
-/** One kind of time that a file defines for its zone: summer or standard time, with the moments it begins. */
+/** Standard or daylight time as defined in a file, with the times when it begins. */
 export type ZoneChange = {
-  /** In milliseconds, before and after. */
+  /** The offsets before and after the change, in milliseconds. */
   offsetFrom: number;
   offsetTo: number;
   start: number;
   rule: RecurrenceRule | undefined;
-  /** Whether the rule no longer holds at that time on the clock. */
+  /** Whether the rule has ended at this local time. */
   isOver: (wall: number) => boolean;
   others: readonly number[];
 };
 
-/** The computer's own zone, for times that name none. */
+/** The computer's own zone, for times without a zone. */
 export const localZone: TimeZone = (wall) => {
   const time = new Date(wall);
   return new Date(
@@ -34,11 +34,11 @@ export const localZone: TimeZone = (wall) => {
 };
 
 const TWO_YEARS = 731;
-/** Moments are looked up together with those of about the same year. */
+/** Clock changes are computed and cached per year. */
 const YEAR_MS = 366 * DAY_MS;
 const known = new Map<string, TimeZone | undefined>();
 
-/** A zone of the system's database, also under the name that Windows has for it. */
+/** A zone of the system's database, by its own name or the one that Windows uses. */
 export function namedZone(name: string): TimeZone | undefined {
   if (known.size > 1_000) known.clear();
   if (!known.has(name)) known.set(name, systemZone(name) ?? findIana(name).map(systemZone)[0]);
@@ -79,7 +79,7 @@ function systemZone(name: string): TimeZone | undefined {
   };
 }
 
-/** The zone as a file itself describes it. Undefined where it can't be one. */
+/** A zone defined in a file. Undefined if the definition is invalid. */
 export function describedZone(changes: readonly ZoneChange[], allowance: DayAllowance): TimeZone | undefined {
   const [earliest] = changes.toSorted((one, other) => one.start - other.start);
   if (!earliest) return undefined;
@@ -92,17 +92,17 @@ export function describedZone(changes: readonly ZoneChange[], allowance: DayAllo
   };
 }
 
-/** `from` is the first time on the clock that counts as after the change. */
+/** `from` is the first local time after the change. */
 type ClockChange = { begin: number; from: number; offset: number };
 
-/** The changes of the year from this moment on, and the last one before it. */
+/** The clock changes of one year from this time on, and the last one before it. */
 function clockChanges(changes: readonly ZoneChange[], first: number, allowance: DayAllowance): ClockChange[] {
   const next = first + YEAR_MS;
   const ordered = changes
     .flatMap((change) => {
       const { offsetFrom, offsetTo, others } = change;
       spendDays(allowance, 1 + others.length);
-      // The hour that the clock leaves out still belongs to the time before.
+      // The hour skipped by the change still counts as the time before it.
       const leftOut = Math.max(0, offsetTo - offsetFrom);
       return beginsOf(change, first, next).map((begin) => ({
         begin,

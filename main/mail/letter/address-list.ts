@@ -1,16 +1,16 @@
 type Person = { name: string; address: string };
 
 const QUOTED = /"((?:[^"\\]|\\.)*)"/gs;
-/** What is quoted, a comment, an address in brackets, what parts people, or other text. */
+/** Quoted text, a comment, an address in brackets, a separator or other text. */
 const TOKEN = /"(?:[^"\\]|\\.)*("?)|\(([^()]*)\)|<([^<>]*)>?|([,;:])|[()]|[^"()<,;:]+/gs;
 
 /**
- * The people of an address field, also as broken programs and deceivers write them: no address is ever lost. It stands in
- * brackets or by itself, and all the words around it are the name, with commas that should have been in quotes.
+ * Reads an address field, including fields written by broken or malicious programs, without losing an address.
+ * Addresses stand in brackets or alone; all words around one are the name, even with unquoted commas.
  */
 export function readAddressList(field: string): Person[] {
   const people: Person[] = [];
-  /** What stood between commas, without an address. */
+  /** Parts between commas without an address. */
   let earlier: string[] = [];
   let words = '';
   let comment = '';
@@ -37,7 +37,7 @@ export function readAddressList(field: string): Person[] {
   for (const [token, quote, remark, bracketed, mark] of field.matchAll(TOKEN)) {
     if (quote === '') return readAddressList(withoutQuotes(field));
     if (bracketed !== undefined) {
-      // Of two addresses the last one counts, and the other is to be seen.
+      // If there are two addresses, the last one counts, and the other becomes part of the visible name.
       if (address !== undefined) words += `<${address}>`;
       address = bracketed;
     } else if (mark === ':' && hasGroups && address === undefined && !words.includes('@')) {
@@ -53,5 +53,5 @@ export function readAddressList(field: string): Person[] {
   return name ? [...people, { name, address: '' }] : people;
 }
 
-/** In the wrong places they take an address with them. */
+/** Misplaced quotes and backslashes would hide an address. */
 const withoutQuotes = (field: string) => field.replaceAll(/["\\]/g, ' ');

@@ -2,7 +2,7 @@ import type { EncodedAttachment } from '../../../shared/mail/message.ts';
 import { libmime } from './libmime.ts';
 import { safeFilename } from './safe-filename.ts';
 
-/** A part as the MIME parser hands it over; a streamed part has no size yet. */
+/** A part from the MIME parser. A streamed part has no size yet. */
 type ParsedAttachment = {
   filename?: string | undefined;
   contentType?: string | undefined;
@@ -10,7 +10,7 @@ type ParsedAttachment = {
   content?: unknown;
 };
 
-/** Most systems choose by the extension what opens a file. */
+/** Adds an extension for the type, because most systems choose the program by it. */
 function namedByType(filename = '', contentType = ''): string {
   const extension = libmime.detectExtension(contentType);
   if (contentType === 'message/rfc822')
@@ -36,7 +36,7 @@ export function encodedAttachment(attachment: ParsedAttachment & { content: Buff
   };
 }
 
-/** Reads a part to its end. Its bytes are kept only when all of them fit in `limit`. */
+/** Reads a part to its end. The bytes are kept only if all of them fit into `limit`. */
 export async function collectArchiveAttachment(
   part: AsyncIterable<Buffer>,
   limit: number,

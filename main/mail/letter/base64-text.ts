@@ -4,17 +4,17 @@ import { setImmediate as otherWork } from 'node:timers/promises';
 import type { MimeNode } from '@zone-eu/mailsplit';
 import { OpenBody, type ReadContent } from './open-body.ts';
 
-/** Words show themselves this early in a line. A stray character further on is damage. */
+/** Plain text is recognisable this early in a line. An unusual character further on is damage. */
 const JUDGED_LENGTH = 40;
-/** What base64 never has: other characters, a word before a space, a rule drawn over a footer. */
+/** Things that base64 never contains: other characters, a word before a space, a line above a footer. */
 const IS_WRITTEN = /[^A-Za-z0-9+/=\s]|^\s*(?:[A-Z]?[a-z]+|[A-Z]+|\d+)[ \t]+\S|^\s*={3}/;
 const IS_UNUSUAL = /[^A-Za-z0-9+/=\r\n]/;
 const BYTES_WITHOUT_PAUSE = 32_768;
 const LINE_END = 0x0a;
 
 /**
- * Text that its sender calls base64. Mailing lists put a footer behind it as it is, and some programs announce the
- * encoding without using it.
+ * A text declared as base64. Mailing lists append a plain footer, and some programs declare the encoding without
+ * using it.
  */
 export class Base64Text {
   readonly #readFooter: ReadContent;
@@ -29,7 +29,7 @@ export class Base64Text {
     this.#body = new OpenBody(node.getDecoder(), readText);
   }
 
-  /** Takes whole lines, as the splitter hands them over. */
+  /** Expects whole lines, as the splitter delivers them. */
   async write(bytes: Buffer): Promise<void> {
     const end = this.#isEncoded ? await encodedLength(bytes, this.#hasBegun) : 0;
     if (end > 0) await this.#body.write(bytes.subarray(0, end));
@@ -52,10 +52,10 @@ export class Base64Text {
   }
 }
 
-/** How much of a text that should be base64 is. Whatever follows the first written line was written, too. */
+/** The length of the part that is really base64. Everything after the first plain line is plain text. */
 export async function encodedLength(bytes: Buffer, hasBegun = false): Promise<number> {
   let isFirst = !hasBegun;
-  // Most texts are nothing but base64. Seeing that takes a third of the time that looking at each line does.
+  // Most texts are entirely base64. Checking that takes a third of the time of examining each line.
   const isShort = bytes.length <= BYTES_WITHOUT_PAUSE;
   const isUsual = isShort && !IS_UNUSUAL.test(bytes.toString('latin1'));
   let pause = BYTES_WITHOUT_PAUSE;
@@ -73,7 +73,7 @@ export async function encodedLength(bytes: Buffer, hasBegun = false): Promise<nu
   return bytes.length;
 }
 
-/** A greeting or a code of a few characters, which base64 would have filled up to four. */
+/** A short greeting or code. Base64 would be padded to a multiple of four characters. */
 function isWord(line: string): boolean {
   const word = line.trim();
   const isFilledUp = word.length % 4 === 0 || word.endsWith('=');

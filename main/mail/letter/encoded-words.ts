@@ -1,7 +1,7 @@
 import { decodable, decoderFor } from './letter-charset.ts';
 import { libmime } from './libmime.ts';
 
-/** Some programs encode text in another charset than they name. */
+/** Some programs encode text in another charset than they declare. */
 class WordDecoder extends libmime.Libmime {
   override decodeWord(charset: string, encoding: string, text: string): string {
     const bytes = Buffer.from(super.decodeWord('binary', encoding, text), 'latin1');
@@ -13,6 +13,6 @@ class WordDecoder extends libmime.Libmime {
 
 export const wordDecoder = new WordDecoder();
 
-/** The text of a header field, with every `=?charset?B?...?=` in it made readable. */
+/** Decodes every `=?charset?B?...?=` in a header field. */
 export const decodeWords = (value: string): string =>
   value.includes('=?') ? wordDecoder.decodeWords(value) : value;

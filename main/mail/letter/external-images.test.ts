@@ -8,7 +8,7 @@ import { createExternalImageLoader, safeExternalImageUrl } from './external-imag
 const PUBLIC = '93.184.215.14';
 const ADDRESS = 'https://pictures.shop.com/banner.png';
 
-/** The start of a PNG says all that is read of it. */
+/** The start of a PNG file, which is all that is read. */
 function png({ width = 1, height = 1, size = 24 } = {}) {
   const bytes = Buffer.alloc(size);
   bytes.write('\x89PNG\r\n\x1a\n\0\0\0\rIHDR', 'latin1');
@@ -38,7 +38,7 @@ beforeEach(() => {
   Object.assign(answer, { status: 200, headers: PNG, body: png(), requests: 0 });
 });
 
-/** Leads a request for the vetted address to the server of this test, and notes where it wanted to go. */
+/** Connects requests for the checked address to this test's server, and records their destination. */
 function loader({ addresses = [PUBLIC], certificateName = 'localhost', from = PUBLIC } = {}) {
   const destinations = new Set<unknown>();
   const request = vi.fn((url: URL, options: RequestOptions, answered) => {

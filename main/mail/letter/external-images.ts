@@ -30,7 +30,7 @@ for (const range of [
   NOT_PUBLIC.addSubnet(network, Number(prefix));
 }
 
-/** The address of a picture that may be asked for, without its fragment; nothing when it may not. */
+/** The address of an external image without its fragment, or undefined if it must not be requested. */
 export function safeExternalImageUrl(value: unknown): string | undefined {
   if (typeof value !== 'string' || value.length > MAX_ADDRESS_LENGTH) return undefined;
   if (!/^https:\/\//i.test(value) || /[\s\u0000-\u001f\u007f\\]/.test(value)) return undefined;
@@ -53,7 +53,7 @@ export type ExternalImageLoader = (
   options?: { signal?: AbortSignal },
 ) => Promise<string | null>;
 
-/** Makes the one way to a picture on the network. It answers a data address, or null whatever went wrong. */
+/** Creates the only function that loads external images. It returns a data address, or null on any failure. */
 export function createExternalImageLoader({
   resolve = resolveIPv4,
   request,
@@ -69,7 +69,7 @@ export function createExternalImageLoader({
     const addresses = await resolve(url.hostname, signal);
     const [address] = addresses;
     if (address === undefined || !addresses.every(isPublic)) return null;
-    // Loaded with the first picture: the start of the program does without it.
+    // Loaded on demand, because the start doesn't need it.
     const send = request ?? (await import('node:https')).request;
     return readImage(await get(send, url, address, signal));
   }
@@ -91,7 +91,7 @@ export function createExternalImageLoader({
   };
 }
 
-/** Only what DNS says counts: a name of the local hosts table must not lead into the local network. */
+/** Uses only DNS, because a name in the local hosts file could lead into the local network. */
 async function resolveIPv4(hostname: string, signal: AbortSignal): Promise<string[]> {
   const resolver = new Resolver({ timeout: 1_600, tries: 2 });
   const cancel = () => resolver.cancel();
@@ -103,9 +103,9 @@ async function resolveIPv4(hostname: string, signal: AbortSignal): Promise<strin
   }
 }
 
-/** Asks the vetted address for the picture, under the name in the URL. */
+/** Requests the image from the checked IP address, with the host name of the URL. */
 function get(request: typeof sendRequest, url: URL, address: string, signal: AbortSignal) {
-  // The name may resolve to another address by now, so the connection never looks it up again.
+  // The name may resolve to another address by now, so the connection must use the checked one.
   const lookup: LookupFunction = (_hostname, options, answer) => {
     if (options.all) answer(null, [{ address, family: 4 }]);
     else answer(null, address, 4);

@@ -5,15 +5,15 @@ const names = (list: string) => new Set(list.split(' '));
 const HIDDEN = names(
   'applet audio canvas embed head iframe math object script select style svg template textarea title video',
 );
-/** Stand apart from what is around them. */
+/** Separated from the surrounding text by an empty line. */
 const PARAGRAPHS = names('blockquote dl h1 h2 h3 h4 h5 h6 ol p pre ul');
-/** Begin and end a line. */
+/** Start on a new line. */
 const BLOCKS = names(
   'address article aside body caption center dd div dt fieldset figcaption figure footer form header hr html li ' +
     'main nav section table tbody tfoot thead tr',
 );
 
-/** What a reader sees of an HTML letter, as plain text. */
+/** Converts an HTML letter to the plain text that a reader would see. */
 export async function htmlText(html: string): Promise<string> {
   const writer = new TextWriter();
   await readHtml(html, writer);
@@ -27,15 +27,15 @@ class TextWriter implements HtmlReader {
   #lines: string[] = [];
   #line: string[] = [];
   #length = 0;
-  /** The empty line that is due before the next text. */
+  /** The empty line to insert before the next text. */
   #gap: string | undefined;
-  /** White space is due before the next text of this line. */
+  /** Whether a space is needed before the next text of this line. */
   #isSpaced = false;
   #open: OpenElement[] = [];
   #hidden = 0;
   #preformatted = 0;
   #quoted = 0;
-  /** The next number of each open list; 0 for one without numbers. */
+  /** The next number of each open list; 0 for bullet lists. */
   #lists: number[] = [];
 
   open(name: string, { href, alt, start }: Record<string, string>): void {
@@ -102,7 +102,7 @@ class TextWriter implements HtmlReader {
     const before = this.#line.length === 0 ? this.#prefix() : this.#isSpaced ? ' ' : '';
     this.#isSpaced = false;
     this.#line.push(before, text);
-    // What marks quotes counts too: many short lines, deeply quoted, would fill the memory with it.
+    // Quote marks are counted too, because many short, deeply quoted lines would fill the memory with them.
     this.#length += before.length + text.length;
     if (this.#length > MAX_LETTER_TEXT) this.finished = true;
   }
@@ -118,7 +118,7 @@ class TextWriter implements HtmlReader {
   #breakAround(name: string): void {
     if (!PARAGRAPHS.has(name) && !BLOCKS.has(name)) return;
     this.#endLine(false);
-    // A list within a list continues it.
+    // A nested list needs no empty line.
     if (!PARAGRAPHS.has(name) || this.#lists.length > 0) return;
     const gap = this.#prefix().trimEnd();
     if (this.#gap === undefined || gap.length < this.#gap.length) this.#gap = gap;
@@ -134,7 +134,7 @@ class TextWriter implements HtmlReader {
     return `${'  '.repeat(this.#lists.length - 1)}${number ? `${number}.` : '-'}`;
   }
 
-  /** The address behind a link that shows something else. */
+  /** Appends the address of a link whose text differs from it. */
   #addAddress({ href = '', linkStart = 0 }: OpenElement): void {
     const label = this.#line.slice(linkStart).join('').trim();
     if (label && /^https?:/i.test(href) && label !== href) this.#write(` [${href}]`);

@@ -1,9 +1,8 @@
 import { type LayoutAttributes, LETTER_ATTRIBUTES } from '../../../shared/mail/document.ts';
 
-/** All that an element of a letter says of itself. */
 export type Attributes = Record<string, string>;
 
-/** It shows nothing, and only tells its sender that the letter was opened. */
+/** An image of one pixel shows nothing and only reports to the sender that the letter was opened. */
 export function isOnePixel({ style = '', ...attributes }: Attributes): boolean {
   return ['width', 'height'].every((side) => {
     const [, size = attributes[side]] =
@@ -12,7 +11,7 @@ export function isOnePixel({ style = '', ...attributes }: Attributes): boolean {
   });
 }
 
-/** The older way to say in which colour a letter is written. Without it the text could have that of its background. */
+/** Converts the old `text` attribute to a style. Without it, the text could have the colour of its background. */
 export function withTextColor({ text = '', ...source }: Attributes): Attributes {
   const [, digits, name] = /^\s*(?:#?([\da-f]{6}|[\da-f]{3})|([a-z]{3,20}))\s*$/i.exec(text) ?? [];
   const color = digits ? `#${digits}` : name;

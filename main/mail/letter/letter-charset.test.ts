@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { decodeWords } from './encoded-words.ts';
 import { decoderFor } from './letter-charset.ts';
 
-/** Text as old programs wrote it. */
+/** Encodes text as old programs do. */
 function encoded(text: string, charset: string): Buffer {
   const decoder = new TextDecoder(charset);
   const all = Array.from({ length: 256 }, (_, byte) => decoder.decode(Uint8Array.of(byte)));
@@ -22,7 +22,7 @@ test.each([
   { text: 'ООО «РОМАШКА»', charset: 'windows-1251', announced: false },
   { text: 'СЧЕТ ЗА ФЕВРАЛЬ', charset: 'koi8-r', announced: 'utf-8' },
   { text: 'Grüße, café déjà payé', charset: 'windows-1252', announced: 'utf-8' },
-  // What is announced rightly stays, also in other languages.
+  // Correct declarations are kept, also in other languages.
   { text: 'Київ', charset: 'koi8-u', announced: 'koi8-u' },
   { text: 'Grüße, café déjà payé', charset: 'windows-1252', announced: 'iso-8859-1' },
   { text: 'Zażółć gęślą jaźń', charset: 'windows-1250', announced: 'windows-1250' },

@@ -1,19 +1,19 @@
 import { isAscii, isUtf8 } from 'node:buffer';
 import { TextDecoder } from 'node:util';
 
-/** Enough to know a charset by, read from the first letter on that isn't ASCII. */
+/** The sample for guessing a charset starts at the first character that isn't ASCII. */
 const SAMPLE_BYTES = 1_024;
 const CYRILLIC = ['windows-1251', 'koi8-r', 'ibm866', 'iso-8859-5'];
-/** One byte a letter, or UTF-8. */
+/** Charsets with one byte per character, and UTF-8. */
 const MISTAKABLE = /^(?:utf-8|windows-|iso-8859-|koi8-|ibm866)/;
-/** Fewer letters of an Asian charset may happen to be UTF-8, too. */
+/** A shorter text in an Asian charset may happen to be valid UTF-8. */
 const LEAST_UTF8_LETTERS = 4;
-/** Russian letters, the most frequent first. */
+/** Russian letters by frequency. */
 const LETTERS = 'оеаинтсрвлкмдпуяыьгзбчйхжшюцщэфъё';
 
 /**
- * Reads text of a letter as it was meant, also when its sender named no charset or one that cannot be right: many
- * programs write in one charset and announce another.
+ * Chooses the charset of a text. Many programs declare none or a wrong one, so a declaration that can't be right is
+ * ignored.
  */
 export function decoderFor(bytes: readonly Buffer[], charset: string | false | undefined): TextDecoder {
   const sample = sampleOf(bytes);
@@ -27,16 +27,16 @@ export function decoderFor(bytes: readonly Buffer[], charset: string | false | u
   return isMeant ? declared : new TextDecoder(isLatin(sample) ? 'windows-1252' : guess.charset);
 }
 
-/** What switches to another alphabet and back, with nothing between. */
+/** Switches to another alphabet and back without any character between. */
 const EMPTY_SWITCH = /\x1b(?:\([BIJ]|\$[@B])(?=\x1b)/g;
 
-/** Where two pieces of a Japanese text meet, decoders take such a switch for damage. */
+/** At the boundary of two Japanese texts, decoders report such a switch as damage. */
 export function decodable(bytes: Buffer, { encoding }: TextDecoder): Buffer {
   if (encoding !== 'iso-2022-jp') return bytes;
   return Buffer.from(bytes.toString('latin1').replace(EMPTY_SWITCH, ''), 'latin1');
 }
 
-/** Nearly any bytes can be read in a charset that takes several of them for a letter. What they can't be tells more. */
+/** Nearly any bytes are valid in a multi-byte charset, so a declared one is checked against what it can't be. */
 function fitting(
   declared: TextDecoder | undefined,
   bytes: readonly Buffer[],
@@ -53,12 +53,12 @@ function fitting(
   const isUtf8 = !text.includes('\ufffd') && (text.match(/[^\0-\x7f]/g)?.length ?? 0) >= LEAST_UTF8_LETTERS;
   if (isUtf8) return undefined;
   if (isJapanese(sample, 'shift_jis')) return new TextDecoder('shift_jis');
-  // It has no byte above 127.
+  // ISO-2022-JP has no bytes above 127, so other bytes contradict it.
   if (declared.encoding !== 'iso-2022-jp') return declared;
   return isJapanese(sample, 'euc-jp') ? new TextDecoder('euc-jp') : undefined;
 }
 
-/** No Japanese sentence does without these letters. */
+/** Every Japanese sentence contains some of these letters. */
 function isJapanese(sample: Buffer, charset: string): boolean {
   const text = new TextDecoder(charset).decode(sample, { stream: true });
   const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
@@ -85,7 +85,7 @@ function sampleOf(bytes: readonly Buffer[]): Buffer {
 }
 
 function declaredDecoder(charset: string | false | undefined): TextDecoder | undefined {
-  // Programs that name ASCII, or nothing, still write Cyrillic.
+  // Programs that declare ASCII or nothing may still send Cyrillic.
   if (!charset || /^(?:us-?ascii|ascii|unknown.*|x-unknown|default)$/i.test(charset.trim())) return undefined;
   try {
     return new TextDecoder(charset.trim());
@@ -94,25 +94,25 @@ function declaredDecoder(charset: string | false | undefined): TextDecoder | und
   }
 }
 
-/** A character may be cut off or damaged. */
+/** The last character may be cut off, or single ones damaged. */
 export function isMostlyUtf8(sample: Buffer): boolean {
   if (isUtf8(sample)) return !isAscii(sample);
   const text = new TextDecoder().decode(sample, { stream: true });
-  // Nearly every text is whole, and counting its characters takes long.
+  // Most texts are undamaged, which saves counting their characters.
   if (!text.includes('\ufffd')) return /[^\0-\x7f]/.test(text);
   const damaged = text.match(/\ufffd/g)?.length ?? 0;
   const whole = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0;
   return whole > damaged;
 }
 
-/** Latin languages have single letters with marks between the others; Cyrillic words have nothing else. */
+/** In Latin languages accented letters stand alone between plain ones, while Cyrillic words have no ASCII letters. */
 function hasWholeWords(sample: Buffer): boolean {
   const text = sample.toString('latin1');
   const count = (pattern: RegExp) => text.match(pattern)?.join('').length ?? 0;
   return count(/[\x80-\xff]{3,}/g) > count(/[\x80-\xff]/g) / 2;
 }
 
-/** Whether most letters with marks stand beside plain ones. In a Cyrillic word there are none. */
+/** Whether most non-ASCII letters stand beside ASCII ones, which never happens in Cyrillic words. */
 function isLatin(sample: Buffer): boolean {
   const text = sample.toString('latin1');
   const beside = text.match(/[a-z][\x80-\xff]|[\x80-\xff][a-z]/gi) ?? [];
@@ -125,7 +125,7 @@ function likeliest(sample: Buffer): { charset: string; score: number } {
   return guesses.reduce((best, guess) => (guess.score > best.score ? guess : best));
 }
 
-/** How much the bytes look like Russian in this charset. */
+/** Rates how much the bytes look like Russian in this charset. */
 function russianScore(sample: Buffer, charset: string): number {
   let score = 0;
   let isAfterSmall = false;
@@ -135,7 +135,7 @@ function russianScore(sample: Buffer, charset: string): number {
     const isSmall = rank >= 0 && character === letter;
     if (rank >= 0) score += rank < 10 ? 2 : rank < 20 ? 1 : -0.5;
     else if (/[^\0-\x7f\p{P}\s№]/u.test(character)) score -= 3;
-    // Read in the wrong one of two charsets, words have their capitals at the end.
+    // In the wrong charset of a pair, capitals appear inside and at the end of words.
     if (isAfterSmall && rank >= 0 && !isSmall) score -= 3;
     isAfterSmall = isSmall;
   }

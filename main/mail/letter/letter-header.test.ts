@@ -31,6 +31,6 @@ test('a date without end holds up no list', () => {
   const header = readHeader(Buffer.from(`Date: ${'a'.repeat(100_000)}`));
   const began = performance.now();
   expect(fieldDate(header).getTime()).toBeNaN();
-  // Read to its end it takes some seconds.
+  // Reading all of it would take seconds.
   expect(performance.now() - began).toBeLessThan(500);
 });

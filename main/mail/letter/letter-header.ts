@@ -6,17 +6,17 @@ import { readAddressList } from './address-list.ts';
 import { decodeWords } from './encoded-words.ts';
 import { decoderFor, isMostlyUtf8 } from './letter-charset.ts';
 
-/** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
+/** Enough for over a thousand recipients. Longer fields are cut, because reading them would block the process. */
 const MAX_READ_LENGTH = 64 * 1024;
-/** With the name of the time zone behind it. */
+/** Includes the name of the time zone. */
 const MAX_DATE_LENGTH = 200;
 
-/** The fields of a header by their names in small letters, each with all its values in order. */
+/** Header fields by lower-case name, each with its values in order. */
 export type LetterHeader = ReadonlyMap<string, readonly string[]>;
 
 /**
- * Fields that their sender left unencoded, against all rules, are read as the letter's text is: as UTF-8, else in the
- * charset that the letter names for its text, else in one that is guessed.
+ * Parses the header. Fields that should have been encoded but aren't are read as UTF-8, else in the charset of the
+ * letter's text, else in a guessed one.
  */
 export function readHeader(section: Buffer | undefined, charset?: string | false): LetterHeader {
   const header = new Map<string, string[]>();
@@ -45,7 +45,7 @@ export function readHeader(section: Buffer | undefined, charset?: string | false
 
 const isLegacy = (bytes: Buffer) => !isAscii(bytes) && !isMostlyUtf8(bytes);
 
-/** The first value of a field, as it was sent. */
+/** The first value of a field, as sent. */
 export function fieldValue(header: LetterHeader, name: string): string {
   return header.get(name)?.[0] ?? '';
 }
@@ -54,14 +54,20 @@ export function fieldText(header: LetterHeader, name: string): string {
   return shownText(decodeWords(fieldValue(header, name).slice(0, MAX_READ_LENGTH)));
 }
 
-/** With a number for the month, what comes first differs between countries. An invalid date when it can't be read. */
+/**
+ * Numeric months are ambiguous between countries, so such dates are not guessed. Returns an invalid date if the field
+ * can't be read.
+ */
 export function fieldDate(header: LetterHeader): Date {
   const text = fieldValue(header, 'date').slice(0, MAX_DATE_LENGTH);
   const isClear = /\d\s*-?[a-z]{3}|[a-z]{3,}\s+\d|\d{4}-\d\d-\d\d/i.test(text);
   return new Date(isClear ? text : Number.NaN);
 }
 
-/** A mark at the end of a name would turn round the address that is shown beside it: another sender's, to the eye. */
+/**
+ * Removes direction marks, because one at the end of a name could reverse the address shown beside it and fake
+ * another sender.
+ */
 export const shownText = (text: string) => oneLine(withoutGaps(withoutDirectionMarks(text)));
 
 export function fieldAddresses(
@@ -76,13 +82,13 @@ export function fieldAddresses(
     .filter(({ name, address }) => name !== '' || address !== '');
 }
 
-/** The first one whom an answer could reach. */
+/** The first sender with a usable address. */
 export function senderOf(header: LetterHeader): MailAddress {
   const people = fieldAddresses(header, 'from');
   return people.find(({ address }) => address !== '') ?? people[0] ?? { name: '', address: '' };
 }
 
-/** What has no domain can't be written to. It still tells who wrote. */
+/** An address without a domain can't be used for a reply, but still tells who wrote. */
 export function shownPerson(name: string, address: string): MailAddress {
   const isAddress = /^[^<>]+@[^\s@<>]+$/.test(address) && withoutDirectionMarks(address) === address;
   const said = name === address ? '' : name;
@@ -92,7 +98,7 @@ export function shownPerson(name: string, address: string): MailAddress {
   };
 }
 
-/** No part of an address may be encoded. One that is all the same must not turn out to be anything but an address. */
+/** Addresses must not be encoded. If one is, the decoded text is accepted only if it is a plain address. */
 function plainAddress(address: string): string {
   const decoded = decodeWords(address);
   if (decoded === address) return address;

@@ -1,7 +1,10 @@
 import { type MimeNode, Splitter, type SplitterChunk, type SplitterOptions } from '@zone-eu/mailsplit';
 
 type OnLine = (error?: Error | null, chunk?: SplitterChunk | false, isFlushed?: boolean) => void;
-/** What the library's types leave out: it makes a node for each part before it reads the header, and then goes on by line. */
+/**
+ * Members missing in the library's types: it creates a node for each part before reading the header, and continues
+ * line by line.
+ */
 type Inner = {
   node: MimeNode;
   state: number;
@@ -13,22 +16,22 @@ const PartSplitter = Splitter as unknown as new (options: SplitterOptions) => Sp
 
 const IN_HEADER = 1;
 /**
- * More than a thousand recipients. The time that the library takes for a field grows with the square of its length, and
- * nothing else happens meanwhile.
+ * Enough for over a thousand recipients. The library's time for a field grows with the square of its length and would
+ * block the process.
  */
 const MAX_FIELD_BYTES = 128 * 1024;
 const NOTHING = Buffer.alloc(0);
 const LINE_END = Buffer.from('\r\n');
-/** A field, or more of the last one. */
+/** A field or its continuation. */
 const HEADER_LINE = /^(?:[!-9;-~]+[ \t]*:|[ \t]|\r?\n)/;
 
-/** Divides letters as people mean them, also where their programs have left something out or put too much in. */
+/** Splits letters leniently, because many programs omit required lines or add wrong ones. */
 export class LetterSplitter extends PartSplitter {
   #isAfterBlanks = false;
-  /** What may still come of the field whose lines are read. */
+  /** The remaining length for the current field. */
   #fieldRoom = 0;
 
-  /** Knows that the parts of a digest are letters where they don't say what they are. */
+  /** The parts of a digest are letters unless they declare another type. */
   override newNode(parent?: MimeNode | false): void {
     super.newNode(parent);
     if (parent === false || parent?.multipart !== 'digest') return;
@@ -42,7 +45,7 @@ export class LetterSplitter extends PartSplitter {
     };
   }
 
-  /** The empty line behind a header may have blanks in it. What follows then would all be taken for header. */
+  /** The empty line after a header may contain spaces. Without this, the whole text would be read as header. */
   override processLine(added: Buffer | false, isLast: boolean, onLine: OnLine): void {
     if (this.state !== IN_HEADER) {
       super.processLine(added, isLast, onLine);

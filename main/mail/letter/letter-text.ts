@@ -7,23 +7,23 @@ import { decodable, decoderFor } from './letter-charset.ts';
 export type LetterText = {
   kind: 'plain' | 'html';
   text: string;
-  /** Equal for texts that say the same thing in different forms. */
+  /** Equal for alternative versions of the same text. */
   saying: unknown;
 };
 
-/** Short enough texts come and go in memory that is there already: new memory costs more than the decoding. */
+/** Small slices reuse existing memory. Allocating new memory would cost more than the decoding. */
 const SLICE = 32_768;
 
-/** No language puts more marks on one letter, and a browser takes minutes to place thousands. */
+/** No language stacks this many marks on one letter, and a browser takes minutes to draw thousands. */
 const PILED_MARKS = /(\p{M}{8})\p{M}+/gu;
-/** Leaves out the letters and signs of European languages. Found out in a twentieth of the time. */
+/** Excludes European letters and signs. This test takes a twentieth of the time. */
 const MAY_BE_MARKS = /[^\0-\u02ff\u0370-\u0482\u048a-\u0590\u2000-\u20cf]/;
 
-/** Text of a letter, also when its sender named no charset or one that cannot be right. */
+/** Decodes a letter's text even if its charset is missing or wrong. */
 export async function decodeText(bytes: readonly Buffer[], charset: string | false): Promise<string> {
   const decoder = decoderFor(bytes, charset);
   const pieces: string[] = [];
-  // A line end may lie on the cut between two pieces.
+  // A line break may be split between two pieces.
   let lineEnd = '';
   const add = (text: string) => {
     const piece = lineEnd + text;
@@ -41,27 +41,26 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   return pieces.join('') + lineEnd;
 }
 
-/** Text of a letter that is short enough to be read at once. */
+/** Decodes a text that is short enough for one step. */
 export function decodeShortText(bytes: Buffer, charset: string | false): string {
   const decoder = decoderFor([bytes], charset);
   return readable(decoder.decode(decodable(bytes, decoder)));
 }
 
-/** No reply could be sent that quotes a zero character. */
+/** Zero characters are removed, because a reply that quotes them can't be sent. */
 const readable = (text: string) => text.replaceAll('\r\n', '\n').replaceAll('\0', '');
 
 async function withoutPiledMarks(text: string): Promise<string> {
   return MAY_BE_MARKS.test(text) ? inSlices(text, (slice) => slice.replace(PILED_MARKS, '$1')) : text;
 }
 
-/** Whether the same was said in plain text, so that nobody needs the HTML for it. */
+/** Whether a plain-text version of the same content exists, so that the HTML isn't needed. */
 export function isSaidPlainly(parts: readonly LetterText[], saying: unknown): boolean {
   return parts.some((part) => part.kind === 'plain' && part.saying === saying && isWritten(part));
 }
 
 const isWritten = ({ text }: LetterText) => text.trim() !== '';
 
-/** The whole letter as text. */
 export async function plainText(parts: readonly LetterText[]): Promise<string> {
   const texts: string[] = [];
   for (const { kind, text, saying } of parts.filter(isWritten)) {
@@ -71,7 +70,7 @@ export async function plainText(parts: readonly LetterText[]): Promise<string> {
   return withoutPiledMarks(texts.join('\n').slice(0, MAX_LETTER_TEXT));
 }
 
-/** The whole letter as HTML, if any part of it is. */
+/** The whole letter as HTML, or undefined if all parts are plain text. */
 export async function joinedHtml(parts: readonly LetterText[]): Promise<string | undefined> {
   const written = parts.filter(isWritten);
   if (!written.some(({ kind }) => kind === 'html')) return undefined;
@@ -84,7 +83,7 @@ export async function joinedHtml(parts: readonly LetterText[]): Promise<string |
   return texts.join('<br>\n');
 }
 
-/** Changes a text of any length without holding up the process. */
+/** Converts a text of any length without blocking the process. */
 async function inSlices(text: string, change: (slice: string) => string): Promise<string> {
   const pieces: string[] = [];
   for (let at = 0; at < text.length; at += 8 * SLICE) {

@@ -154,6 +154,6 @@ test.each([
   ['one attribute', `<p title="${'&'.repeat(1_999_000)}">`],
 ])('2 MB of %s never hold up the process', async (_, html) => {
   const longest = await longestPause(() => mailDocument(html));
-  // Measured: under 30 ms. The rest is for a busy machine; what must not happen takes seconds.
+  // Measured: under 30 ms. The limit allows for a busy machine; the fault takes seconds.
   expect(longest).toBeLessThan(500);
 });

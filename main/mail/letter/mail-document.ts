@@ -29,8 +29,8 @@ type Nodes = MailDocumentNode[];
 type ImageNode = Extract<MailDocumentNode, { alt: string }>;
 
 /**
- * What the page may show of a letter's HTML: known elements and attributes, links to the web and checked pictures.
- * Nothing when the letter is empty or larger than a letter can reasonably be; its plain text is shown then.
+ * Converts a letter's HTML to the parts that the page may show: known elements and attributes, web links and checked
+ * images. Undefined if the letter is empty or too large; then its plain text is shown.
  */
 export async function mailDocument(
   html: unknown,
@@ -63,9 +63,9 @@ function inlineImages(attachments: readonly ParsedAttachment[]): Map<string, Inl
 
 const bareContentId = (id: string) => id.trim().replace(/^</, '').replace(/>$/, '');
 
-/** An element that is still open, and where its children go. */
+/** An open element and the list for its children. */
 type OpenElement = {
-  /** Of `head` only the styles count; `style` collects a sheet; `ignored` vanishes with all it holds. */
+  /** `head` only keeps styles, `style` collects a style sheet, and `ignored` drops everything inside. */
   kind: 'content' | 'head' | 'style' | 'ignored';
   children: Nodes;
   level: number;
@@ -80,15 +80,15 @@ const showsSomething = (nodes: Nodes): boolean =>
 class DocumentBuilder implements HtmlReader {
   readonly document: Nodes = [];
   readonly appearance: MailDocumentAppearance = {};
-  /** Set once the letter is over a limit. */
+  /** Set when the letter exceeds a limit. */
   finished = false;
 
   readonly #images: Map<string, InlineImage>;
   #open: OpenElement[] = [{ kind: 'content', children: this.document, level: 0 }];
-  /** The text read last can go on with the next piece. */
+  /** Whether the next piece continues the last text. */
   #inText = false;
   #sheet = '';
-  /** The description of a picture in the open link that can't be carried. */
+  /** The description of an omitted image in the open link. */
   #lostPicture: string | undefined;
   #left = {
     nodes: MAX_NODES,
@@ -169,14 +169,14 @@ class DocumentBuilder implements HtmlReader {
     const element = inside('content');
     const { children } = element;
     if (name === 'button') {
-      // Around one that nobody closed stands the rest of the letter.
+      // If the element was never closed, the rest of the letter is inside of it and must be kept.
       element.close = (isEnded) => !isEnded && parent.children.push(...children);
       return element;
     }
     const link = name === 'a' ? webAddress(source.href) : undefined;
     if (link) {
       this.#lostPicture = undefined;
-      // The picture may be the letter's one button.
+      // The image may be the only content of a button.
       element.close = () => {
         if (this.#lostPicture === undefined || showsSomething(children)) return;
         const text = this.#lostPicture || new URL(link).host;
@@ -248,7 +248,7 @@ function webAddress(href = ''): string | undefined {
   return isWeb ? url?.href : undefined;
 }
 
-/** Rows that stand directly in a table are gathered into a body, as a browser does with HTML. */
+/** Rows directly in a table are moved into a <tbody>, as browsers do. */
 function tableSections(children: Nodes): Nodes {
   const sections: Nodes = [];
   let rows: Nodes | undefined;

@@ -2,12 +2,12 @@ import { once } from 'node:events';
 import type { Readable, Transform } from 'node:stream';
 import { setImmediate as otherWork } from 'node:timers/promises';
 
-/** Bytes decoded before other work of the process gets its turn. */
+/** Bytes to decode before other work can run. */
 const SLICE = 32_768;
 
 export type ReadContent = (content: Readable) => Promise<void>;
 
-/** The content of one part on its way to a reader, who may leave before its end. */
+/** Passes the content of one part to a reader, who may stop early. */
 export class OpenBody {
   readonly #decoder: Transform;
   readonly #reading: Promise<void>;

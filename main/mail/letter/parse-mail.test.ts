@@ -284,7 +284,7 @@ test('a file name of 4 MB in its header holds up nothing, and what follows is re
     expect(from.address).toBe('anna@velmora.test');
   });
   expect(names).toEqual([expect.stringMatching(/^Счёт\.Счёт\./)]);
-  // Measured: about 150 ms. Read whole it takes more than two seconds.
+  // Measured: about 150 ms. Read in one step it takes more than two seconds.
   expect(longest).toBeLessThan(1_000);
 });
 
@@ -302,7 +302,7 @@ test('a long plain text beside HTML holds up nothing', async () => {
     html = (await parseMail(Buffer.from(source))).html;
   });
   expect(html?.length).toBeGreaterThan(12_000_000);
-  // Measured: about 200 ms. Made into HTML in one piece it takes more than two seconds.
+  // Measured: about 200 ms. Converted in one step it takes more than two seconds.
   expect(longest).toBeLessThan(1_000);
 });
 
@@ -315,7 +315,7 @@ test('a text of 30 MB is cut without holding up the process', async () => {
     length = (await parseMail(source)).text.length;
   });
   expect(length).toBeLessThanOrEqual(2_000_000);
-  // Measured: about 20 ms. The rest is for a busy machine; read in one piece it takes more than a second.
+  // Measured: about 20 ms. Read in one step it takes more than a second.
   expect(longest).toBeLessThan(500);
 });
 
@@ -327,6 +327,6 @@ test('parts inside parts are read as deep as letters have them, and no deeper', 
     return parseMail(Buffer.from(`MIME-Version: 1.0\r\n${parts.join('')}\r\nГлубоко`));
   };
   expect((await nested(50)).text).toBe('Глубоко');
-  // Ten thousand of them took a gigabyte.
+  // Ten thousand nested parts took a gigabyte of memory.
   await expect(nested(10_000)).rejects.toThrow('слишком много частей');
 });

@@ -15,16 +15,16 @@ import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
 import { isUuencoded, UuDecoder } from './uuencoded.ts';
 
-/** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
+/** Enough for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
-/** Beyond what senders mean by a letter, but some programs make such ones. */
+/** More than any sender intends, but some programs produce such letters. */
 const LIMITS = { maxHeadSize: 8 * 1024 * 1024, maxChildNodes: 10_000 };
-/** The time and the memory that parts inside parts take grow with the square of their depth. */
+/** The time and memory for nested parts grow with the square of their depth. */
 const MAX_DEPTH = 100;
 
 type ParsedLetter = {
   text: string;
-  /** Absent when the letter has only plain text. */
+  /** Undefined if the letter has only plain text. */
   html: string | undefined;
   from: MailAddress;
   to: MailAddress[];
@@ -34,9 +34,9 @@ type ParsedLetter = {
   references: string[];
 };
 
-/** An attachment while the letter is being read. What is left of its content afterwards is dropped. */
+/** An attachment while its letter is being read. Unread content is dropped afterwards. */
 export type LetterAttachment = {
-  /** Its place among the attachments, the same in every reading of the letter. */
+  /** The position among the attachments, the same each time the letter is read. */
   index: number;
   filename: string | undefined;
   contentType: string;
@@ -45,10 +45,10 @@ export type LetterAttachment = {
 };
 
 type TakeAttachment = (attachment: LetterAttachment) => Promise<void>;
-/** A raw letter, on its way or held in memory. */
+/** A raw letter, as a stream or in memory. */
 type LetterSource = Readable | Uint8Array;
 
-/** Reads a raw letter piece by piece and hands over its attachments one after another. */
+/** Reads a raw letter piece by piece and passes on its attachments one after another. */
 export async function parseMail(
   source: LetterSource,
   onAttachment: TakeAttachment = async () => {},
@@ -68,18 +68,16 @@ export async function parseMail(
 }
 
 /**
- * Only the text, for whoever reads thousands of letters. When it changes for letters that are stored already, searches
- * miss them unless `WORDS_VERSION` is raised.
+ * Reads only the text, for the archive's search. If the result changes for stored letters, raise `WORDS_VERSION`, or
+ * searches miss them.
  */
 export async function readArchivedText(source: LetterSource): Promise<string> {
   return plainText((await readParts(source)).texts);
 }
 
 /**
- * Without a taker of attachments it leaves out whatever the plain text of the letter doesn't need.
- *
- * It stands on the splitter of `mailparser`, not on the parser itself, which holds up the process for seconds over a
- * text of 30 MiB.
+ * Without `onAttachment`, everything that the plain text doesn't need is skipped. This uses the splitter of
+ * `mailparser` instead of its parser, which blocks the process for seconds with a text of 30 MiB.
  */
 async function readParts(source: LetterSource, onAttachment?: TakeAttachment): Promise<LetterParts> {
   const parts = new LetterParts(onAttachment);
@@ -99,19 +97,19 @@ async function readParts(source: LetterSource, onAttachment?: TakeAttachment): P
   return parts;
 }
 
-/** What a letter consists of, as the splitter hands it over: each part, then its content. */
+/** Collects the parts of a letter from the splitter, which delivers each part and then its content. */
 class LetterParts {
   readonly texts: LetterText[] = [];
   root: MimeNode | undefined;
-  /** Of the first text, for what isn't encoded elsewhere. */
+  /** The charset of the first text, for fields without a charset. */
   charset: string | undefined;
   readonly #onAttachment: TakeAttachment | undefined;
   #attachmentCount = 0;
   #textRoom = MAX_TEXT_BYTES;
   readonly #depths = new WeakMap<MimeNode, number>();
-  /** Those who read the part whose content comes now. */
+  /** The readers of the current part's content. */
   #bodies: (OpenBody | Base64Text)[] = [];
-  /** The last part that should have parts of its own, while none of them was found. */
+  /** A part declared as multipart in which no parts were found. */
   #undivided: UndividedPart | undefined;
 
   constructor(onAttachment: TakeAttachment | undefined) {
@@ -129,7 +127,7 @@ class LetterParts {
     if (this.#undivided) this.texts.push(await this.#undivided.text(parseMail));
   }
 
-  /** Whoever reads an attachment would wait for its end for ever. */
+  /** Otherwise a reader of an attachment would wait forever. */
   abort(error: unknown): void {
     for (const body of this.#bodies) body.abort(error);
   }
@@ -153,9 +151,9 @@ class LetterParts {
     await Promise.all(this.#bodies.map((body) => body.end()));
   }
 
-  /** A text that has a name is shown, and can be saved under it. */
+  /** A text with a file name is both shown and offered as a file. */
   #openBodies(node: MimeNode): (OpenBody | Base64Text)[] {
-    // The third form of an interactive newsletter says nothing new.
+    // The AMP version of a newsletter repeats its content.
     if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return [];
     const onAttachment = this.#onAttachment;
     const opened: (OpenBody | Base64Text)[] = [];
@@ -195,7 +193,7 @@ async function split(
   read: (chunks: AsyncIterable<SplitterChunk>) => Promise<void>,
 ): Promise<void> {
   if (!(source instanceof Uint8Array)) return pipeline(source, splitter, read);
-  // A pipeline takes longer than all of a short letter.
+  // For a short letter, creating a pipeline would take longer than reading it.
   splitter.end(source);
   return read(splitter);
 }
@@ -222,7 +220,7 @@ async function letterText(node: MimeNode, bytes: readonly Buffer[]): Promise<Let
   };
 }
 
-/** The outermost part whose parts all say the same, or the part itself. */
+/** The outermost part whose alternatives include this one, or the part itself. */
 function sayingOf(node: MimeNode): MimeNode {
   let found = node;
   for (let parent = node.parentNode; parent; parent = parent.parentNode) {

@@ -15,7 +15,7 @@ import { libmime } from './libmime.ts';
 import type { LetterAttachment } from './parse-mail.ts';
 import { typeOf } from './text-splitter.ts';
 
-/** What a part says of the file in it. */
+/** The file name and type of an attached part. */
 export function attachmentHeaders(
   node: MimeNode,
   charset: string | undefined,
@@ -27,7 +27,7 @@ export function attachmentHeaders(
   return { filename, contentType, contentId: fieldValue(partHeader(node, charset), 'content-id') };
 }
 
-/** The same part with a file name that can be read, whatever charset its sender wrote it in. */
+/** Decodes a file name that wasn't encoded as required. */
 function readable(node: MimeNode, charset: string | undefined): MimeNode {
   const raw = node.headers ? node.headers.build() : Buffer.alloc(0);
   if (isUtf8(raw) && !String(node.filename).includes('\ufffd')) return node;
@@ -37,7 +37,7 @@ function readable(node: MimeNode, charset: string | undefined): MimeNode {
   return decoded;
 }
 
-/** What stands above a letter that is shown inside this one. */
+/** The header lines shown above a letter inside this one. */
 export function forwardedHeaders(node: MimeNode, charset: string | undefined): LetterText {
   const header = partHeader(node, charset);
   const date = fieldDate(header);

@@ -1,39 +1,39 @@
 import { setImmediate } from 'node:timers/promises';
 
-/** Characters parsed before other work of the process gets its turn. */
+/** Characters to parse before other work can run. */
 const SLICE = 16_384;
-/** The parser's work grows with the square of these, and no letter that people read comes near. */
+/** The parser's time grows with the square of these, and no real letter comes near. */
 const MAX_NESTING = 1_000;
 const MAX_ATTRIBUTES = 1_000;
-/** Anything else ends the head of a document, whether it is closed or not. */
+/** Any other element ends the head, even without a closing tag. */
 const HEAD_ELEMENTS = new Set(
   'base basefont bgsound link meta noframes noscript script style template title'.split(' '),
 );
 
-/** Follows a document. Elements that HTML lets stay open are closed where the next one ends them. */
+/** Receives the content of a document. Elements without a closing tag are closed where HTML ends them. */
 export type HtmlReader = {
   open(name: string, attributes: Record<string, string>): void;
-  /** `isEnded`: the letter itself closes it here, and not only what is around it. */
+  /** `isEnded` tells whether the element has a closing tag of its own. */
   close(name: string, isEnded: boolean): void;
-  /** One text can come in several pieces. */
+  /** A text may arrive in several pieces. */
   text(text: string): void;
-  /** A comment, a declaration or the like. */
+  /** For comments, declarations and the like. */
   other?(): void;
-  /** Set to read no further. */
+  /** Set this to stop reading. */
   finished?: boolean;
 };
 
-/** Reads HTML of any size without holding up the process. False when it is too intricate to be read whole. */
+/** Parses HTML of any size without blocking the process. Returns false if it is too deeply nested. */
 export async function readHtml(html: string, reader: HtmlReader): Promise<boolean> {
-  // Many a thread that reads letters ends before it has met one in HTML.
+  // Loaded on demand, because many worker threads never read an HTML letter.
   const { Parser } = await import('htmlparser2');
   let nesting = 0;
   let attributeCount = 0;
   let isTooIntricate = false;
   const isOver = () => reader.finished || isTooIntricate;
-  /** How deep the open head is; 0 outside of one. */
+  /** The depth of the open head, or 0 outside. */
   let head = 0;
-  /** How deep each head is that the parser still has open, though it is over. */
+  /** The depths of heads that were ended here but are still open in the parser. */
   const endedHeads: number[] = [];
   const endHead = () => {
     endedHeads.push(head);

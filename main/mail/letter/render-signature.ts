@@ -10,7 +10,7 @@ type SignatureAttachment = {
 };
 export type RenderedSignature = { text: string; html: string; attachments: SignatureAttachment[] };
 
-/** The signature as it goes out in the message with this Message-ID. */
+/** The signature for the message with this Message-ID. */
 export function renderMessageSignature(signature: unknown, messageId: string): RenderedSignature {
   const lines: string[] = [];
   let html = '';

@@ -1,9 +1,9 @@
-/** The beginning of a letter holds its preview in most cases. */
+/** Most previews can be read from this much of a letter. */
 export const BEGINNING_BYTES = 64 * 1024;
 
-/** The preview of a letter, by its beginning; the empty text when that can't be read. */
+/** Reads the preview from the beginning of a letter. Empty if it can't be read. */
 export async function sourcePreview(source: Buffer): Promise<string> {
-  // Loaded with the first such letter: the start of the program has no time for it.
+  // Loaded on demand, because the start has no time for it.
   const [{ readArchivedText }, { previewOf }] = await Promise.all([
     import('./parse-mail.ts'),
     import('../mail-preview.ts'),

@@ -12,12 +12,12 @@ import { parseMail } from './parse-mail.ts';
 const MAX_INDEX = 1_000;
 const MAX_INDICES = 20;
 const PREVIEW_LENGTH = 240;
-/** Enough to find a preview in, however much white space there is. */
+/** Enough to find a preview even after much white space. */
 const PREVIEW_SOURCE_LENGTH = 20_000;
 
 type InlineImage = { contentId: string; content: Buffer };
 
-/** What the reader shows of a raw letter, whether it comes from the server or from a stored copy. */
+/** Reads a raw letter for the reader, from the server or the archive. */
 export async function readArchivedMessage(
   summary: MessageSummary,
   source: Readable,
@@ -36,7 +36,7 @@ export async function readArchivedMessage(
   return {
     ...summary,
     ...letter,
-    // A summary that was stored long ago may lack the address.
+    // An old stored summary may lack the address.
     from: from.address ? from : summary.from,
     preview: letter.text.slice(0, PREVIEW_SOURCE_LENGTH).replace(/\s+/g, ' ').slice(0, PREVIEW_LENGTH),
     ...(await mailDocument(html, images)),
@@ -45,7 +45,7 @@ export async function readArchivedMessage(
   };
 }
 
-/** Hands the content of one attachment to `consume`, which may leave before its end. */
+/** Passes the content of one attachment to `consume`, which may stop early. */
 export async function withArchivedAttachment<Result>(
   source: Readable,
   index: number,
@@ -62,7 +62,7 @@ export async function withArchivedAttachment<Result>(
   return results.length > 0 ? (result as Result) : attachmentMissing();
 }
 
-/** The wanted attachments in the order of `indices`. */
+/** The attachments in the order of `indices`. */
 export async function readArchivedAttachments(
   source: Readable,
   indices: readonly number[],

@@ -16,19 +16,19 @@ export function isText(node: MimeNode): boolean {
   return TEXT_TYPES.includes(typeOf(node)) && (!node.disposition || node.disposition === 'inline');
 }
 
-/** Old programs name only half of it, or go on without the semicolon. */
+/** Old programs write only half of the type, or omit the semicolon. */
 export function typeOf({ contentType }: MimeNode): string {
   const [type = ''] = (contentType || '').split(/\s/, 1);
   return HALF_TYPES.get(type) ?? type;
 }
 
-/** Leaves out most of the attachments, which takes a fifth of the time that looking at each of their lines does. */
+/** Skips most of the attachments, which takes a fifth of the time of examining their lines. */
 export class TextSplitter extends LetterSplitter {
-  /** The part whose content comes now. */
+  /** The part whose content is being read. */
   #part: MimeNode | undefined;
 
   override push(chunk: SplitterChunk | null): boolean {
-    // Anything else is a line between two parts, and a header follows.
+    // Anything else is a boundary line, followed by a header.
     this.#part = chunk?.type === 'node' ? chunk : chunk?.type === 'body' ? chunk.node : undefined;
     return super.push(chunk);
   }
@@ -39,7 +39,7 @@ export class TextSplitter extends LetterSplitter {
   }
 }
 
-/** The first and the last line, which may go on in other chunks. All of them where the part might end. */
+/** The first and last line, which may continue in other chunks, or the whole chunk if the part might end in it. */
 function outerLines(chunk: Buffer): Buffer {
   if (chunk.includes('--')) return chunk;
   const firstEnd = chunk.indexOf('\n') + 1;

@@ -4,14 +4,11 @@ import type { LetterText } from './letter-text.ts';
 import type { parseMail } from './parse-mail.ts';
 
 const MAX_BYTES = 256 * 1024;
-/** Of a field that is too long the end is not read, and without its delimiter the part would be divided for ever. */
+/** The end of an overlong field is not read, and without its boundary the part would be divided endlessly. */
 const MAX_TYPE_LENGTH = 100;
 const DELIMITER = /^--(\S.{0,200}?)[ \t]*\r?\n(?=[\w-]+:)/m;
 
-/**
- * Finds parts that announce themselves by another delimiter than their letter named. Bounces that quote half a letter
- * often come like that.
- */
+/** Finds parts with another boundary than the letter declares. This is common in bounces that quote half a letter. */
 export class UndividedPart {
   readonly #node: MimeNode;
   readonly #bytes: Buffer[] = [];
@@ -32,7 +29,7 @@ export class UndividedPart {
     this.#bytes.push(bytes);
   }
 
-  /** Only the text: the beginning of an attachment would pass for the whole. */
+  /** Only the text is used, because the beginning of an attachment would pass for the whole file. */
   async text(parse: typeof parseMail): Promise<LetterText> {
     const content = Buffer.concat(this.#bytes);
     const [, boundary] = DELIMITER.exec(content.toString('latin1')) ?? [];

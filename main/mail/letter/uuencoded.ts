@@ -1,16 +1,16 @@
 import { Transform, type TransformCallback } from 'node:stream';
 
 const NAMES = new Set(['x-uuencode', 'uuencode', 'x-uue', 'uue']);
-/** No encoded line is nearly as long. */
+/** No encoded line is this long. */
 const MAX_LINE = 1_000;
 const BEGIN = /^begin [0-7]{3,4}\b/;
 
 export const isUuencoded = (encoding: string | false) => NAMES.has(String(encoding).trim());
 
-/** Decodes what old programs attach files with. Without a line that begins it the content passes unchanged. */
+/** Decodes uuencoded files from old programs. Content without a "begin" line passes unchanged. */
 export class UuDecoder extends Transform {
   #state: 'before' | 'inside' | 'plain' | 'over' = 'before';
-  /** Of a line whose end is still on its way. */
+  /** The beginning of an unfinished line. */
   #rest: Buffer = Buffer.alloc(0);
 
   override _transform(chunk: Buffer, _encoding: BufferEncoding, callback: TransformCallback): void {
@@ -47,7 +47,7 @@ export class UuDecoder extends Transform {
   }
 }
 
-/** The first character tells how many bytes the others stand for, four for every three. */
+/** The first character gives the number of bytes; four characters encode three bytes. */
 function decodeLine(line: Buffer): Buffer {
   const bits = (at: number) => ((line[at] ?? 0x20) - 0x20) & 0x3f;
   const decoded = Buffer.alloc(Math.ceil(bits(0) / 3) * 3);
