@@ -101,7 +101,8 @@ export const mergeSections = (
   Object.fromEntries(
     settings.map(([name, { empty, merge }]) => {
       const sections = eachVersion(versions, (version) => (version as Record<string, object>)[name] ?? empty);
-      return [name, merge(sections, { ...terms, way: [name] })];
+      const isAlike = !terms.visit && sameJson(sections.own, sections.theirs);
+      return [name, isAlike ? sections.own : merge(sections, { ...terms, way: [name] })];
     }),
   );
 
