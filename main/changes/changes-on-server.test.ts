@@ -5,6 +5,7 @@ import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { createImapClient, type ImapClient } from '../mail/imap/imap-client.ts';
@@ -254,5 +255,30 @@ test('a letter that has just been moved can be forwarded with its files', async 
   expect(await names()).toEqual(['a.txt']);
   await settle();
   expect(await names()).toEqual(['a.txt']);
+  await page.queue.stop();
+});
+
+test('a letter that Gmail has moved gets the labels back that it had, once the move is taken back', async () => {
+  const answer = (uid: number, validity: number) =>
+    `* OK [COPYUID ${validity} ${uid} ${uid + 40}] moved\n$ OK`;
+  const moves = [answer(1, 2), answer(41, 1)];
+  await using gmail = await startScriptedImap({
+    CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS MOVE X-GM-EXT-1\n$ OK',
+    LIST: '* LIST (\\Inbox) "/" INBOX\n* LIST (\\Trash) "/" Trash\n$ OK',
+    'SELECT INBOX': '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 2] ok\n$ OK [READ-WRITE]',
+    'SELECT Trash': '* 1 EXISTS\n* OK [UIDVALIDITY 2] ok\n* OK [UIDNEXT 42] ok\n$ OK [READ-WRITE]',
+    'UID FETCH 1 ': '* 1 FETCH (UID 1 X-GM-LABELS ("\\\\Inbox" "\\\\Sent" "&BBQENQQ7BDA-"))\n$ OK',
+    'UID FETCH 41 ': '* 1 FETCH (UID 41 X-GM-LABELS ())\n$ OK',
+    'UID MOVE': () => moves.shift() ?? '$ NO',
+  });
+  const { page, account } = startProgram({ ...gmail, port: gmail.port } as unknown as Dovecot);
+  const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity: '1' };
+  const isDone = () => expect.poll(page.status).toEqual({ pending: 0, failed: 0 });
+  const [result] = await page.batchMessages([{ ...letter, action: 'trash' }]);
+  await isDone();
+  await page.batchMessages(result?.undo ? [result.undo] : []);
+  await isDone();
+  const last = gmail.commands.findLast((command) => command.startsWith('UID STORE'));
+  expect(last).toBe('UID STORE 81 +X-GM-LABELS (\\Inbox "&BBQENQQ7BDA-")');
   await page.queue.stop();
 });

@@ -41,6 +41,8 @@ export type QueuedMessage = {
   alsoIn?: string[];
   /** Gmail only: the move takes another one back, before which the letter was in these folders as well. */
   backTo?: string[];
+  /** The other labels that the letter had before the move, where the mail server has told them. */
+  labels?: string[];
   /** What is left of a summary that had no room: the read state, and which letter it is. */
   read?: boolean;
   letter?: KnownLetter;
@@ -77,8 +79,9 @@ type JobState = {
   unasked?: boolean;
   /** Never stored: the server may have carried it out already. */
   mayBeDone?: boolean;
-  /** Never stored: the letters that the UIDs of the input mean. */
+  /** Never stored: the letters that the UIDs of the input mean, and the labels that those of them get back that return. */
   letters?: KnownLetters;
+  formerLabels?: ReadonlyMap<number, readonly string[]>;
 };
 export type MessageJob = JobState &
   MailboxBinding &

@@ -48,7 +48,8 @@ function appliedMessages(
     if (!isApplied) return uid === 'elsewhere' || uid === 'lost' ? [] : [message];
     const place =
       result.moved === false ? { ...job.input, uid } : (newPlaces.get(uid) ?? knownPlace(message, result));
-    return [place ? { ...message, real: messagePlace(place) } : message];
+    const labels = newPlaces.get(uid)?.labels;
+    return [place ? { ...message, real: messagePlace(place), ...(labels && { labels }) } : message];
   });
 }
 

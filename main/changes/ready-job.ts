@@ -1,8 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { samePath } from '../../shared/mail/folder.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
-import { createPlaceFinder, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isPresentNumber, isProvisional } from './numbering.ts';
 import { jobsOf } from './queued-jobs.ts';
 import { findMessages, findSameMessages, type ServerCheck } from './server-check.ts';
@@ -55,11 +56,31 @@ export async function readyJob(
     });
     const presentUids = present.map(({ uid }) => uid);
     const letters = new Map(present.flatMap(({ uid, letter }) => (letter ? [[uid, letter]] : [])));
-    return { job: { ...moveInput(job, first, presentUids), letters }, uids };
+    const labelsOf = labelsBefore(jobs.slice(0, position));
+    const labels = new Map(
+      uids.flatMap((uid, index) => {
+        const before = typeof uid === 'number' && labelsOf(job.messages[index]);
+        return before ? [[uid, before]] : [];
+      }),
+    );
+    const known = { letters, ...(labels.size > 0 && { formerLabels: labels }) };
+    return { job: { ...moveInput(job, first, presentUids), ...known }, uids };
   }
   // Like known messages that have left their folder, these are no failure of a bulk action.
   if (job.operation !== 'batchMessages' || uids.includes('lost')) throw unknownPlace();
   return { job, uids };
+}
+
+/** Tells what a letter had that goes back to the folder from which it was moved last. */
+function labelsBefore(jobs: readonly MailMutationJob[]) {
+  const moves = new Map<string, QueuedMessage>();
+  for (const message of jobs.flatMap(({ messages = [] }) => messages)) {
+    if (message.target && message.labels) moves.set(placeKey(message.target), message);
+  }
+  return ({ source, target }: Partial<QueuedMessage> = {}): string[] | undefined => {
+    const moved = source && target && moves.get(placeKey(source));
+    return moved && samePath(moved.source.folder, target.folder) ? moved.labels : undefined;
+  };
 }
 
 async function findLost(

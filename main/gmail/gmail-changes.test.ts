@@ -20,7 +20,9 @@ async function withLetter(labels: string[]) {
   return { ...gmail, id, uid, uidValidity, labelsNow };
 }
 
-type Step = { folder: string; labels: string[] } & Omit<BatchInput, 'folder' | 'uids'> & { after: string[] };
+type Step = { folder: string; labels: string[] } & Omit<BatchInput, 'folder' | 'uids'> & {
+    after: string[];
+  };
 const move = 'move' as const;
 
 test.each<Step>([

@@ -31,8 +31,8 @@ export async function updateFlags(
   }
   const change = async (client: ImapClient): Promise<{ ok: true }> => {
     await openReferredFolder(client, input);
-    const [found] = await presentUids(client, [uid], input.letters);
-    if (found !== uid) fail('Письмо не найдено', 'NOT_FOUND');
+    const [found] = await presentLetters(client, [uid], { letters: input.letters });
+    if (found?.uid !== uid) fail('Письмо не найдено', 'NOT_FOUND');
     await storeFlags(client, [uid], input, 'Сервер не изменил флаг письма', signal);
     return { ok: true };
   };
@@ -55,9 +55,11 @@ export async function batchMessages(
     const latest = looksForCopies ? await latestMessages(client, destination, uids.length) : undefined;
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
-    const present = new Set(await presentUids(client, uids, input.letters));
+    const { letters } = input;
+    const found = await presentLetters(client, uids, { letters, labels: destination !== undefined });
     assertMailboxEpoch(client, input.uidValidity);
 
+    const present = new Map(found.map((row) => [row.uid, row]));
     const applied = uids.filter((uid) => present.has(uid));
     const gone = uids.filter((uid) => !present.has(uid));
     // Only a reference with a real UIDVALIDITY proves that a message is gone and not another one.
@@ -75,7 +77,11 @@ export async function batchMessages(
     const earlier = latest && (await earlierCopies(client, applied, latest));
     const refusal = 'Письма не удалось переместить';
     const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED', earlier);
-    const undo = undoMoves(applied, copied, destination, folder);
+    if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
+    const undo = undoMoves(applied, copied, destination, folder).map((move) => {
+      const labels = present.get(move.sourceUid)?.labels;
+      return labels ? { ...move, labels: [...labels] } : move;
+    });
     // The letters are moved, whatever comes of this.
     const second = input.othersDoIt
       ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
@@ -99,28 +105,53 @@ export async function moveMessage(
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
     // A server answers OK when it is asked to move a message that is gone.
-    const [found] = await presentUids(client, [uid]);
-    if (found !== uid) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
+    const [found] = await presentLetters(client, [uid]);
+    if (found?.uid !== uid) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
     await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
     return { ok: true, destination };
   });
 }
 
 /** Those of the messages that the open folder still has. Fails when one of them is another letter by now. */
-async function presentUids(
+async function presentLetters(
   client: ImapClient,
   uids: readonly number[],
-  letters: KnownLetters = new Map(),
-): Promise<number[]> {
+  { letters, labels = false }: { letters?: KnownLetters | undefined; labels?: boolean } = {},
+): Promise<FetchedMessage[]> {
   if (uids.length === 0) return [];
-  const rows = await client.fetch(uids, letters.size > 0 ? LETTER_ITEMS : { uid: true });
+  const rows = await client.fetch(uids, { uid: true, labels, ...(letters?.size && LETTER_ITEMS) });
   const isOther = (row: FetchedMessage) => {
-    const known = letters.get(row.uid);
+    const known = letters?.get(row.uid);
     // Of a letter that the server can't read there is nothing to compare.
     return known && row.headers && isOtherLetter(known, serializeMessage({ id: '' }, '', row, ''));
   };
   if (rows.some(isOther)) staleMailbox();
-  return rows.map(({ uid }) => uid);
+  return rows;
+}
+
+/** Gmail takes the others away with some moves. A letter that came without them has come all the same. */
+async function giveLabels(
+  client: ImapClient,
+  folder: string,
+  { uids }: CopiedUids,
+  labels: ReadonlyMap<number, readonly string[]>,
+): Promise<void> {
+  const wanted = [...labels].flatMap(([sourceUid, names]) => {
+    const uid = uids.get(sourceUid);
+    return uid === undefined || names.length === 0 ? [] : [{ uid, names }];
+  });
+  if (wanted.length === 0) return;
+  try {
+    await client.openMailbox(folder);
+    for (const alike of Map.groupBy(wanted, ({ names }) => JSON.stringify(names)).values()) {
+      await client.addLabels(
+        alike.map(({ uid }) => uid),
+        alike[0]?.names ?? [],
+      );
+    }
+  } catch {
+    // Nobody is helped by moving it again.
+  }
 }
 
 const LETTER_ITEMS = {

@@ -112,6 +112,8 @@ export type BatchInput = {
   destination?: string;
   /** The change was begun before, and nobody knows how far it came. */
   mayBeDone?: boolean;
+  /** Labels that the moved letters get as well, by UID. */
+  formerLabels?: ReadonlyMap<number, readonly string[]>;
   /** Which letters are meant. When a number belongs to another one by now, nothing is changed. */
   letters?: KnownLetters;
   /** Another computer of the same person may be doing the same at this moment. */
@@ -125,6 +127,8 @@ export type UndoMove = {
   uidValidity: string;
   destination: string;
   summary?: MutationSummary;
+  /** What else the letter had before the move, where folders are labels. */
+  labels?: string[];
 };
 export type BatchResult = {
   applied: number[];

@@ -90,9 +90,14 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const onThisComputer: MailboxRoute = {
     ask: async (account, operation, args) => perform(await directMail(), account, operation, args),
     // A change that is under way is not interrupted: nobody could tell whether the server has it.
-    execute: (account, { operation, input, mayBeDone, letters }) =>
+    execute: (account, { operation, input, mayBeDone, letters, formerLabels }) =>
       ask(account, operation, [
-        { ...input, ...(mayBeDone && { mayBeDone }), ...(letters && { letters }) },
+        {
+          ...input,
+          ...(mayBeDone && { mayBeDone }),
+          ...(letters && { letters }),
+          ...(formerLabels && { formerLabels }),
+        },
       ]) as ReturnType<MailboxRoute['execute']>,
     ...tokensOf(mailOAuth),
   };

@@ -106,6 +106,8 @@ export type ImapClient = {
   download(uid: number): Promise<{ content: Readable; expectedSize: number | undefined } | undefined>;
   addFlags(uids: readonly number[], flags: string[]): Promise<void>;
   removeFlags(uids: readonly number[], flags: string[]): Promise<void>;
+  /** Gives messages of the open folder labels, as `fetch` has told them. */
+  addLabels(uids: readonly number[], labels: readonly string[]): Promise<void>;
   /**
    * Moves exactly these messages. When it fails, they are still where they were. `earlier` names those whose copies are
    * there already, on a server that copies to move.
@@ -213,6 +215,12 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
+    async addLabels(uids, labels) {
+      // Gmail's own begin with a backslash, like marks. It gives these two itself.
+      const given = labels.filter((label) => label !== '\\Sent' && label !== '\\Draft');
+      const names = given.map((label) => (label.startsWith('\\') ? atom(label) : label));
+      await connection.session.execute('UID STORE', [messageSet(uids), atom('+X-GM-LABELS'), names]);
+    },
     move: (...move) => moveMessages(connection.session, ...move),
     remove: (uids) => removeMessages(connection.session, uids),
     async append(path, message, flags) {

@@ -19,6 +19,8 @@ export type FetchItems = {
   internalDate?: boolean;
   size?: boolean;
   bodyStructure?: boolean;
+  /** The labels besides that of the open folder. Only Gmail has any. */
+  labels?: boolean;
   source?: true | Piece;
   /** What is longer comes without its source. */
   mostSourceBytes?: number;
@@ -215,7 +217,7 @@ function fetchArguments(session: ImapSession, range: string, items: FetchItems):
 }
 
 function itemNames(session: ImapSession, items: FetchItems): Argument[] {
-  const { flags, internalDate, size, bodyStructure, source, headers = [], bodyParts = [] } = items;
+  const { flags, internalDate, size, bodyStructure, labels, source, headers = [], bodyParts = [] } = items;
   const lastingId = hasCapability(session, 'OBJECTID') ? 'EMAILID' : 'X-GM-MSGID';
   const hasLastingId = lastingId === 'EMAILID' || session.capabilities.has('X-GM-EXT-1');
   return [
@@ -224,6 +226,7 @@ function itemNames(session: ImapSession, items: FetchItems): Argument[] {
     ...(internalDate ? [atom('INTERNALDATE')] : []),
     ...(size ? [atom('RFC822.SIZE')] : []),
     ...(bodyStructure ? [atom('BODYSTRUCTURE')] : []),
+    ...(labels && session.capabilities.has('X-GM-EXT-1') ? [atom('X-GM-LABELS')] : []),
     ...(hasLastingId ? [atom(lastingId)] : []),
     ...headers.map(({ fields, maxLength }) =>
       body([atom('HEADER.FIELDS'), fields.map((field) => atom(field.toUpperCase()))], { maxLength }),
