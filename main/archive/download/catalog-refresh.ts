@@ -59,9 +59,8 @@ export async function refreshCatalog(
   const mayBeRenamed = gone.size > 0 && !paths.isSubsetOf(storedPaths);
   if (mayBeRenamed) await current(removedFolders.note(id, [...gone]));
   else for (const path of gone) await current(archive.removeFolder(id, path));
-  const hasChanged = !isDeepStrictEqual(stored, live);
-  if (hasChanged) await current(archive.replaceFolders(id, live));
+  await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
   jobs.noteListed(id, listed, listedAt);
-  if (hasChanged) onChange();
+  if (!isDeepStrictEqual(stored, live)) onChange();
 }
