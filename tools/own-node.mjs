@@ -1,13 +1,10 @@
 // Loaded before a program, it goes on in the program's own Node, which the packages bring along on Linux. It is found by
 // its path: npm lets go of the link to it in node_modules/.bin when it leaves out the package for another processor.
 // Plain JavaScript, because any Node from the one in "engines" on may begin.
-import { spawn } from 'node:child_process';
 import { existsSync, realpathSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 
-const packages = join(dirname(dirname(fileURLToPath(import.meta.url))), 'node_modules');
-const ownNode = join(packages, `node-linux-${process.arch}/bin/node`);
+const ownNode = join(import.meta.dirname, `../node_modules/node-linux-${process.arch}/bin/node`);
 
 if (process.platform === 'linux') {
   if (!existsSync(ownNode)) {
@@ -21,6 +18,7 @@ if (process.platform === 'linux') {
 async function goOnIn(node) {
   const args = [...process.execArgv, ...process.argv.slice(1)];
   process.execve?.(node, [node, ...args], process.env);
+  const { spawn } = await import('node:child_process');
   const program = spawn(node, args, { stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
   const [code, signal] = await new Promise((resolve) => {
