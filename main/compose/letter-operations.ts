@@ -73,8 +73,8 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   }
 
   /**
-   * Does one thing with a letter where it is. `there` gets the revision that is known of it. Who knows that a letter may have
-   * left and wants another one gets a letter of its own.
+   * Does one thing with a letter where it is. `there` gets the revision that is known of it. A letter that may have left and
+   * shall leave once more becomes a letter of its own first.
    */
   function withLetter<Result>(
     { draftId, seen, isRepeated, moved = MOVED }: Wanted,
@@ -87,7 +87,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
       requireSeen(draft, seen);
-      // Whoever is still shown a draft that has moved is told like after a conflict.
+      // An open composer may still hold the old id: `draft_conflict` makes it load the draft anew.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       return here((isRepeated && draft && (await letters.part(draft))) || id);
     });
@@ -99,7 +99,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     return result;
   }
 
-  /** The letter has left. That nobody will be suggested next time is no failure of it. */
+  /** The letter has left, so a full disk here is no failure: the recipients just aren't suggested next time. */
   async function remember(accountId: string, accepted: readonly string[]): Promise<void> {
     if (accepted.length === 0) return;
     await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
@@ -194,7 +194,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       async cancelScheduledMail(input) {
         if (typeof input !== 'string') return shared.changeSchedule(input);
         const profile = await load();
-        // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
+        // The letter has just moved to the service, which would send it though it seems to be taken back.
         if (!scheduleOf(profile, input) && hasMoved(profile, turns, input)) throw changedSchedule();
         await schedule.cancelScheduledMail(input);
       },

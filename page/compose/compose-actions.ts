@@ -99,7 +99,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       await finish(session.get().error || 'Черновик сохранён');
     });
 
-  /** Who knows that the letter may have left decides whether another one shall leave. */
+  /** Asks before a letter is sent that may have left already. */
   async function mayLeave(): Promise<boolean> {
     const { departed } = session.get();
     isDeliveryUnconfirmed ||= departed !== undefined;

@@ -66,7 +66,7 @@ export const DEPARTURES: Record<Departure, string> = {
 };
 
 const AUTOSAVE_DELAY_MS = 650;
-/** Who types on without a pause is saved as well: a crash costs a second of typing, not all of it. */
+/** Typing without a pause is saved as well: a crash costs a second of it, not all. */
 const AUTOSAVE_LATEST_MS = 900;
 
 /** One letter while it is being written: its text, what is saved of it, and the one action that may run. */

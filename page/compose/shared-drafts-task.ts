@@ -3,7 +3,7 @@ import { every, type Task } from '../workspace/task.ts';
 const DRAFTS_POLL_MS = 20_000;
 
 export const sharedDrafts: Task = {
-  // Nobody else would tell that a service which kept no drafts has begun to.
+  // This list is the only sign that a service which kept no drafts has begun to.
   reason: ({ get, view }) =>
     view().draftsView && get().snapshot.accounts.some((account) => account.cloudConnection) ? [] : undefined,
   run({ refreshStateSnapshot, reporting }, signal) {

@@ -22,7 +22,7 @@ export function createLetterTurns() {
     whereIs: (id: string, seen?: number) => (seen === undefined ? follow(id, false) : { id, revision: seen }),
     /** The letter of the service under this id: what became of its text here may be another letter. */
     whereOnService: (id: string) => follow(id, true),
-    /** Whoever has the turn of the letter keeps it. */
+    /** A turn that was taken under the old id also holds for the new one. */
     moved(id: string, to: Whereabouts): void {
       moves.set(id, to);
       const turn = turns.get(id);

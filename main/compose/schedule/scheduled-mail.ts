@@ -111,7 +111,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   async function lookAfter({ id }: { id: string }): Promise<void> {
     const profile = await load();
     const next = nextOf(profile);
-    // Somebody has moved it or taken it back.
+    // The letter was moved or taken back while this waited for its turn.
     if (next?.draftId !== id) return;
     const { refusedSignIn: _, ...item } = next;
     if (item.cloudTransfer) stopTransfer(item);
@@ -215,7 +215,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           : 'Письмо переносится в Velmora Sync. Дождитесь подтверждения.';
         throw new UserError(message);
       }
-      // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
+      // The user still sees it wait. It has left since, or perhaps has, and can't be taken back any more.
       if (item && item.status !== 'pending' && item.status !== told.get(id)) throw changedSchedule();
       const takeBack = () =>
         mutate((profile) => {
@@ -285,7 +285,7 @@ function sharedSenderName(profile: ProfileDocument, accountId: string): string |
   return account?.cloudConnection && (accountSenderDisplayName(profile, accountId) ?? account.displayName);
 }
 
-/** What can't be sent is refused while the user can still mend it: at its time nobody may be there. */
+/** Refuses a letter that can't be sent while the user can still mend it: at its time nobody may be there. */
 export function requireSendable(
   draft: (Omit<DraftContent, 'mailSignature'> & Pick<StoredDraft, 'attachments' | 'sending'>) | undefined,
 ): asserts draft {

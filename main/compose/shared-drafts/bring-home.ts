@@ -12,7 +12,7 @@ import { standing } from './letter-place.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { ownedConnection } from './shared-mailboxes.ts';
 
-/** Nobody who signs out or disconnects a mailbox waits longer for the files of the drafts. */
+/** The longest that signing out or disconnecting a mailbox waits for the files of the drafts. */
 const FILES_WAIT_MS = 30_000;
 const WAIT_MS = 10_000;
 
@@ -42,7 +42,7 @@ export function takeHome(
     accountId: account.id,
     updatedAt: time,
     there: { ...placeOf(record), unchangedSince: time },
-    // Nobody knows yet how its sending ends.
+    // The service still has to tell how its sending ends.
     ...((state === 'sending' || state === 'uncertain') && {
       sending: { is: 'asked', savedAt: time } as const,
     }),
@@ -69,7 +69,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   }
 
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
-    // What is on its way there at this moment would be missing in the list.
+    // A letter that is being stored there at this moment would be missing in the list.
     await within(WAIT_MS, turns.allEnded());
     const isAnswered = await within(WAIT_MS, sessions.refreshNow(session), false);
     // Only the service knows what the letters are like, and it may never tell again.
@@ -77,7 +77,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     const open = session.schedules.filter(({ state }) => state !== 'cancelled');
     const jobs = new Map([...session.withdrawn, ...open].map((job) => [job.draftId, job]));
     const records = [...session.drafts, ...session.missing].filter(({ connectionId, state }) =>
-      // What was scheduled leaves all the same when somebody signs out here.
+      // Signing out here ends no schedule: the service sends those letters all the same.
       connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
     );
     if (!records.some(({ content }) => content)) return;
@@ -111,7 +111,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     const profile = await load();
     const session = sessions.select(profile);
     const { dataKeyUnavailable, dataKeyLocked } = profile.sync ?? {};
-    // Who has lost the password that opens the letters can still disconnect their mailbox.
+    // Without the password nothing can be brought home, and the mailbox can be disconnected all the same.
     const isClosed = dataKeyUnavailable || (dataKeyLocked && ending.isEndedThere);
     if (!session && ending.connectionIds && isClosed) {
       throw new UnreachedServer('Ключ общих черновиков временно недоступен.');

@@ -157,8 +157,12 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     } catch (error) {
       if (isMissing(error)) {
         const missing = [...session.missing, ...session.drafts];
+        const hasKeptDrafts = session.enabled;
         Object.assign(session, { enabled: false, error: undefined, drafts: [], missing, ...NO_SCHEDULING });
-      } else session.error = NOT_LISTED;
+        // A service that has just kept drafts may only be out of order. It is believed when it says so again.
+        return !hasKeptDrafts;
+      }
+      session.error = NOT_LISTED;
       return !isOutOfReach(error);
     }
   }
@@ -178,7 +182,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     const { sync = {}, accounts, drafts = [], leftCopies = [] } = profile;
     const { userId, vaultKey } = sync;
     const isConnected = accounts.some((account) => ownedConnection(account, userId) !== undefined);
-    // What the service had of these letters is asked for also after the last mailbox was disconnected.
+    // The service still has records of these letters after the last mailbox was disconnected.
     const isKnown = leftCopies.length > 0 || drafts.some(({ there }) => there);
     const isUsable = transport.isUsable(sync) && (isConnected || isKnown);
     if (!isUsable || !userId || !vaultKey) current = undefined;
@@ -227,7 +231,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     /** The session for an operation on shared drafts. */
     async require(): Promise<DraftSession> {
       const session = select(await load());
-      // Whoever saves or sends a letter asks for it by itself, and need not wait for a list that is only due again.
+      // Every operation looks at the record itself, so a list that is only due again isn't waited for.
       if (session && !session.enabled) await refresh(session);
       if (!session?.enabled) throw new SharedDraftError(undefined, 503);
       await requireSame(session);
@@ -270,7 +274,7 @@ export async function sendNow(
   }
 }
 
-/** For whoever wants to send a letter that has left already. */
+/** The answer to a sending of a letter that has left already. */
 export function tellSent(session: DraftSession, sent: SharedDraftRecord): DeliveryResult {
   noteChange(session, sent);
   return earlierDelivery(sent.receipt);

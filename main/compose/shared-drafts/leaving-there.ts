@@ -96,7 +96,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
       throw scheduled ? new UnreachedServer(signedOut.message) : signedOut;
     }
     if (!draft.there && !connectionOf(profile, session, draft)) return undefined;
-    // Somebody who waits need not wait for a list that is only due again, and can press once more.
+    // A list that is only due again doesn't hold up a person who waits: the record itself is looked at next.
     if (scheduled || !session.enabled) await sessions.refresh(session);
     // The service may send letters though it keeps no drafts.
     if (session.enabled === false) return undefined;

@@ -52,7 +52,7 @@ export function createLetterPass(dependencies: Dependencies) {
       delete own.sending;
       if (record.state !== 'sent') return;
       dropDraft(profile, own.id);
-      // A composer that is still open on it would make a new letter of it, which leaves without a question.
+      // A composer may still be open on it. Its next save would begin a new letter, which leaves without a question.
       turns.moved(own.id, { id: record.id, revision: record.revision });
     });
   }
@@ -95,7 +95,7 @@ export function createLetterPass(dependencies: Dependencies) {
       const step = draft && stepOf(profile, session, draft);
       if (!step) continue;
       const text = `${draftId} ${draft.updatedAt}`;
-      // One that is to leave at its time can't wait.
+      // A scheduled letter has to reach the service before its time, so it is tried in every pass.
       if (!rests.isOver(text) && !scheduleOf(profile, draftId)) {
         hasFailed = true;
         continue;
@@ -145,11 +145,11 @@ export function createLetterPass(dependencies: Dependencies) {
     /** Begins what can be done now, unless it is too early, and goes on until nothing is left. */
     start(profile: ProfileDocument, session: DraftSession): void {
       if (hasWork(profile, session)) passes.start();
-      // What could not be moved may have been sent or deleted since.
+      // The drafts that could not be moved have been sent or deleted since.
       else session.migrationError = undefined;
     },
 
-    /** Something was sent, deleted or kept here just now. What is left of it there is removed at once. */
+    /** Removes at once what the service still has of letters that were just sent or deleted here. */
     async startNow(): Promise<void> {
       const session = sessions.select(await load());
       if (session?.enabled) await removeAllLeft(session);

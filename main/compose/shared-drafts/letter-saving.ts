@@ -55,7 +55,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     const lost = copyFrom && (await localDrafts.bringFiles(begun).catch(() => undefined));
     if (lost) noteLostFiles(begun, lost);
     const draft = await localDrafts.saveDraft(input, { ...begun, isCopy: lost !== undefined });
-    // What was parted from the letter under this id is no longer meant.
+    // An earlier text may have become another letter. From now on this id means the new draft.
     turns.moved(id, { id });
     return draft;
   }
@@ -82,7 +82,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     try {
       return await within(SAVE_WAIT_MS, arriving);
     } catch (error) {
-      // What is here is saved, whatever the service says of it.
+      // The text is stored here, and moves to the service in the background.
       if (draftOf(await load(), id)) return undefined;
       throw error;
     } finally {

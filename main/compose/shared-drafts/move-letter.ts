@@ -37,14 +37,14 @@ import { draftsConnection } from './shared-mailboxes.ts';
 /** The service will never take this letter as it is. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
-/** More can't be on their way at once: what has arrived is seen before the next one. */
+/** A save without an answer leaves its mark here until the next look at the service; 20 never gather. */
 const MAX_WRITINGS = 20;
 
 /** `isOther`: what the service has isn't the letter of this computer, so nothing was changed there. */
 type Found = { isOther: boolean; record: SharedDraftRecord | undefined };
 export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
-/** Moves letters of this computer to the service. Whoever calls has the turn of the letter. */
+/** Moves letters of this computer to the service. The caller has the turn of the letter. */
 export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
   /**
    * Stores the text of a draft there, unless somebody else goes on with the letter. The draft stays here, and knows of it
@@ -84,13 +84,13 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       const saved = await session.client.save({ ...form, files: added, onSealed });
       return { isOther: false, record: saved };
     } catch (error) {
-      // Somebody was faster, perhaps a save of this computer that was given up.
+      // Another device has saved meanwhile, or an earlier save of this computer has arrived late.
       if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
       return storeText(session, draftOf(await load(), draft.id) ?? draft, connectionId, true);
     }
   }
 
-  /** Answers false when somebody was faster. */
+  /** Answers false when another device has changed the letter first. */
   async function remove(session: DraftSession, record: SharedDraftRecord): Promise<boolean> {
     const { id, revision, state, operationId } = record;
     try {
@@ -130,14 +130,14 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const lost = await localDrafts.bringFiles(draft);
     const id = randomUUID();
     const isDone = await changeDraft(mutate, draft, (own, profile) => {
-      // What somebody else makes of it there is no longer this letter's to remove.
+      // The record there now belongs to another letter, which this one must not remove.
       if (isOther) delete own.there;
       else leavePlace(profile, own);
       own.id = id;
       if (connectionId !== undefined) own.there = { is: 'planned', id, connectionId };
-      // Whoever sends this one as well is asked first, unless the same mailbox shows both as drafts.
+      // The user is asked before this text leaves, too, unless both stand among the drafts of the same mailbox.
       const isShownBeside = record?.state === 'draft' && there?.connectionId === connectionId;
-      // One that was deleted there may have left from another mailbox, before this profile was restored from a backup.
+      // A record that was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
       const isGone = record && record.state !== 'draft';
       const mayLeaveTwice = isGone || (there?.is === 'known' && !isShownBeside);
       const departed = departureOf(record);
@@ -218,7 +218,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     return isDone;
   }
 
-  /** The text here is not needed: whoever wrote it still has it, or nobody has changed it here. */
+  /** The text here is not needed: an open composer still has it, or it is as it came from the service. */
   const forget = (draft: StoredDraft, there: Place) =>
     changeDraft(mutate, draft, (own, profile) => handOver(profile, own, there));
 
@@ -247,7 +247,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (!draft || step?.does !== 'move') return false;
       const { connectionId, item } = step;
       const { there } = draft;
-      // Whoever waits for the answer still has the text, and decides. It would become a second letter.
+      // The composer that waits for this save still has the text. Kept here as well, it would be a second letter.
       const known = knownPlace(there);
       try {
         const isElsewhere = there && there.connectionId !== connectionId;
@@ -259,12 +259,12 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
           ? await withdraw(session, draft)
           : await storeText(session, draft, connectionId);
         const { record } = found;
-        // Nobody else would tell that the letter may not leave at its time.
+        // The list of scheduled letters is the only place that can show a doubtful sending.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
         // What was typed on a letter that has left, or that the service has no more, stays as one of its own.
         const isLocked = record !== undefined && !departureOf(record);
         if (isOther && known && isAwaited() && isLocked) throw refusalOf(record);
-        // Here is only an older text of the letter, and nobody waits for that one to leave.
+        // The text here is an older one that nobody has touched, and the newer one is on the service.
         const isOlder = isUntouched(draft) && !item && known && record && isAhead(record, known);
         if (isOther && isOlder) return await forget(draft, known);
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
