@@ -293,6 +293,13 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1',
   },
   {
+    letter: 'sent, restored and sent again while the service denies that it keeps letters',
+    steps:
+      'A writes in T; A disconnects in T; B looks; B sends in S; B goes back 3; C waits an hour; B writes (line: not there, lost, slow); B sends in S',
+    leaves: '1',
+    stays: '1 | 2 | ',
+  },
+  {
     letter: 'sent, restored, and it shall leave again',
     steps: 'A writes in O; A sends; A goes back 1; A insists',
     leaves: '1, 1',

@@ -98,8 +98,8 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     if (!draft.there && !connectionOf(profile, session, draft)) return undefined;
     // A list that is only due again doesn't hold up a person who waits: the record itself is looked at next.
     if (scheduled || !session.enabled) await sessions.refresh(session);
-    // The service may send letters though it keeps no drafts.
-    if (session.enabled === false) return undefined;
+    // The service may send letters though it keeps no drafts. One that it has kept is looked for all the same.
+    if (session.enabled === false && draft.there?.is !== 'known') return undefined;
     const connectionId = connectionOf(await load(), session, draft);
     try {
       await leaveFormerPlace(session, draft, connectionId);
