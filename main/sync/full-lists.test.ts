@@ -211,6 +211,43 @@ test.each(cases)(
   },
 );
 
+test.each([false, true])(
+  'signatures whose pictures are too much together stay on both sides until one is chosen: theirs %s',
+  async (takesTheirs) => {
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, true);
+    const signatures = LISTS.signatures as List;
+    const content = Buffer.concat([
+      Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
+      Buffer.alloc(47_000),
+    ]).toString('base64');
+    const withLogos = async (computer: SyncComputer, numbers: number[]) => {
+      await put(computer, signatures, numbers);
+      await computer.mutate(({ mailSignatures }) => {
+        for (const { blocks } of mailSignatures?.templates ?? []) {
+          blocks.push({ type: 'image', mimeType: 'image/png', content, alt: '' });
+        }
+      });
+    };
+    await withLogos(here, [1, 2]);
+    await withLogos(there, [3, 4]);
+    await here.signIn('register');
+    connect();
+    await there.signIn();
+    await settle([here, there]);
+    expect([await entries(here, signatures), await entries(there, signatures)]).toEqual([
+      [1, 2],
+      [3, 4],
+    ]);
+    await answer(there, takesTheirs);
+    await settle([here, there]);
+    const chosen = takesTheirs ? [1, 2] : [3, 4];
+    for (const computer of [here, there]) {
+      expect([await entries(computer, signatures), await computer.trouble()]).toEqual([chosen, []]);
+    }
+  },
+);
+
 test.each(cases.filter(({ more }) => more >= 0))(
   '$name that two computers add to what both have, limit + $more, in the $place',
   async ({ name, isShared, more }) => {
