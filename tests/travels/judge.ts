@@ -100,11 +100,12 @@ export function createJudge() {
         if (doing) {
           const over = new Set(last && [last, ...last.over]);
           // Put back to what it was, it is no change that another computer could see.
-          const isPutBack =
-            [...over].some((earlier) => earlier.value === value) ||
-            (value !== undefined && [...known.values()].some((seen) => seen.get(text)?.value === value));
+          const isPutBack = [...over].some((earlier) => earlier.value === value);
+          // There are few themes. One that was chosen before, and is again on a computer that never saw it, is no change either.
+          const isCommon =
+            thing.section === 'Тема и оформление' && changes.some((one) => one.value === value);
           // Of two who set the same, one may take it back, and the other doesn't hear of it.
-          const isOpen = isPutBack || change !== undefined;
+          const isOpen = isPutBack || isCommon || change !== undefined;
           if (change) change.isOpen = true;
           change = { by: computer, value, over, isOpen, ...doing };
           changes.push(change);
