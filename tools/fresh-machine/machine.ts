@@ -38,7 +38,7 @@ export async function createMachine(options: { folder: string; debian: string; n
     });
     running.stdin.end(input);
     let output = '';
-    running.stdout.on('data', (text) => {
+    running.stdout.setEncoding('utf8').on('data', (text) => {
       output += text;
       if (log) appendFileSync(log, text);
     });
