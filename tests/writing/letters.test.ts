@@ -249,6 +249,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '2 | ',
   },
   {
+    letter: 'open here while the service went back, written on elsewhere and brought home',
+    steps:
+      'B writes; B writes; C restores the service 2; C writes; B disconnects for good; B writes; A connects in S',
+    stays: '3, 4',
+  },
+  {
     letter: 'begun, and another computer signs out and in',
     steps: 'A attaches; B looks; B signs out; B signs in; B waits',
     stays: '1',

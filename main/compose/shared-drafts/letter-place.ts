@@ -40,9 +40,15 @@ export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolea
 }
 
 /** Another text may have been brought here since the user has opened the letter. */
-export function requireSeen(draft: StoredDraft | undefined, seen: number | undefined): void {
-  if (draft?.there && seen !== undefined && seen !== (knownPlace(draft.there)?.revision ?? 0))
-    throw new SharedDraftError('draft_conflict');
+export function requireSeen(
+  draft: StoredDraft | undefined,
+  revision: number | undefined,
+  writing?: string,
+): void {
+  if (!draft?.there || revision === undefined) return;
+  const known = knownPlace(draft.there);
+  const isOther = writing !== undefined && known?.seen !== undefined && known.seen !== writing;
+  if (isOther || revision !== (known?.revision ?? 0)) throw new SharedDraftError('draft_conflict');
 }
 
 /** Where the service has a draft of this computer, or will have it once it has moved there. */

@@ -94,14 +94,15 @@ export function createLetterSaving(dependencies: Dependencies) {
     const { shared } = input;
     for (;;) {
       const { id, revision } = turns.whereIs(input.id, input.revision);
-      const draft = draftOf(await load(), id);
+      const profile = await load();
+      const draft = draftOf(profile, id);
       if (!draft && (shared || revision !== undefined)) {
         const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
         const arrived = await moveSoon(id);
         if (!arrived) onKept();
         return arrived ?? begun;
       }
-      requireSeen(draft, input.revision);
+      requireSeen(draft, input.revision, sessions.latest(profile)?.shown.get(id)?.writing);
       try {
         return await localDrafts.saveDraft({ ...input, id });
       } catch (error) {
