@@ -40,37 +40,37 @@ import { RangeSelection } from './range-selection.ts';
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
 
 /**
- * What the keys and fields of the editor do. One for the whole life of an editor, so that a key press draws only the
- * block it was typed in.
+ * Handles the keys, the mouse and the clipboard for all fields of an editor. The object lives as long as the editor,
+ * so that a key press draws only the block it was typed in.
  */
 export class BlockEditing {
   readonly #setMenu: (menu: BlockMenuState | undefined) => void;
   #drawn: Drawn | undefined;
-  /** Where in the letter the focus was last. */
+  /** The element of the letter that had the focus last. */
   #lastFocused: HTMLElement | undefined;
   readonly selection = new RangeSelection({
-    // In a plain letter the browser selects.
+    // In a plain letter there is only one field, and the browser selects in it.
     editor: () => (this.#drawn?.document ? this.#drawn.editor : undefined),
     blocks: () => this.#blocks,
     apply: (edit) => this.#apply(edit),
   });
   #endComposition: (() => void) | undefined;
   readonly #erasing = new ErasingRun();
-  /** Something is dragged that was selected in the letter itself. */
+  /** True while a selection from the letter itself is being dragged. */
   #isDragging = false;
-  /** Waits until a change is on the screen. */
+  /** Puts the caret in place once a change has been drawn. */
   #placeCaret: (() => void) | undefined;
 
   constructor(setMenu: (menu: BlockMenuState | undefined) => void) {
     this.#setMenu = setMenu;
   }
 
-  /** Learns what is on the screen now. */
+  /** Takes the props and the menu that have just been drawn. */
   update(drawn: Drawn): void {
     const wasHidden = this.#drawn?.isHidden === true;
     if (drawn.document !== this.#drawn?.document || drawn.isHidden) this.selection.clear();
     this.#drawn = drawn;
-    // What is put into the letter meanwhile, such as a template, gets the caret afterwards.
+    // A template may be put in while the letter is hidden; the caret goes to its end afterwards.
     if (drawn.isHidden && !wasHidden) this.#placeCaret = rememberFields(drawn.editor, this.#lastFocused);
     if (drawn.isHidden) return;
     this.#placeCaret?.();
@@ -96,12 +96,12 @@ export class BlockEditing {
     this.#setMenu(menu && !menu.range ? undefined : { anchor, range: undefined, active: 0 });
   }
 
-  /** Puts a block of this type where the menu was opened. */
+  /** Inserts a block of this type where the menu was opened. */
   choose = (type: ComposeBlockType): void => {
     if (!this.#drawn?.menu) return;
     const { menu, text, document, editor } = this.#drawn;
     const { anchor, range } = menu;
-    // Plain text becomes a paragraph on the way.
+    // Plain text becomes a paragraph first.
     const blocks = document?.blocks ?? paragraphBlocks(text);
     this.#setMenu(undefined);
     if (range) {
@@ -110,7 +110,7 @@ export class BlockEditing {
     } else this.#apply(insertBlock(blocks, blockIndex(editor, this.#lastFocused), type));
   };
 
-  /** What is about to be put in. */
+  /** Refuses text that would not fit into its field. */
   handleInput(event: InputEvent): void {
     this.selection.handleInput(event);
     const { target: field, data } = event;
@@ -131,7 +131,7 @@ export class BlockEditing {
     this.#setMenu(range && { anchor: field, range, active: 0 });
   };
 
-  /** What an input method writes, or a dead key with the letter after it. */
+  /** Keeps the selection while an input method or a dead key is writing. */
   handleComposition({ type }: CompositionEvent): void {
     if (type === 'compositionstart') this.#endComposition = this.selection.handleComposition();
     else {
@@ -140,7 +140,6 @@ export class BlockEditing {
     }
   }
 
-  /** Every key pressed in the editor. */
   handleKey = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.nativeEvent.isComposing) return;
     if (!isErasing(event.key)) this.#erasing.end();
@@ -163,7 +162,7 @@ export class BlockEditing {
     else pasteWithAddresses(event);
   };
 
-  /** False when there is nothing but text to put in. */
+  /** Pastes or drops blocks. False when the data is only text, which the caller inserts. */
   #insert(target: Element, data: DataTransfer): boolean {
     const place = this.#drawn && fieldPlace(this.#drawn.editor, target);
     const edit = place && pasteInto(this.#blocks, place, this.selection.range, data);
@@ -173,13 +172,16 @@ export class BlockEditing {
     return true;
   }
 
-  /** A press beside the text leads to the text nearest to it, and one below a table or a link to a new line there. */
+  /**
+   * A click beside the text puts the caret into the nearest text. A click below a final table or link adds a new line
+   * there.
+   */
   handleMouseDown = (event: MouseEvent): void => {
     const { document, disabled, editor } = this.#drawn ?? {};
     this.#erasing.end();
     const { target, button, clientY } = event;
     if (!editor || disabled) return;
-    // A task is ticked off without leaving the text.
+    // Ticking off a task leaves the caret in the text.
     if ((target as Element).matches('[type=checkbox]')) event.preventDefault();
     const isBeside = !(target as Element).closest(CONTROLS);
     const end = editor.querySelector('.compose-blocks')?.getBoundingClientRect().bottom ?? Infinity;
@@ -192,7 +194,10 @@ export class BlockEditing {
     }
   };
 
-  /** Text from another program lands where it is dropped. What is dragged within the letter is moved by the browser. */
+  /**
+   * Inserts text from another program where it is dropped. The browser itself moves a selection dragged within the
+   * letter.
+   */
   handleDrag = (event: DragEvent): void => {
     const { type, dataTransfer, target, clientX, clientY } = event;
     if (type === 'dragstart' || type === 'dragend') this.#isDragging = type === 'dragstart';
@@ -219,7 +224,7 @@ export class BlockEditing {
     return this.#drawn?.document?.blocks ?? [];
   }
 
-  /** Blocks are named in a plain letter and in the first field of a block. */
+  /** The slash menu opens only in a plain letter and in the first field of a block. */
   #isPrimary(field: Element): boolean {
     const place = this.#drawn && fieldPlace(this.#drawn.editor, field);
     return !place || place.field === 0;
@@ -252,21 +257,21 @@ export class BlockEditing {
 
   #handleEnter({ key, target, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const hasCommand = ctrlKey || altKey || metaKey;
-    // A divider holds no text: what is typed there goes into a new line below it.
+    // A divider holds no text: text typed there goes into a new line below it.
     const isTyped = key.length === 1 && !hasCommand && !isTextField(target as Element);
     if (!this.#drawn || !(isTyped || (key === 'Enter' && !shiftKey))) return false;
     const place = fieldPlace(this.#drawn.editor, target as Element);
     if (!place) return false;
     const edit = splitBlock(this.#blocks, place, hasCommand);
     if (edit) this.#apply(edit);
-    // With these keys the browser itself breaks no line.
+    // With Ctrl, Alt or Meta, the browser doesn't break the line itself.
     else if (hasCommand) document.execCommand('insertLineBreak');
     return !isTyped && (edit !== undefined || hasCommand);
   }
 
   #handleTextKey(event: KeyboardEvent): boolean {
     const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event;
-    // A letter or a digit is the field's own business, and has to be on the screen at once.
+    // The field itself handles letters and digits, without the delay of measuring anything.
     const isPlain = !shiftKey && !altKey && !metaKey && (!ctrlKey || FARTHER_KEYS.has(key));
     if (!this.#drawn || key.length === 1 || !isPlain) return false;
     const place = fieldPlace(this.#drawn.editor, target as Element);
@@ -310,13 +315,16 @@ export class BlockEditing {
   }
 }
 
-/** A press on them isn't meant for the text. */
+/** A click on these controls never moves the caret to the nearest text. */
 const CONTROLS = 'textarea, input, button, .block-menu';
 
-/** With Ctrl they reach a word or the whole letter; at the edge of a field they leave it as they do without. */
+/**
+ * With Ctrl, these keys reach a word or the whole letter; at the edge of a field they leave it, as they do without
+ * Ctrl.
+ */
 const FARTHER_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End']);
 
-/** They take the caret away from the slash. */
+/** These keys move the caret away from the slash, which closes the menu. */
 const LEAVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);
 
 function historyStep(event: KeyboardEvent) {

@@ -12,7 +12,8 @@ const table: ComposeBlock = { type: 'table', rows: [['', '']] };
 type Key = (blocks: readonly ComposeBlock[], place: FieldPlace) => BlockEdit | undefined;
 const KEYS: Record<string, Key> = { Enter: splitBlock, Backspace: joinBefore, Delete: joinNext };
 
-// Key, text of the field with the caret as a bar, blocks and place of that field; then blocks and place of the caret.
+// Each row: the key, the field's text with the caret as a bar, the blocks and the field's place; then the expected
+// blocks and the place of the caret.
 test.each<[string, string, ComposeBlock[], [number, number], ComposeBlock[], [number, number, number]]>([
   ['Enter', 'ра|з', [text('раз')], [0, 0], [text('ра'), text('з')], [1, 0, 0]],
   ['Enter', 'ра|з', [heading('раз'), link], [0, 0], [heading('раз'), text(''), link], [1, 0, 0]],

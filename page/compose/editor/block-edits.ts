@@ -4,30 +4,32 @@ import { appendToItem, itemToParagraph, joinItems } from './list-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
 
-/** A changed list of blocks and where the caret goes. With the same list, only the caret moves. */
+/** A changed list of blocks and the new place of the caret. If the list is the same, only the caret moves. */
 export type BlockEdit = {
   blocks: Blocks;
   index: number;
-  /** Which field of the block, from 0; -1 is where writing goes on at its end. */
+  /**
+   * The number of the field in its block, from 0; -1 is the last item of a list and the first field of other blocks.
+   */
   field?: number;
-  /** How far into its text. */
+  /** The caret's offset in the field's text. */
   caret?: number;
 };
 
-/** A field of a block with its text and what is selected there. */
+/** A field of a block with its text and selection. */
 export type FieldPlace = {
   index: number;
   field: number;
   text: string;
   start: number;
   end: number;
-  /** All fields of the block are empty. */
+  /** True when all fields of the block are empty. */
   isBlockEmpty: boolean;
 };
 
 export const END = Number.MAX_SAFE_INTEGER;
 
-/** What Enter does without Shift; nothing where a line break belongs. */
+/** Handles Enter without Shift. Undefined where Enter breaks the line within the field. */
 export function splitBlock(
   blocks: Blocks,
   { index, field, text, start, end }: FieldPlace,
@@ -38,12 +40,12 @@ export function splitBlock(
     const parts = [newParagraph(text.slice(0, start)), newParagraph(text.slice(end))];
     return { blocks: blocks.toSpliced(index, 1, ...parts), index: index + 1 };
   }
-  // Writing goes on below a block from its first field; its other fields hold several lines.
+  // In the first field of a block, Enter starts a new paragraph below; the other fields hold several lines.
   if (hasCommand || field > 0 || type === 'code' || type === 'preformatted') return undefined;
   return { blocks: blocks.toSpliced(index + 1, 0, newParagraph()), index: index + 1 };
 }
 
-/** What Backspace does at the start of a field: it takes the block's look away, then joins it to the one before. */
+/** Handles Backspace at the start of a field: the block first becomes a plain paragraph, then joins the one before. */
 export function joinBefore(blocks: Blocks, place: FieldPlace): BlockEdit | undefined {
   const { index, field, text, isBlockEmpty } = place;
   const block = blocks[index];
@@ -67,7 +69,7 @@ export function joinBefore(blocks: Blocks, place: FieldPlace): BlockEdit | undef
   return { blocks, index: index - 1, field: -1, caret: END };
 }
 
-/** What Delete does at the end of a field. */
+/** Handles Delete at the end of a field. */
 export function joinNext(blocks: Blocks, { index, field, text }: FieldPlace): BlockEdit | undefined {
   const block = blocks[index];
   const next = blocks[index + 1];
@@ -82,7 +84,10 @@ export function joinNext(blocks: Blocks, { index, field, text }: FieldPlace): Bl
   return joined && { blocks: blocks.toSpliced(index, 2, joined.block), index, field, caret: joined.caret };
 }
 
-/** The block with more text in its last line, and where that begins. Not every block has such a line. */
+/**
+ * Appends text to the block's last line and returns the offset where it begins. Undefined for blocks without running
+ * text.
+ */
 export function joinTexts(
   block: ComposeBlock,
   text: string,
@@ -93,14 +98,14 @@ export function joinTexts(
     : undefined;
 }
 
-/** Writing goes on below the whole letter. What is no plain text, such as a table, is not the place for it. */
+/** Puts the caret at the end of the letter, in a new paragraph if the last block is something else, such as a table. */
 export function goOnBelow(blocks: Blocks): BlockEdit {
   const isText = blocks.at(-1)?.type === 'paragraph';
   const written = isText ? blocks : [...blocks, newParagraph()];
   return { blocks: written, index: written.length - 1, field: -1, caret: END };
 }
 
-/** A letter in blocks always has one. */
+/** Removes a block. A letter in blocks always keeps one, if only an empty paragraph. */
 export function removeBlock(blocks: Blocks, index: number): BlockEdit {
   const rest = blocks.toSpliced(index, 1);
   return {

@@ -11,7 +11,7 @@ import { ColumnFields } from './column-fields.tsx';
 import { DefinitionFields, ListFields } from './list-fields.tsx';
 import { TableFields } from './table-fields.tsx';
 
-/** The fields of one block, by its type. */
+/** Draws the fields of one block, by its type. */
 export function ComposeBlockFields({ block, ...rest }: BlockFieldsProps) {
   if (isLinkBlock(block)) return <LinkFields block={block} {...rest} />;
   switch (block.type) {

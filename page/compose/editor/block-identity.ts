@@ -3,7 +3,7 @@ import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 const keys = new WeakMap<ComposeBlock, number>();
 let lastKey = 0;
 
-/** Tells a block from its neighbours while they are edited, moved and removed, so that its field keeps the caret. */
+/** A React key for each block that survives editing, moving and removing, so that its field keeps the caret. */
 export function blockKey(block: ComposeBlock): number {
   let key = keys.get(block);
   if (key === undefined) {

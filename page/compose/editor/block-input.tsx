@@ -9,7 +9,7 @@ type FieldProps = {
   disabled: boolean;
 };
 
-/** A field that is as high as its text. */
+/** A text field that grows with its text. */
 export function ComposeBlockInput({ label, value, onChange, ...rest }: FieldProps) {
   return (
     <textarea
@@ -26,7 +26,7 @@ export function ComposeBlockInput({ label, value, onChange, ...rest }: FieldProp
 export type BlockFieldsProps<Block extends ComposeBlock = ComposeBlock> = {
   block: Block;
   disabled: boolean;
-  /** The letter begins with it. */
+  /** True for the first block of the letter. */
   isFirst: boolean;
   onChange: (block: ComposeBlock) => void;
 };

@@ -1,12 +1,12 @@
 import type { SlashQuery } from './insert-block.ts';
 import { measureCarets } from './text-measure.ts';
 
-/** An open menu of blocks and what it hangs from. */
+/** An open block menu and the element that it is attached to. */
 export type BlockMenuState = {
   anchor: HTMLElement;
-  /** Present when it was opened by typing a slash. */
+  /** The typed slash and the words after it; undefined when the button opened the menu. */
   range: SlashQuery | undefined;
-  /** The highlighted choice. */
+  /** The index of the highlighted choice. */
   active: number;
 };
 
@@ -16,11 +16,11 @@ const MARGIN = 8;
 const GAP = 4;
 const WIDTH = 328;
 const MAX_HEIGHT = 304;
-/** Less room than this below, and the menu looks for more above. */
+/** With less room than this below its anchor, the menu opens above if there is more room. */
 const ENOUGH_HEIGHT = 184;
 const MIN_HEIGHT = 32;
 
-/** Where the menu's anchor stands in the window. */
+/** Measures where the menu's anchor stands in the window. */
 export function measureBlockMenuAnchor({ anchor, range }: BlockMenuState): Anchor {
   const box = anchor.getBoundingClientRect();
   if (!range || !(anchor instanceof HTMLTextAreaElement))
@@ -32,7 +32,7 @@ export function measureBlockMenuAnchor({ anchor, range }: BlockMenuState): Ancho
   return { x: box.left + line.left, top, bottom: inside(top + line.height) };
 }
 
-/** Puts the menu under its anchor, or above it where there is more room. */
+/** Places the menu under its anchor, or above it where there is more room. */
 export function placeBlockMenu(menu: HTMLElement, { x, top, bottom }: Anchor): void {
   const zoom = menu.currentCSSZoom ?? 1;
   const { innerWidth, innerHeight } = window;

@@ -25,7 +25,10 @@ type Props = {
   onDismiss: () => void;
 };
 
-/** The kinds of blocks to choose from. The focus stays in the field where a slash was typed; from the button it comes here. */
+/**
+ * The menu of block types. After a typed slash the focus stays in the text field; opened by the button, the menu
+ * takes it.
+ */
 export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Props) {
   const list = useRef<HTMLDivElement>(null);
   const { anchor, range, active } = menu;
@@ -64,7 +67,7 @@ export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Pro
     };
   }, [anchor, isTyped]);
 
-  // What has the focus points at the highlighted row. A button can't.
+  // The focused field or list names the highlighted row for screen readers. A button can't.
   const highlighted = choices[active]?.type;
   useLayoutEffect(() => {
     const focused = isTyped ? anchor : list.current;

@@ -19,16 +19,17 @@ export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, dis
   const row = useRef<HTMLLIElement>(null);
   const fieldsBefore = useRef<Element[]>([]);
 
-  // A button that adds a field leads into it. One that removes its own place leaves the focus to what remains.
+  // After a button has added a field, the caret goes into it. After one has removed a field and itself, the focus
+  // goes to the last field that remains.
   useLayoutEffect(() => {
     const before = fieldsBefore.current;
     const fields = [...(row.current?.querySelectorAll('textarea') ?? [])];
     fieldsBefore.current = fields;
-    // The button may also have disabled itself: a table keeps its last row.
+    // The focus is also lost when the button disables itself, because a table keeps its last row.
     if (fields.length < before.length && isFocusLost()) fields.at(-1)?.focus();
     const { activeElement } = document;
     const isPressed = activeElement instanceof HTMLButtonElement && row.current?.contains(activeElement);
-    // The pressed button may have gone to another place in the list.
+    // React may have moved the pressed button within the list, which takes the focus away.
     const isGone = before.length > 0 && activeElement === document.body;
     if (isPressed || isGone) fields.find((field) => !before.includes(field))?.focus();
   });

@@ -7,7 +7,7 @@ export type ComposeBlockTypeRow = {
   description: string;
   /** Only chooses the icon. */
   category: BlockCategory;
-  /** Other words by which the block is found. */
+  /** Other words that find the block in the menu. */
   keywords: string;
 };
 
@@ -19,7 +19,7 @@ const row = (
   keywords: string,
 ): ComposeBlockTypeRow => ({ type, label, description, category, keywords });
 
-/** Every kind of block, in the order of the menu. */
+/** All block types, in the order of the menu. */
 const COMPOSE_BLOCK_TYPES: readonly ComposeBlockTypeRow[] = [
   row('paragraph', 'Текст', 'Обычный абзац', 'text', 'p paragraph text абзац'),
   row('heading1', 'Заголовок 1', 'Основной заголовок', 'text', 'h1 heading title заголовок большой'),
@@ -180,7 +180,7 @@ const searchTexts = COMPOSE_BLOCK_TYPES.map(({ type, label, description, keyword
   normalizeBlockSearchText([type, label, description, keywords].join(' ')),
 );
 
-/** The rows that contain every word of the query. */
+/** Returns the rows that contain every word of the query. */
 export function matchComposeBlockTypes(query: string): readonly ComposeBlockTypeRow[] {
   const words = normalizeBlockSearchText(query).trim().replace(/^\//, '').split(/\s+/).filter(Boolean);
   if (words.length === 0) return COMPOSE_BLOCK_TYPES;

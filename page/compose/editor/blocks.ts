@@ -17,7 +17,7 @@ export const isCode = ({ type }: ComposeBlock) => type === 'code' || type === 'p
 
 export const newParagraph = (text = ''): ComposeBlock => ({ type: 'paragraph', text });
 
-/** A new block with the text in its primary field, the one that gets the caret first. */
+/** Creates a block with the text in its primary field, which gets the caret first. */
 export function createComposeBlock(type: ComposeBlockType, text = ''): ComposeBlock {
   if (isTextType(type)) return { type, text };
   if (isLinkType(type)) return { type, text, url: '' };
@@ -46,7 +46,7 @@ export function createComposeBlock(type: ComposeBlockType, text = ''): ComposeBl
   }
 }
 
-/** The block with this text in its primary field. */
+/** Returns the block with this text in its primary field. */
 export function replaceBlockPrimaryText(block: ComposeBlock, text: string): ComposeBlock {
   switch (block.type) {
     case 'divider':

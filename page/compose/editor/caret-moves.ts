@@ -3,8 +3,8 @@ import { LINE_EDGE } from './field-points.ts';
 import { measureCarets } from './text-measure.ts';
 
 /**
- * Lets the arrow keys run through all fields as through one text: up and down from the first and the last line, to the
- * sides from the first and the last letter. False when the browser moves the caret.
+ * Lets the arrow keys run through all fields as through one text: up and down from the first and the last line, left
+ * and right from the first and the last letter. False when the browser moves the caret itself.
  */
 export function moveBetweenFields(editor: Element, target: HTMLElement, key: string): boolean {
   const isBack = key === 'ArrowLeft' || key === 'ArrowUp';
@@ -29,7 +29,7 @@ function isAtEdge(target: HTMLElement, isStart: boolean): boolean {
   return target.selectionStart === edge && target.selectionEnd === edge;
 }
 
-/** The field before or after an element of the letter. */
+/** Returns the field before or after an element of the letter. */
 function neighbour(fields: readonly TextField[], target: Element, isBack: boolean): TextField | undefined {
   const stands = (relation: number) => (field: TextField) =>
     (target.compareDocumentPosition(field) & relation) !== 0;
@@ -38,12 +38,12 @@ function neighbour(fields: readonly TextField[], target: Element, isBack: boolea
     : fields.find(stands(Node.DOCUMENT_POSITION_FOLLOWING));
 }
 
-/** How far to the right the caret stands in the window, when it is in the first or the last line of its field. */
+/** Returns the caret's horizontal position in the window if it is in the first or last line of its field. */
 function leftInOuterLine(field: TextField, caret: number, isFirst: boolean): number | undefined {
   const { left } = field.getBoundingClientRect();
   if (field instanceof HTMLInputElement) return left;
   const { value } = field;
-  // Only the caret's own line is laid out: a letter can be long.
+  // Measures only the caret's own line, because a letter can be long.
   const start = caret > 0 ? value.lastIndexOf('\n', caret - 1) + 1 : 0;
   const end = value.indexOf('\n', caret);
   if (isFirst ? start > 0 : end >= 0) return undefined;
@@ -52,7 +52,7 @@ function leftInOuterLine(field: TextField, caret: number, isFirst: boolean): num
   return here && here.top === edge?.top ? left + here.left : undefined;
 }
 
-/** The closest field above or below. What stands beside, such as another cell of the row, is passed over. */
+/** Returns the closest field above or below. Fields beside it, such as other cells of the row, are skipped. */
 function fieldBeyond(
   fields: TextField[],
   from: TextField,
@@ -71,7 +71,7 @@ function fieldBeyond(
   return inColumn ?? next;
 }
 
-/** Puts the caret into the last or the first line, as far to the right as it was. */
+/** Puts the caret into the first or last line, at the same horizontal position as before. */
 function focusLine(field: TextField, isLast: boolean, x: number): void {
   focusText(field, isLast ? field.value.length : 0);
   const { left, right, top, bottom } = field.getBoundingClientRect();

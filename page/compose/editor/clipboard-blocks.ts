@@ -5,7 +5,7 @@ import {
 } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentPlainText } from '../compose-draft.ts';
 
-/** Only this program reads it: other programs take the plain text. */
+/** Only this program reads this type; other programs take the plain text. */
 const BLOCKS_TYPE = 'application/x-velmora-letter';
 
 export function copyBlocks(clipboard: DataTransfer, blocks: ComposeBlock[]): void {
@@ -13,7 +13,7 @@ export function copyBlocks(clipboard: DataTransfer, blocks: ComposeBlock[]): voi
   clipboard.setData(BLOCKS_TYPE, JSON.stringify({ blocks }));
 }
 
-/** Blocks that were copied from a letter. */
+/** Returns the blocks that were copied from a letter, if the clipboard holds any. */
 export function copiedBlocks(clipboard: DataTransfer): ComposeBlock[] | undefined {
   const data = clipboard.getData(BLOCKS_TYPE);
   try {

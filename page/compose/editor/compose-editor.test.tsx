@@ -37,7 +37,7 @@ function paste(data: Record<string, string>): void {
   document.activeElement?.dispatchEvent(event);
 }
 
-/** An editor over a real letter that nobody saves. */
+/** Opens an editor over a real letter that is never saved. */
 async function openEditor({ text = '', blocks }: { text?: string; blocks?: ComposeBlock[] } = {}) {
   const draft = {
     ...{ accountId: '', to: '', cc: '', bcc: '', subject: '', text, attachments: [] },
@@ -50,14 +50,14 @@ async function openEditor({ text = '', blocks }: { text?: string; blocks?: Compo
     sharesDrafts: () => false,
     isSignedIn: () => true,
   });
-  // All that is typed in a row is one step.
+  // With a clock that stands still, all typing is one step of undo.
   const body = createLetterBody(session, () => 0);
   await render(<Letter session={session} body={body} />);
   return { blocks: () => session.get().draft.bodyDocument?.blocks, text: () => session.get().draft.text };
 }
 
 const field = (name: string) => page.getByRole('textbox', { name, exact: true });
-/** The left button, at a place in the window that may lie beside all fields. */
+/** Presses the left button at a place in the window, which may lie beside all fields. */
 async function pressAt(x: number, y: number): Promise<void> {
   const target = document.elementFromPoint(x, y) ?? document.querySelector('.compose-editor');
   const press = { clientX: x, clientY: y, bubbles: true, cancelable: true };
@@ -250,7 +250,7 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
   await field('Текст письма').click();
   await userEvent.keyboard('{End}');
   paste({ ...table, 'text/html': `<meta charset="utf-8"><style>td {}</style>${table['text/html']}` });
-  // Writing goes on below the table.
+  // After pasting, the caret is in the paragraph below the table.
   await userEvent.keyboard('{ArrowUp}');
   await expect.element(field('Заголовок столбца 1')).toHaveFocus();
   await userEvent.keyboard('{Tab}');
@@ -260,7 +260,7 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
     ['', '16', '17'],
   ];
   await expect.poll(letter.blocks).toEqual([paragraph('Смета: '), { type: 'table', rows }, paragraph('')]);
-  // The button ends with the last row that can go, and the keys go on in the table.
+  // The button is disabled after the last row that it may delete, and the focus returns to the table.
   await page.getByRole('button', { name: 'Удалить последнюю строку' }).click();
   await expect.element(field('Заголовок столбца 3')).toHaveFocus();
 
@@ -452,7 +452,7 @@ test('undo and redo go through blocks and text alike, with the caret where it wa
 test('an input method keeps its own Enter', async () => {
   const letter = await openEditor({ blocks: [paragraph('')] });
   await field('Текст письма').click();
-  // Its type would bring the global types of Node into the page.
+  // The real type of `cdp()` would bring Node's global types into the page.
   const browser = cdp() as unknown as { send(method: string, input: object): Promise<unknown> };
   await browser.send('Input.imeSetComposition', { text: '/か', selectionStart: 2, selectionEnd: 2 });
   const composing = { key: 'Enter', isComposing: true, bubbles: true, cancelable: true };

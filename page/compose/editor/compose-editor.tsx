@@ -14,17 +14,17 @@ export type ComposeEditorProps = {
   text: string;
   document: ComposeDocument | undefined;
   disabled: boolean;
-  /** Something else stands in its place for now. */
+  /** True while another view covers the letter. */
   isHidden: boolean;
   onTextChange: (text: string) => void;
-  /** Answers whether the document is accepted. */
+  /** Returns whether the document was accepted. */
   onDocumentChange: (document: ComposeDocument) => boolean;
   onCaret: (position: number) => void;
-  /** A change would make too many blocks. */
+  /** Called when a change would make too many blocks. */
   onLimit: () => void;
-  /** What is put in would not fit into its field. */
+  /** Called when inserted text would not fit into its field. */
   onExcess: () => void;
-  /** They answer whether there was anything to take back or to repeat. */
+  /** Undo and redo return whether there was a step to take. */
   onUndo: () => boolean;
   onRedo: () => boolean;
 };
@@ -83,7 +83,8 @@ export function ComposeEditor(props: ComposeEditorProps) {
         />
       )}
       <div className="range-marks" aria-hidden="true" />
-      {/* Seen above the text, but reached after it: the subject leads straight into the letter. */}
+      {/* The toolbar is drawn above the text but comes after it in the tab order, so that Tab leads from the subject
+          into the letter. */}
       <div className="editor-toolbar">
         <button
           type="button"
@@ -114,7 +115,10 @@ export function ComposeEditor(props: ComposeEditorProps) {
   );
 }
 
-/** The browser's own undo knows only one field, and it cuts off what is too long for one without a word. */
+/**
+ * Handles undo and long text itself: the browser's own undo knows only one field, and it silently cuts off text that
+ * is too long.
+ */
 function takeInput(editor: HTMLElement | null, editing: BlockEditing): () => void {
   const watching = new AbortController();
   for (const step of ['compositionstart', 'compositionend'] as const) {

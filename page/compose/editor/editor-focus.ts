@@ -8,11 +8,13 @@ export const textFields = (part: Element) => [...part.querySelectorAll<TextField
 export const isTextField = (element: Element): element is TextField => element.matches(TEXT_FIELDS);
 const blocksOf = (editor: Element) => [...editor.querySelectorAll('.compose-block')];
 
-/** The block that an element stands in; -1 for none. */
+/** Returns the index of the block that contains an element; -1 if none does. */
 export const blockIndex = (editor: Element, element: Element | undefined) =>
   element ? blocksOf(editor).findIndex((block) => block.contains(element)) : -1;
 
-/** Where in the blocks a key was pressed; nothing when it was no text. */
+/**
+ * Returns the place in the blocks where a key was pressed; undefined if that was neither a text field nor a divider.
+ */
 export function fieldPlace(editor: Element, target: Element): FieldPlace | undefined {
   const block = target.closest('.compose-block');
   if (!block) return undefined;
@@ -29,15 +31,15 @@ export function fieldPlace(editor: Element, target: Element): FieldPlace | undef
 }
 
 /**
- * Where writing goes on at the end of a block: in the last item of a list, and otherwise in the first field, from which
- * Enter leads below the block.
+ * The field where writing continues at the end of a block: the last item of a list, otherwise the first field, from
+ * which Enter starts a paragraph below.
  */
 const closingField = (block: Element) => textFields(block).at(block.matches('[data-divisible]') ? -1 : 0);
 
-/** The field in which writing goes on at the end of the letter. */
+/** The field where writing continues at the end of the letter. */
 export const lastField = (editor: Element) => blocksOf(editor).map(closingField).findLast(Boolean);
 
-/** Puts the caret into a field of a block; -1 is where writing goes on at its end. */
+/** Puts the caret into a field of a block; -1 stands for the field where writing continues at the block's end. */
 export function focusBlock(editor: Element, index: number, field: number, caret: number): void {
   const block = blocksOf(editor)[index];
   const target = block && (field < 0 ? closingField(block) : textFields(block)[field]);
@@ -51,14 +53,17 @@ export function focusText(field: TextField, caret: number): void {
   field.setSelectionRange(position, position);
 }
 
-/** Whether a text fits into a field, in the place of what is selected there. */
+/** Returns whether a text fits into a field in place of its selection. */
 export function hasRoom(field: TextField, text: string | null): boolean {
   const { value, maxLength, selectionStart, selectionEnd } = field;
   const selected = (selectionEnd ?? 0) - (selectionStart ?? 0);
   return !text || value.length - selected + text.length <= maxLength;
 }
 
-/** Remembers what the fields hold; the answer puts the caret where they have changed since, or back where it was. */
+/**
+ * Remembers the texts of all fields. The returned function puts the caret where they have changed since, or back
+ * where it was.
+ */
 export function rememberFields(editor: Element, home: HTMLElement | undefined): () => void {
   const before = textFields(editor).map(({ value }) => value);
   return () => {

@@ -1,19 +1,22 @@
-/** After it, a press of Backspace is meant for what stands there now. */
+/** After a pause this long, Backspace is a new decision and may remove a table or a link. */
 const PAUSE_MS = 800;
 
 export const isErasing = (key: string) => key === 'Backspace' || key === 'Delete';
 
-/** Erasing in one go, with a key held down or pressed again and again. It takes away text, but no link and no table. */
+/**
+ * Tracks a run of erasing, with a key held down or pressed repeatedly. Such a run deletes text but stops before a
+ * link or a table.
+ */
 export class ErasingRun {
   #since = Number.NEGATIVE_INFINITY;
   #isAtForm = false;
 
-  /** Something else was done, with the keys or the mouse. */
+  /** Ends the run, because another key or the mouse was used. */
   end(): void {
     this.#since = Number.NEGATIVE_INFINITY;
   }
 
-  /** Told of every press; true for one that would go on into what is no text. */
+  /** Notes a press of the key; true if the run must not continue into a block such as a table. */
   stops({ repeat, timeStamp }: Pick<KeyboardEvent, 'repeat' | 'timeStamp'>, entersForm: boolean): boolean {
     const goesOn = repeat || timeStamp - this.#since < PAUSE_MS;
     this.#since = timeStamp;

@@ -1,12 +1,12 @@
 import { lastField, type TextField, textFields } from './editor-focus.ts';
 
-/** A place in a field of the letter. */
+/** A position in a field of the letter. */
 export type FieldPoint = { field: TextField; offset: number };
 
 export const isBefore = (one: Element, other: Element) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
-/** The end of a field's selection that moves with Shift and the arrows. */
+/** Returns the end of a field's selection that moves with Shift and the arrows. */
 export function headOf(field: TextField): FieldPoint {
   const { selectionStart, selectionEnd, selectionDirection } = field;
   return { field, offset: (selectionDirection === 'backward' ? selectionStart : selectionEnd) ?? 0 };
@@ -17,7 +17,7 @@ export function tailOf(field: TextField): FieldPoint {
   return { field, offset: (selectionDirection === 'backward' ? selectionEnd : selectionStart) ?? 0 };
 }
 
-/** Where Home and End lead with Ctrl; nothing for other keys. */
+/** Returns where Ctrl+Home and Ctrl+End lead; undefined for other keys. */
 export function edgeOf(editor: Element, key: string): FieldPoint | undefined {
   if (key !== 'Home' && key !== 'End') return undefined;
   const isStart = key === 'Home';
@@ -25,7 +25,7 @@ export function edgeOf(editor: Element, key: string): FieldPoint | undefined {
   return field && { field, offset: isStart ? 0 : field.value.length };
 }
 
-/** Gives the moving end the focus, with the field's own part of the selection selected there. */
+/** Focuses the field of the moving end and selects the part of the selection that lies in it. */
 export function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint, options?: FocusOptions): void {
   field.focus(options);
   const end = field.value.length;
@@ -37,10 +37,10 @@ export function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint, opt
   );
 }
 
-/** Close enough to the edge of a field to be in its outer line. */
+/** A caret within this many pixels of the field's edge is in its first or last line. */
 export const LINE_EDGE = 8;
 
-/** The text under the mouse, or what comes closest to it. */
+/** Returns the text position under the mouse, or the nearest one. */
 export function pointAt(editor: Element, x: number, y: number): FieldPoint | undefined {
   const gap = (at: number, start: number, end: number) => Math.max(start - at, 0, at - end);
   let nearest: { field: TextField; box: DOMRect; distance: number } | undefined;
@@ -54,7 +54,7 @@ export function pointAt(editor: Element, x: number, y: number): FieldPoint | und
   if (y > box.bottom && field === textFields(editor).at(-1)) return { field, offset: field.value.length };
   const inside = (at: number, start: number, end: number, edge: number) =>
     Math.min(Math.max(at, start + edge), end - edge);
-  // Above and below its lines, a field would answer with its start and its end.
+  // Above or below its lines, a field would return its start or end, so the point is moved inside.
   const found = document.caretPositionFromPoint(
     inside(x, box.left, box.right, 1),
     inside(y, box.top, box.bottom, LINE_EDGE),

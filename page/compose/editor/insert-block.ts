@@ -2,10 +2,10 @@ import type { ComposeBlock, ComposeBlockType } from '../../../shared/compose/com
 import type { BlockEdit, FieldPlace } from './block-edits.ts';
 import { createComposeBlock, newParagraph, replaceBlockPrimaryText } from './blocks.ts';
 
-/** The line in which a block is being named, from its start to the caret. */
+/** The slash and the words after it, from the start of the line to the caret. */
 export type SlashQuery = { start: number; end: number; query: string };
 
-/** Found when the caret's line holds nothing but a slash and a few words before it. */
+/** Returns the query if the line holds only a slash and a few words before the caret. */
 export function findSlashQuery(text: string, caret: number): SlashQuery | undefined {
   if (!Number.isInteger(caret) || caret < 1 || caret > text.length) return undefined;
   const start = text.lastIndexOf('\n', caret - 1) + 1;
@@ -13,7 +13,7 @@ export function findSlashQuery(text: string, caret: number): SlashQuery | undefi
   return query === undefined ? undefined : { start, end: caret, query };
 }
 
-/** No block for no text. */
+/** Returns one paragraph, or no block for an empty text. */
 export const paragraphBlocks = (text: string): ComposeBlock[] => (text === '' ? [] : [newParagraph(text)]);
 
 /** Puts a new block after another one, or at the end when there is none. */
@@ -26,7 +26,7 @@ export function insertBlock(
   return { blocks: blocks.toSpliced(index, 0, createComposeBlock(type)), index };
 }
 
-/** Puts a new block in the place of the line that named it; after another kind of block than a paragraph. */
+/** Replaces the line with the slash by a new block. In a block other than a paragraph, the new one goes below. */
 export function replaceSlashLine(
   blocks: readonly ComposeBlock[],
   { index, text }: Pick<FieldPlace, 'index' | 'text'>,

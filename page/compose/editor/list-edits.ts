@@ -9,7 +9,7 @@ import { itemsOf, itemText, type ListItem, newItem, withItems, withItemText } fr
 
 type Blocks = readonly ComposeBlock[];
 
-/** Puts the lines in the place of what is selected. Each makes an item of its own, not yet ticked. */
+/** Replaces the selection within an item by the lines. Each further line becomes an item of its own, not yet ticked. */
 export function splitItem(
   blocks: Blocks,
   block: ListBlock,
@@ -31,7 +31,7 @@ export function splitItem(
   };
 }
 
-/** The item leaves its list; what follows it makes a list of its own. */
+/** Turns an item into a paragraph. The items after it become a list of their own. */
 export function itemToParagraph(
   blocks: Blocks,
   block: ListBlock,
@@ -58,7 +58,7 @@ export function joinItems(blocks: Blocks, block: ListBlock, index: number, field
   return { blocks: blocks.with(index, joined.block), index, field: field - 1, caret: joined.caret };
 }
 
-/** The list with more text in one item, and where that begins. */
+/** Appends text to an item and returns the offset where it begins. */
 export function appendToItem(
   block: ListBlock,
   field: number,
@@ -72,7 +72,7 @@ export function appendToItem(
   };
 }
 
-/** The lines of a pasted text without the marks that lists have in other programs. */
+/** Returns the lines of a pasted text without the list marks of other programs. */
 export const listLines = (text: string): string[] =>
   text
     .split(/\r?\n/)

@@ -1,6 +1,6 @@
 import type { ListBlock } from '../../../shared/compose/compose-document.ts';
 
-/** A text, or a task with its tick. */
+/** The text of an item, or a task with its tick. */
 export type ListItem = ListBlock['items'][number];
 
 export const itemsOf = (block: ListBlock): readonly ListItem[] => block.items;

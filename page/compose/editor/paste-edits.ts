@@ -18,8 +18,7 @@ import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 type Blocks = readonly ComposeBlock[];
 
 /**
- * What pasting does in a field, or in the place of what is selected across several. Nothing where the browser puts the
- * plain text in.
+ * Pastes into a field, or over a selection that spans several. Undefined if the browser should insert the plain text.
  */
 export function pasteInto(
   blocks: Blocks,
@@ -41,7 +40,7 @@ export function pasteInto(
   const { index, field, start, end } = place;
   const range = selected ?? { from: { index, field, offset: start }, to: { index, field, offset: end } };
   const isTitle = read.length === 1 && read[0]?.type.startsWith('heading');
-  // Words out of a heading join the sentence that they are put into.
+  // A heading pasted into a sentence becomes part of that sentence.
   if (!selected && !copied && isTitle && start + place.text.length - end > 0) return undefined;
   const parts = copied ?? (takesBlocks ? apart(partsToBlocks(read), blocks, range) : []);
   if (hasForm(parts, copied !== undefined)) {
@@ -53,7 +52,7 @@ export function pasteInto(
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
 }
 
-/** A list or a heading that comes with more than itself begins and ends beside the text around it, not within. */
+/** Adds an empty paragraph between a pasted list or heading and the text around it, so that they don't join. */
 function apart(parts: Blocks, blocks: Blocks, { from, to }: TextRange): Blocks {
   const [first, last] = [parts[0], parts.at(-1)];
   if (!first || !last || (parts.length === 1 && !(isListBlock(first) && first.items.length > 1)))
@@ -68,7 +67,10 @@ function textOf(block: ComposeBlock | undefined, field: number): string {
   return isListBlock(block) ? itemText(itemsOf(block)[field] ?? '') : isTextBlock(block) ? block.text : '';
 }
 
-/** A long document has more paragraphs than a letter has blocks, but a block can hold many of them. */
+/**
+ * Joins neighbouring paragraphs into one block, because a long document has more paragraphs than a letter may have
+ * blocks.
+ */
 function joinParagraphs(parts: Blocks): ComposeBlock[] {
   const joined: ComposeBlock[] = [];
   for (const part of parts) {
@@ -80,11 +82,14 @@ function joinParagraphs(parts: Blocks): ComposeBlock[] {
   return joined;
 }
 
-/** Whether plain text would lose something that the letter can hold. */
+/** Returns whether pasting as plain text would lose something that the letter can hold. */
 const hasForm = (parts: Blocks, isFromLetter: boolean) =>
   parts.some(({ type }) => type !== 'paragraph') || (isFromLetter && parts.length > 1);
 
-/** A spreadsheet copies one table. In plain text, nobody can tell the line breaks within a cell from the rows. */
+/**
+ * Returns the copied cells. A spreadsheet copies one HTML table; its plain text can't tell a line break within a cell
+ * from a new row.
+ */
 function pastedCells(read: readonly PastedPart[], text: string): string[][] {
   const [table, ...others] = read;
   if (table?.type === 'table' && others.length === 0) return table.rows;
@@ -95,7 +100,7 @@ function pastedCells(read: readonly PastedPart[], text: string): string[][] {
     .map((line) => line.split('\t'));
 }
 
-/** Cells of a spreadsheet go into the cells of the table, which grows for them. */
+/** Puts the cells of a spreadsheet into the table's cells and enlarges the table if needed. */
 function fillCells(
   blocks: Blocks,
   table: BlockOf<'table'>,

@@ -10,7 +10,7 @@ import { newParagraph } from './blocks.ts';
 import { type ShownList, showLists } from './pasted-lists.ts';
 import { entriesToText, type PastedLine, type PastedPart } from './pasted-parts.ts';
 
-/** The blocks that a letter has for what was copied from a page, an office program or a spreadsheet. */
+/** Turns text copied from a web page, an office program or a spreadsheet into blocks. */
 export function partsToBlocks(parts: readonly PastedPart[]): ComposeBlock[] {
   const joined = joinLines(parts);
   const lists = joined.flatMap((part) => (part.type === 'items' ? [part.entries] : []));
@@ -24,7 +24,7 @@ export function partsToBlocks(parts: readonly PastedPart[]): ComposeBlock[] {
 
 type Joined = Exclude<PastedPart, PastedLine> | { type: 'lines'; lines: PastedLine[] };
 
-/** Puts the lines of each paragraph together. */
+/** Gathers the lines of each paragraph. */
 function joinLines(parts: readonly PastedPart[]): Joined[] {
   const joined: Joined[] = [];
   let isNew = false;
@@ -43,7 +43,7 @@ function joinLines(parts: readonly PastedPart[]): Joined[] {
 
 function lineBlock(lines: readonly PastedLine[]): ComposeBlock {
   const [{ link } = {}] = lines;
-  // A link inside a text has no place of its own in a letter.
+  // A letter can't hold a link within a text, only as a block of its own.
   if (link && lines.length === 1) return { type: 'link', text: link.text, url: link.url };
   return newParagraph(lines.map(({ text }) => text).join('\n'));
 }

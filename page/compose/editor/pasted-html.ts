@@ -3,9 +3,9 @@ import { gatherWordItems, keepDrawnMarks } from './pasted-lists.ts';
 const UNSEEN = `head, style, script, noscript, template, title, svg, button, comment, [hidden],
   ${['display:none', 'display: none', 'mso-hide:all'].map((style) => `[style*="${style}" i]`).join()}`;
 
-/** A copied page, ready to be read. Its plain text, when there is one, knows the numbers of its lists better. */
+/** Parses a copied page. Its plain text, if there is one, has the numbers of lists as they were shown. */
 export function parsePastedHtml(html: string, plain = ''): HTMLElement {
-  // A document made this way runs and loads nothing.
+  // A document from DOMParser runs no scripts and loads nothing.
   const page = new DOMParser().parseFromString(html, 'text/html');
   settleMargins(page);
   for (const element of page.body.querySelectorAll(UNSEEN)) element.remove();
@@ -14,7 +14,10 @@ export function parsePastedHtml(html: string, plain = ''): HTMLElement {
   return page.body;
 }
 
-/** Office programs write into a style sheet which of their paragraphs stand without a gap. */
+/**
+ * Copies the bottom margins of paragraphs out of the style sheet, where office programs write which paragraphs have
+ * no gap.
+ */
 function settleMargins(page: Document): void {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(Array.from(page.querySelectorAll('style'), (style) => style.textContent).join('\n'));
@@ -26,16 +29,19 @@ function settleMargins(page: Document): void {
   }
 }
 
-/** Marks of footnotes lead no farther than their page, and addresses would break up the lines of a program. */
+/**
+ * Links without their address in the text: footnote marks lead only within their page, and in a program's code
+ * addresses would break up the lines.
+ */
 const ADDRESSLESS = 'sup *, :has(sup), pre *';
 
-/** Where a link leads, unless its words say it themselves. */
+/** Returns the address of a link, unless its text already shows it. */
 export function untoldAddress(link: Element, words: string): string | undefined {
   const [address] = /^https?:\/\/\S+|(?<=^mailto:)[^?]+/i.exec(link.getAttribute('href') ?? '') ?? [];
   const isTold = !address || words.trim() === '' || fullAddress(words) === fullAddress(address);
   return isTold || link.matches(ADDRESSLESS) ? undefined : address;
 }
 
-/** Equal for all ways to write one address. */
+/** Returns the same string for all ways to write one address. */
 const fullAddress = (address: string) =>
   URL.parse(address.trim().replace(/^(https?:\/\/)?/i, 'https://'))?.href ?? address;

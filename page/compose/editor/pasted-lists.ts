@@ -1,9 +1,9 @@
 const BULLET = '•';
 
-/** An item of a copied list with the mark that was drawn before it. */
+/** An item of a copied list with the mark that was shown before it. */
 export type ListEntry = { mark: string; text: string };
 
-/** Word has no lists, only paragraphs that begin with a drawn mark. They become lists that keep these marks. */
+/** Word copies no lists, only paragraphs that begin with a mark as text. They become lists that keep these marks. */
 export function gatherWordItems(page: HTMLElement): void {
   for (const sign of page.querySelectorAll('p [style*="mso-list:Ignore" i]')) {
     const line = sign.closest('p');
@@ -37,13 +37,13 @@ function innerList(list: Element, level: string): Element {
   return inner;
 }
 
-/** "1.", "а)", "3.1" and the like, and the words after it. */
+/** A mark such as "1.", "а)" or "3.1", and the text after it. */
 const MARKED_LINE = /^(\(?(?:\d+|\p{L}|[ivxlc]+)[.)]|\d+(?:\.\d+)+[.)]?) (.+)$/iu;
 
-/** How far the plain text is searched for the next item. */
+/** How many lines of the plain text are searched for the next item. */
 const REACH = 300;
 
-/** A page can't say "3.1.", its plain text does. */
+/** Takes marks such as "3.1." from the plain text, because HTML lists don't contain them. */
 export function keepDrawnMarks(page: HTMLElement, plain: string): void {
   const oneLine = (text: string) => text.replace(/[\s\u00a0]+/g, ' ').trim();
   const lines = plain.split('\n').map((line) => {
@@ -64,7 +64,7 @@ export function keepDrawnMarks(page: HTMLElement, plain: string): void {
   }
 }
 
-/** The items of a list, each with its mark and with all that stands in it, such as a list of its own. */
+/** Returns the items of a list, each with its mark and its content, which may be another list. */
 export function listItems(list: Element): { mark: string; nodes: Node[] }[] {
   const items: { mark: string; nodes: Node[] }[] = [];
   let number = list instanceof HTMLOListElement ? list.start - 1 : 0;
@@ -72,7 +72,7 @@ export function listItems(list: Element): { mark: string; nodes: Node[] }[] {
     if (child instanceof HTMLLIElement) {
       number = child.hasAttribute('value') ? child.value : number + 1;
       const drawn = child.dataset.mark ?? (list.tagName === 'OL' ? drawNumber(number, child) : BULLET);
-      // What is neither a number nor a letter is a sign of some font.
+      // Other marks are symbols of some font.
       items.push({ mark: /\d|[.)]$/.test(drawn) ? drawn : BULLET, nodes: [...child.childNodes] });
     } else if (items.length > 0) items.at(-1)?.nodes.push(child);
     else if (child.textContent?.trim()) items.push({ mark: BULLET, nodes: [child] });
@@ -111,12 +111,12 @@ function drawNumber(number: number, item: HTMLElement): string {
   return draw(text);
 }
 
-/** Lists as a letter can show them, or the text of those whose numbers it can't. */
+/** A list that a letter can show, or text if the letter can't show its numbers. */
 export type ShownList = { type: 'bulleted-list' | 'numbered-list' | 'text'; entries: ListEntry[] };
 
 /**
- * A letter counts each list from 1. Lists that stand in a row are one; a list of other numbers stays text, and so do all
- * numbered ones when the numbers of one go on in another, after some text.
+ * Decides which lists stay lists. A letter counts every list from 1, so a list with other numbers becomes text. If
+ * one list continues the numbers of another after some text, all numbered lists become text.
  */
 export function showLists(lists: readonly (readonly ListEntry[])[], maxItems: number): ShownList[][] {
   const runs = lists.map(splitByKind);
@@ -131,7 +131,7 @@ export function showLists(lists: readonly (readonly ListEntry[])[], maxItems: nu
   });
 }
 
-/** 0 for a bullet, nothing countable for letters and for numbers such as 3.1. */
+/** 0 for a bullet; NaN for letters and for numbers such as 3.1. */
 const numberOf = (entry: ListEntry | undefined) =>
   entry?.mark === BULLET
     ? 0

@@ -4,10 +4,10 @@ import { untoldAddress } from './pasted-html.ts';
 import { type ListEntry, listItems } from './pasted-lists.ts';
 import { readCells } from './pasted-table.ts';
 
-/** A line of running text. It may be nothing but a link. */
+/** A line of running text. `link` is there when the line is nothing but a link. */
 export type PastedLine = { type: 'line'; text: string; link?: { text: string; url: string } | undefined };
 
-/** What a copied page is made of, from top to bottom. An empty line parts paragraphs. */
+/** The parts of a copied page, from top to bottom. An empty line separates paragraphs. */
 export type PastedPart = PastedLine | { type: 'items'; entries: ListEntry[] } | ComposeBlock;
 
 const BLOCKS = `address, article, aside, blockquote, caption, center, dd, details, dialog, dir, div, dl, dt, fieldset,
@@ -24,11 +24,11 @@ const HEADINGS = {
   H6: 'heading6',
 } as const;
 
-/** Many programs draw their emoji as pictures. */
+/** Many programs copy emoji as pictures with the emoji as alternative text. */
 const isEmoji = (text: string) =>
   text.length < 20 && /^(?:\p{Emoji}|\p{Emoji_Component})+$/u.test(text) && !/^[\d#*]+$/.test(text);
 
-/** Less than this, office programs mean none. */
+/** Office programs write tiny margins where they show none. */
 const MIN_MARGIN = 0.01;
 
 export function readParts(nodes: Iterable<Node>): PastedPart[] {
@@ -37,7 +37,7 @@ export function readParts(nodes: Iterable<Node>): PastedPart[] {
   return reader.end();
 }
 
-/** The text as it is drawn. In a cell or an item, no empty lines part the paragraphs. */
+/** Returns the text as it was shown. In a cell or an item, there are no empty lines between paragraphs. */
 export function partsToText(parts: readonly PastedPart[], isTight = false): string {
   const seen = isTight ? parts.filter((part) => part.type !== 'line' || part.text !== '') : parts;
   return seen
@@ -60,14 +60,14 @@ export const entriesToText = (entries: readonly ListEntry[]) =>
 
 const tightText = (nodes: Iterable<Node>) => partsToText(readParts(nodes), true);
 
-/** Goes through a page as a browser does that draws it. */
+/** Reads a page in the way that a browser lays it out: white space collapses, and blocks begin new lines. */
 class PartReader {
   readonly #parts: PastedPart[] = [];
   #line = '';
-  /** A blank that is drawn makes a line, too. */
+  /** True if the line has a non-breaking space, which makes it a line even without other text. */
   #hasBlank = false;
   #needsGap = false;
-  /** The link that is all of the line so far. */
+  /** The link that is the whole line so far. */
   #link: { line: string; text: string; url: string } | undefined;
 
   end(): PastedPart[] {
@@ -96,7 +96,7 @@ class PartReader {
     if (isBlock) this.#endLine(hasGap);
   }
 
-  /** What the letter has a block for. */
+  /** Reads an element for which letters have a block. False for all others. */
   #readForm(element: Element): boolean {
     const { tagName, childNodes } = element;
     if (Object.hasOwn(HEADINGS, tagName)) {
@@ -126,7 +126,7 @@ class PartReader {
   #readLink(link: HTMLAnchorElement, isKept: boolean): void {
     const isFirst = this.#line.trim() === '';
     const start = this.#line.length;
-    // A link stays one, whatever is in it.
+    // A link with blocks inside stays one link on one line.
     if (link.firstElementChild && link.querySelector(BLOCKS))
       this.#put(tightText(link.childNodes).replaceAll('\n', ' '));
     else for (const child of link.childNodes) this.read(child, isKept);
@@ -194,7 +194,7 @@ class PartReader {
     this.end();
     this.#needsGap = false;
     const last = this.#parts.at(-1);
-    // Some programs write a list for each item.
+    // Some programs write a separate list for each item.
     if (part.type === 'items' && last?.type === 'items') last.entries.push(...part.entries);
     else this.#parts.push(part);
   }

@@ -1,6 +1,6 @@
 /**
- * The texts of a table, each in its row and column. One that several places share stands in the first of them. Nothing for a
- * table that only arranges a page.
+ * Returns the texts of a table by row and column. Undefined for a table that only arranges a page. The text of a
+ * merged cell stands in the first of its places.
  */
 export function readCells(
   table: HTMLTableElement,
@@ -14,7 +14,7 @@ export function readCells(
       const taken = rows[top] ?? [];
       let left = 0;
       while (taken[left] !== undefined) left += 1;
-      // A height of 0 reaches down to the end.
+      // A `rowspan` of 0 reaches down to the last row.
       for (const row of rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan)) {
         for (let column = left; column < left + colSpan; column++) row[column] = '';
       }

@@ -22,7 +22,7 @@ const docsItem = (text: string, level = 1, style = 'decimal') =>
 
 type Copied = { from: string; html: string; plain?: string; text: string; blocks: ComposeBlock[] };
 
-// What programs put on the clipboard, and what stands in a plain letter and in one of blocks.
+// Each case: the clipboard's content, the text in a plain letter, and the blocks in a letter with blocks.
 test.each<Copied>([
   {
     from: 'Word, with clauses',

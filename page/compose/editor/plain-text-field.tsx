@@ -6,17 +6,20 @@ type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChan
   onText: (text: string) => void;
 };
 
-/** A text in Hebrew or Arabic changes its font at every space, and is laid out three times as fast in the system's own. */
+/**
+ * In Hebrew or Arabic text the font changes at every space. The system's font, which has both, is laid out three
+ * times as fast.
+ */
 const RIGHT_TO_LEFT_WORD = /[\u0590-\u08ff]+/g;
 const MANY_WORDS = 1_000;
 
-/** The text of a letter without blocks. */
+/** The text field of a letter without blocks. */
 export function PlainTextField({ text, onText, ...props }: Props) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [initial] = useState(text);
   const [hasSystemFont] = useState(() => (text.match(RIGHT_TO_LEFT_WORD)?.length ?? 0) > MANY_WORDS);
-  // React would read and compare the whole text several times at every key press. This touches the field only when
-  // somebody else has changed the text.
+  // An uncontrolled field: React would read and compare the whole text several times per key press. The value is set
+  // only when the text changed from outside.
   const known = useRef(text);
   useLayoutEffect(() => {
     if (field.current && known.current !== text) field.current.value = text;

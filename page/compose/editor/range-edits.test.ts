@@ -10,7 +10,8 @@ const letter = [text('один'), list('два', 'три'), heading('четыр�
 
 type Place = [index: number, field: number, offset: number];
 
-// Both ends; what is copied; then what replacing it with nothing or with something leaves, and the caret.
+// Each row: both ends of the selection, the blocks that are copied, the blocks that replace it, the resulting blocks,
+// and the caret.
 test.each<[Place, Place, ComposeBlock[], ComposeBlock[], ComposeBlock[], Place]>([
   [
     [0, 0, 2],

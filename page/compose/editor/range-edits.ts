@@ -5,16 +5,16 @@ import { itemsOf, itemText, withItems, withItemText } from './list-items.ts';
 
 type Blocks = readonly ComposeBlock[];
 
-/** A place in the letter's text: a block, a field of it, and how far into the field's text. */
+/** A position in the letter's text: the block, the field in it, and the offset in the field's text. */
 export type TextPlace = { index: number; field: number; offset: number };
-/** A stretch of the letter, in the order of reading. */
+/** A selection, with `from` before `to` in reading order. */
 export type TextRange = { from: TextPlace; to: TextPlace };
 
-/** Only text and lists can be cut in two. A table or another form is selected whole or not at all. */
+/** Only text and lists can be partly selected. Tables and other forms are selected whole or not at all. */
 export const isDivisible = (block: ComposeBlock | undefined) =>
   block !== undefined && (isTextBlock(block) || isListBlock(block));
 
-/** A copy of what is selected. */
+/** Returns a copy of the selected blocks, the first and the last cut to the selection. */
 export function blocksInRange(blocks: Blocks, { from, to }: TextRange): ComposeBlock[] {
   return blocks
     .slice(from.index, to.index + 1)
@@ -27,7 +27,7 @@ export function blocksInRange(blocks: Blocks, { from, to }: TextRange): ComposeB
     );
 }
 
-/** Puts blocks, or nothing, in the place of what is selected. What stands around it grows together. */
+/** Replaces the selection by blocks, or deletes it if there are none. The text before and after it joins. */
 export function replaceRange(blocks: Blocks, { from, to }: TextRange, inserted: Blocks = []): BlockEdit {
   const [first, end] = [blocks[from.index], blocks[to.index]];
   const before = first && isDivisible(first) ? blockPart(first, undefined, from) : undefined;
@@ -38,11 +38,11 @@ export function replaceRange(blocks: Blocks, { from, to }: TextRange, inserted: 
   let caret = endOf(joined);
   const last = joined.at(-1);
   if (inserted.length > 0 && last && !takesMore(last)) {
-    // Nobody who has put in a table or a program means to write on in there.
+    // After a pasted table or program code, the caret goes below it, not into it.
     caret = { index: joined.length, field: 0, caret: 0 };
     joined = [...joined, after && !isEmpty(after) ? after : newParagraph()];
   } else if (after && !isEmpty(after)) joined = joinBlocks(joined, after);
-  // A list or a heading of which nothing is left is no longer one.
+  // An empty list or heading becomes an empty paragraph.
   const [only] = joined;
   if (!only || (joined.length === 1 && isEmpty(only))) joined = [newParagraph()];
   return {
@@ -67,7 +67,7 @@ function blockPart(
   return withItems(block, items.slice(from?.field, to && to.field + 1));
 }
 
-/** Adds a block, whose text goes on in the last line before it where both have lines. */
+/** Adds a block. If both have running text, it continues the last line before it. */
 function joinBlocks(blocks: Blocks, next: ComposeBlock): Blocks {
   const last = blocks.at(-1);
   if (!last) return [next];

@@ -4,9 +4,7 @@ import { layOutTexts } from './text-measure.ts';
 
 const EMPTY_LINE_WIDTH = 5;
 
-/**
- * Shows what is selected across several fields. A browser shows a selection only in the field with the focus.
- */
+/** Draws a selection across several fields, because the browser shows a selection only in the focused field. */
 export function drawRange(editor: Element, from: FieldPoint, to: FieldPoint): void {
   const layer = editor.querySelector('.range-marks');
   if (!layer) return;
@@ -35,7 +33,7 @@ export function clearRange(editor: Element): void {
   editor.querySelector('.range-marks')?.replaceChildren();
 }
 
-/** What is out of sight is laid out only once it is scrolled to. */
+/** Blocks out of sight are marked once they are scrolled into view. */
 function isNearWindow(block: Element): boolean {
   const { top, bottom } = block.getBoundingClientRect();
   return bottom > 0 && top < window.innerHeight;
@@ -43,7 +41,7 @@ function isNearWindow(block: Element): boolean {
 
 const isDivided = (block: Element) => block.matches('[data-divisible]');
 
-/** A table or another form is selected as a whole. */
+/** Returns the box of a table or another form, which is selected as a whole. */
 function wholeBox(block: Element): DOMRect[] {
   const content = block.querySelector('.table-scroll') ?? block.querySelector('.block-fields');
   return content && !isDivided(block) ? [content.getBoundingClientRect()] : [];
@@ -68,7 +66,7 @@ function textBoxes(texts: readonly SelectedText[]): DOMRect[] {
     const { left, top } = field.getBoundingClientRect();
     const range = document.createRange();
     range.setStart(letters, start);
-    // The mark at the end gives an empty line its height.
+    // The zero-width space at the end gives an empty line its height.
     range.setEnd(letters, text === '' ? 1 : end);
     return [...range.getClientRects()].map(
       (box) => new DOMRect(left + box.left - corner.left, top + box.top - corner.top, box.width, box.height),

@@ -17,12 +17,12 @@ type Letter = {
 };
 
 /**
- * What is selected across several fields, with the mouse or the keys. The field at its moving end has the focus, so that
- * the browser itself moves the caret there.
+ * A selection across several fields, made with the mouse or the keys. The field at its moving end has the focus, so
+ * that the browser itself moves the caret there.
  */
 export class RangeSelection {
   readonly #letter: Letter;
-  /** Where selecting began and where it has come to. */
+  /** The fixed end of the selection and the end that moves. */
   #ends: { anchor: FieldPoint; head: FieldPoint } | undefined;
   #watching = new AbortController();
 
@@ -31,7 +31,7 @@ export class RangeSelection {
   }
 
   get range(): TextRange | undefined {
-    // The browser tells of a moved caret later than of the next key.
+    // The browser reports a moved caret only after the next key event.
     this.#followCaret();
     const points = this.#ordered();
     const [from, to] = points?.map((point) => this.#place(point)) ?? [];
@@ -48,12 +48,12 @@ export class RangeSelection {
   };
 
   /**
-   * A press in a field begins a selection; with Shift it extends the one that is there. Beside all fields the nearest text
-   * takes it, and then nothing is left to the browser.
+   * A click in a field begins a selection; with Shift it extends the present one. A click beside all fields goes to
+   * the nearest text; then this returns true, and the browser must do nothing.
    */
   handleMouseDown(event: MouseEvent, editor: HTMLElement, isBeside: boolean): boolean {
     const { target, button, shiftKey, clientX, clientY } = event;
-    // The menu of the right button is for what is selected.
+    // The context menu belongs to the selection.
     if (button === 2) return isBeside || this.#ends !== undefined;
     const point =
       isBeside || target instanceof HTMLTextAreaElement ? pointAt(editor, clientX, clientY) : undefined;
@@ -71,7 +71,7 @@ export class RangeSelection {
     return isBeside;
   }
 
-  /** True when the key is done with. */
+  /** Returns true if the key needs no further handling. */
   handleKey(event: KeyboardEvent): boolean {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const editor = this.#letter.editor();
@@ -93,7 +93,7 @@ export class RangeSelection {
     return false;
   }
 
-  /** Typed text takes the place of what is selected. */
+  /** Typed text replaces the selection. */
   handleInput(event: InputEvent): void {
     if (!this.#ends || event.isComposing) return;
     event.preventDefault();
@@ -104,8 +104,8 @@ export class RangeSelection {
   }
 
   /**
-   * An input method or a dead key writes into the field with the focus, and stops when that changes. The rest of what is
-   * selected therefore goes once the text is there; the answer takes it away.
+   * An input method or a dead key writes into the focused field and is cancelled if the field changes. The rest of
+   * the selection is therefore removed afterwards, by the returned function.
    */
   handleComposition(): (() => void) | undefined {
     if (!this.#ends) return undefined;
@@ -150,7 +150,7 @@ export class RangeSelection {
     return isBefore(anchor.field, head.field) ? [anchor, head] : [head, anchor];
   }
 
-  /** False when both ends lie in one field, or in one table or other form, whose fields are selected one by one. */
+  /** False if both ends lie in one field, or in one table or other form, whose fields are selected one by one. */
   #extendTo(anchor: FieldPoint, head: FieldPoint): boolean {
     const [from, to] = [this.#place(anchor), this.#place(head)];
     const isInside = from && from.index === to?.index && !isDivisible(this.#letter.blocks()[from.index]);
@@ -177,7 +177,7 @@ export class RangeSelection {
     const { signal } = this.#watching;
     document.addEventListener('scroll', this.#draw, { capture: true, signal });
     window.addEventListener('resize', this.#draw, { signal });
-    // Within the field that has the focus, the browser moves the end by itself.
+    // In the focused field the browser itself moves the end of the selection.
     document.addEventListener('selectionchange', this.#followCaret, { signal });
     document.addEventListener(
       'mousedown',
@@ -193,7 +193,7 @@ export class RangeSelection {
     if (offset !== head.offset) this.#extendTo(anchor, { ...head, offset });
   };
 
-  /** Within the field that was pressed, the browser selects by itself. */
+  /** In the field that was clicked the browser selects by itself. */
   #followMouse(editor: HTMLElement, anchor: FieldPoint, isBeside: boolean): void {
     const pressed = new AbortController();
     const { signal } = pressed;
@@ -222,7 +222,7 @@ export class RangeSelection {
     const isForm = place && !isDivisible(this.#letter.blocks()[place.index]);
     const isWhole = target.selectionStart === 0 && target.selectionEnd === target.value.length;
     const [first, last] = [textFields(editor)[0], lastField(editor)];
-    // In a cell of a table the first press selects the cell.
+    // In a table, the first Ctrl+A selects only the cell.
     if (!place || !first || !last || first === last || (isForm && !isWhole)) return false;
     const [anchor, head] = [
       { field: first, offset: 0 },
@@ -255,10 +255,10 @@ export class RangeSelection {
   }
 }
 
-/** Where the moving end comes when it leaves its field; nothing while it stays inside. */
+/** Returns the new position if the moving end leaves its field; undefined while it stays inside. */
 function moveHead(editor: Element, field: TextField, key: string): FieldPoint | undefined {
   const { offset } = headOf(field);
-  // Only a caret without a selection leaves a field.
+  // `moveBetweenFields` leaves a field only from a caret without a selection.
   field.setSelectionRange(offset, offset);
   const { activeElement } = moveBetweenFields(editor, field, key) ? document : {};
   return activeElement && isTextField(activeElement) ? headOf(activeElement) : undefined;
@@ -267,10 +267,13 @@ function moveHead(editor: Element, field: TextField, key: string): FieldPoint | 
 const MOVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End']);
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock']);
 
-/** Keys with which an input method begins to write, or a dead key. */
+/** True for the keys with which an input method or a dead key begins to write. */
 const isComposed = (key: string) => key === 'Process' || key === 'Dead';
 
-/** The browser answers them with an event of their own. Insert and Shift with Delete are the older ones. */
+/**
+ * The browser answers these keys with clipboard events. Ctrl+Insert, Shift+Insert and Shift+Delete are the older
+ * ones.
+ */
 function isClipboardKey(event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, metaKey } = event;
   if (!(ctrlKey || metaKey)) return shiftKey && (key === 'Insert' || key === 'Delete');

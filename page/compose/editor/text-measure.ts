@@ -10,12 +10,12 @@ const COPIED_STYLES = [
   'textAlign',
 ] as const;
 
-/** The line and the place in it, in the window's pixels from the corner of the field. */
+/** The caret's place in pixels of the window, relative to the corner of the field. */
 type CaretPlace = { left: number; top: number; height: number };
 
 /**
- * Where a caret stands that has these many characters before it. A text field doesn't tell where its letters are, so a
- * hidden copy of it is laid out and asked.
+ * Measures where the caret stands after each of these numbers of characters. A text field doesn't reveal the places
+ * of its letters, so a hidden copy is measured.
  */
 export function measureCarets(
   field: HTMLTextAreaElement,
@@ -37,7 +37,10 @@ export function measureCarets(
 
 type FieldText = { field: HTMLTextAreaElement; text: string };
 
-/** Lays texts out as their fields do, in hidden copies whose corners are given too: all at once, which costs little more than one. */
+/**
+ * Lays out texts in hidden copies of their fields and measures them together, which costs little more than a single
+ * one.
+ */
 export function layOutTexts<Part extends FieldText, Result>(
   parts: readonly Part[],
   measure: (part: Part, letters: Text, corner: DOMRect) => Result,
@@ -64,7 +67,7 @@ function hiddenCopy({ field, text }: FieldText): { copy: HTMLElement; letters: T
     whiteSpace: 'pre-wrap',
     overflowWrap: 'anywhere',
   });
-  // An empty line has a height only with something in it.
+  // A zero-width space gives an empty last line its height.
   const letters = document.createTextNode(`${text}\u200b`);
   copy.append(letters);
   return { copy, letters };

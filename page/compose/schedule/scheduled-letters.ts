@@ -8,7 +8,7 @@ import { createStore } from '../../kit/store.ts';
 
 const POLL_MS = 5_000;
 
-/** A new time as it is being typed, and the letter as it was when the form opened. */
+/** The new time as typed, and the letter as it was when the form opened. */
 type TimeForm = { row: ScheduledMailView; text: string };
 type State = {
   rows: ScheduledMailView[] | undefined;
@@ -18,7 +18,9 @@ type State = {
   form: TimeForm | undefined;
 };
 
-/** The letters that wait for their time. They may change by themselves, or on another device, while one is edited. */
+/**
+ * The list of scheduled letters. A letter may be sent, or changed on another device, while its time is being edited.
+ */
 export function createScheduledLetters(onChange: () => Promise<unknown>) {
   const store = createStore<State>({
     rows: undefined,
@@ -60,7 +62,7 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
   return {
     get: store.get,
     subscribe: store.subscribe,
-    /** Keeps the list up to date until the returned function is called. */
+    /** Reloads the list regularly until the returned function is called. */
     follow(): () => void {
       void load();
       const timer = setInterval(load, POLL_MS);
@@ -70,7 +72,7 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
       };
     },
 
-    /** Opens the form, or takes the letter's present state into the one that is open. */
+    /** Opens the form, or updates the letter in the open form. */
     edit(row: ScheduledMailView): void {
       const { form } = store.get();
       const isSame = form !== undefined && scheduleRowKey(form.row) === scheduleRowKey(row);
@@ -125,7 +127,7 @@ function sharedVersion({ operationId, revision }: ScheduledMailView) {
   return operationId !== undefined && revision !== undefined ? { operationId, revision } : undefined;
 }
 
-/** The letter is no longer what the form was opened for. */
+/** Returns whether the letter has changed or gone since the form was opened. */
 export function isOutdated({ row }: TimeForm, rows: readonly ScheduledMailView[] | undefined): boolean {
   const now = rows?.find((entry) => scheduleRowKey(entry) === scheduleRowKey(row));
   return Boolean(

@@ -27,7 +27,7 @@ const SCHEDULED_STATUS_LABELS: Record<ScheduledMailView['status'], Status> = {
   cancelled: { label: 'Отменено', icon: CircleX, tone: '' },
 };
 
-/** All letters that wait for their time, on this computer and on the sync service. */
+/** Lists all scheduled letters, those on this computer and those on the sync service. */
 export default function ScheduledMailDialog({ workspace, onClose }: DialogProps<'scheduled'>) {
   const [letters] = useState(() => createScheduledLetters(workspace.refreshStateSnapshot));
   const { rows, actionError, loadError } = useSyncExternalStore(letters.subscribe, letters.get);

@@ -9,16 +9,16 @@ import { SignatureSelect } from './signature-select.tsx';
 type Props = {
   signature: MessageSignature | undefined;
   settings: SignatureSettings | undefined;
-  /** Why the settings could not be loaded. */
+  /** The reason why the settings could not be loaded. */
   error: string;
   disabled: boolean;
   onRetry: () => void;
-  /** Nothing for the account's default, null for no signature. */
+  /** Undefined stands for the account's default, null for no signature. */
   onChange: (choice: string | null | undefined) => void;
   onSettings: () => void;
 };
 
-/** Chooses the signature of the letter and shows it as it will be sent. */
+/** Chooses the letter's signature and shows a preview. */
 export function ComposeSignature(props: Props) {
   const { signature, settings, error, disabled, onRetry, onChange, onSettings } = props;
   const [isExpanded, setExpanded] = useState(true);

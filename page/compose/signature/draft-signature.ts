@@ -19,7 +19,7 @@ type Dependencies = {
 
 const NO_SIGNATURE: MessageSignature = { choice: null, blocks: [] };
 
-/** The signature of the letter: the account's default one until the user chooses. */
+/** The letter's signature: the account's default until the user chooses another. */
 export function createDraftSignature(session: ComposeSession, { load, accounts, groups }: Dependencies) {
   type State = { settings: RevisedSignatureSettings | undefined; error: string };
   const { get, set, subscribe } = createStore<State>({ settings: undefined, error: '' });
@@ -51,7 +51,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
     };
   }
 
-  /** For a letter that nobody has signed yet. */
+  /** Adds the account's default signature if the letter has none yet. */
   function addDefault(): void {
     const { accountId, mailSignature } = session.get().draft;
     const { settings } = get();
@@ -68,7 +68,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
     loadSettings,
     addDefault,
 
-    /** The letter can't leave yet: nobody knows how it is to be signed. */
+    /** True while the letter can't be sent, because its signature is not known until the settings are loaded. */
     isPending(): boolean {
       return !get().settings && session.get().draft.mailSignature?.choice !== null;
     },
@@ -77,7 +77,10 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
       session.edit({ mailSignature: resolve(session.get().draft.accountId, choice) });
     },
 
-    /** Takes over what the settings editor saved. A template from another computer keeps the draft's signature. */
+    /**
+     * Takes over the settings that the editor saved. If the draft's template comes from another computer and is
+     * unknown here, its signature stays.
+     */
     settingsSaved(settings: RevisedSignatureSettings): void {
       const before = get();
       questions.outdate();

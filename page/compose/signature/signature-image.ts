@@ -4,7 +4,7 @@ const LONGEST_SIDES = [480, 360, 240, 160];
 const QUALITY = 0.8;
 const NOT_SHRUNK = 'Не удалось уменьшить изображение.';
 
-/** The picture as it is when it is small enough, else the largest version of it that is. */
+/** Returns the picture unchanged if it is small enough, otherwise the largest scaled version that is. */
 export async function shrinkSignatureImage(file: Blob, type: string): Promise<Uint8Array<ArrayBuffer>> {
   if (file.size <= SIGNATURE_IMAGE_MAX_BYTES) return readBytes(file);
   const picture = await createImageBitmap(file).catch((cause: unknown) => {
@@ -20,7 +20,7 @@ export async function shrinkSignatureImage(file: Blob, type: string): Promise<Ui
       if (!context) throw new Error(NOT_SHRUNK);
       context.drawImage(picture, 0, 0, width, height);
       const shrunk = await surface.convertToBlob({ type, quality: QUALITY });
-      // A browser that can't write the type answers in another one.
+      // A browser that can't write this type returns another one.
       if (shrunk.type === type && shrunk.size <= SIGNATURE_IMAGE_MAX_BYTES) return readBytes(shrunk);
     }
   } finally {

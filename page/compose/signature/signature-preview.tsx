@@ -1,6 +1,6 @@
 import type { SignatureBlock } from '../../../shared/compose/signature.ts';
 
-/** The signature as it will look, with links that lead nowhere. */
+/** Shows the signature as it will look; its links can't be opened. */
 export function SignaturePreview({ blocks }: { blocks: readonly SignatureBlock[] }) {
   return (
     <div className="signature-preview">

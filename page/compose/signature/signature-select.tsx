@@ -4,10 +4,10 @@ const SIGNATURE_CHOICE_DEFAULT = 'auto';
 const SIGNATURE_CHOICE_NONE = 'none';
 
 type Props = {
-  /** The list is named by `label`, or by a label on the screen that belongs to `id`. */
+  /** The name of the list. Without it, a `<label>` for `id` names it. */
   label?: string;
   id?: string;
-  /** Nothing for the default, null for no signature. */
+  /** Undefined stands for the default, null for no signature. */
   choice: string | null | undefined;
   defaultLabel: string;
   templates: readonly SignatureTemplate[];

@@ -30,7 +30,7 @@ type Props = {
   onCancel: () => void;
 };
 
-/** All signatures, edited on a copy until they are saved together. */
+/** Edits a copy of all signatures until they are saved together. */
 export function SignatureSettingsEditor({ settings, account, groups, onSave, onCancel }: Props) {
   const [copy, setCopy] = useState(settings);
   const { busy, failure, run } = useSingleAction();

@@ -16,12 +16,12 @@ import { TemplateForm } from './signature-template-form.tsx';
 type Props = {
   settings: RevisedSignatureSettings;
   account: PublicMailAccount;
-  /** Runs something that the whole editor waits for. */
+  /** Runs an action while the whole editor is disabled. */
   run: (action: () => Promise<unknown>) => void;
   onChange: (change: (settings: RevisedSignatureSettings) => RevisedSignatureSettings) => void;
 };
 
-/** The list of signature templates and the parts of the selected one. */
+/** The list of signature templates and the form for the selected one. */
 export function SignatureTemplateEditor({ settings, account, run, onChange }: Props) {
   const { templates } = settings;
   const [selectedId, setSelectedId] = useState(templates[0]?.id);
@@ -101,7 +101,7 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
   );
 }
 
-/** Accounts that chose the template inherit again, and groups lose it. */
+/** Removes a template. Accounts that chose it inherit again, and groups have none. */
 function withoutTemplate(settings: RevisedSignatureSettings, id: string): RevisedSignatureSettings {
   const accounts = Object.entries(settings.accounts).map(([accountId, { templateId, ...fields }]) => [
     accountId,

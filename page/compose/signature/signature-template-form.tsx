@@ -17,7 +17,7 @@ const MAX_IMAGE_FILE_BYTES = 8 * 1024 * 1024;
 
 type TemplateFormProps = {
   template: SignatureTemplate;
-  /** Runs something that the whole editor waits for. */
+  /** Runs an action while the whole editor is disabled. */
   run: (action: () => Promise<unknown>) => void;
   onChange: (edit: (template: SignatureTemplate) => SignatureTemplate) => void;
 };
@@ -34,7 +34,7 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
     if (name === '') nameField.current?.focus();
     isShown.current = true;
   }, []);
-  /** Whoever adds a block goes on writing in it. */
+  /** The focus goes into an added block. */
   const enterAdded = useCallback((block: HTMLElement | null) => {
     if (isShown.current) block?.querySelector<HTMLElement>(FIELDS)?.focus();
   }, []);
@@ -116,7 +116,7 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
             disabled={isFull || images >= MAX_SIGNATURE_IMAGES}
             onChange={({ target }) => {
               const file = target.files?.[0];
-              // The same file can be chosen again.
+              // Without this, choosing the same file again would fire no event.
               target.value = '';
               if (file) run(() => addPicture(file));
             }}

@@ -14,7 +14,7 @@ const EMPTY_SIGNATURE_FIELDS: AccountSignatureFields = { title: '', website: '',
 
 type SignatureGroup = { id: string; name: string; depth: number };
 
-/** Every group that holds the account, directly or through its subgroups; the one closest to it comes first. */
+/** Returns every group that contains the account, directly or through subgroups, the closest first. */
 export function listSignatureGroups(groups: readonly AccountGroup[], accountId: string): SignatureGroup[] {
   const byId = new Map(groups.map((group) => [group.id, group]));
   const found = new Map<string, SignatureGroup>();
@@ -33,7 +33,7 @@ export function listSignatureGroups(groups: readonly AccountGroup[], accountId: 
 export const signatureGroupName = (chain: readonly AccountGroup[]) =>
   chain.map(({ name }) => name).join(' / ');
 
-/** The template of an account that chose none itself. */
+/** Returns the template for an account that has not chosen one itself. */
 export function inheritedTemplateId(
   settings: SignatureSettings,
   groups: readonly AccountGroup[],
@@ -43,7 +43,7 @@ export function inheritedTemplateId(
   return group && settings.groups[group.id];
 }
 
-/** The template that a letter of this account gets by itself; null when the account wants none. */
+/** Returns the default template for letters of this account; null if the account wants none. */
 export function defaultSignatureTemplateId(
   settings: SignatureSettings,
   groups: readonly AccountGroup[],
@@ -58,7 +58,7 @@ export function signatureFields({ accounts }: SignatureSettings, accountId: stri
   return fields ?? EMPTY_SIGNATURE_FIELDS;
 }
 
-/** Fills a template in for one account. What has nothing to show is left out. */
+/** Fills in a template for one account. Blocks without content are left out. */
 export function renderSignatureTemplate(
   { blocks }: SignatureTemplate,
   { email, displayName }: Pick<PublicMailAccount, 'email' | 'displayName'>,

@@ -12,7 +12,7 @@ import { PASSPHRASE_MIN, PassphraseField } from '../../kit/passphrase-field.tsx'
 import { DraftSummary } from './draft-summary.tsx';
 import type { TransferForm } from './draft-transfer-dialog.tsx';
 
-/** Opens a file of drafts, and then lets the user decide about each. */
+/** Opens a file of drafts and lets the user decide about each draft. */
 export function DraftImportForm(props: TransferForm) {
   const { busy, status, run, clearFailure } = props;
   const [phrase, setPhrase] = useState('');
@@ -42,7 +42,7 @@ export function DraftImportForm(props: TransferForm) {
         setPhrase('');
       }
     });
-    // Not before all controls can be used again: the keyboard goes to the first of them.
+    // Set after the form is enabled again, because the focus then goes to its first control.
     if (opened) setPreview(opened);
   }
 
@@ -61,7 +61,9 @@ export function DraftImportForm(props: TransferForm) {
   );
 }
 
-/** The `ref` of the review: what was typed into has gone with the phrase. */
+/**
+ * The `ref` of the review. The focused field of the pass phrase has disappeared, so the first choice gets the focus.
+ */
 const focusFirstChoice = (form: HTMLFormElement | null) => form?.querySelector('select')?.focus();
 
 type ReviewProps = TransferForm & { preview: DraftImportPreview; onOtherFile: () => void };
@@ -72,7 +74,7 @@ function DraftReview({ busy, status, run, onDone, preview, onOtherFile }: Review
     new Map(items.flatMap(({ id, status }) => (status === 'new' ? [[id, 'import']] : []))),
   );
 
-  // However the user leaves, the file doesn't stay open.
+  // Closes the file when the form is left in any way.
   useEffect(
     () => () =>
       void requireDesktopBridge()

@@ -9,7 +9,7 @@ type Props = TransferForm & {
   entries: readonly DraftRecoveryEntry[];
 };
 
-/** The drafts of this computer as they were before they became those of all devices. */
+/** Copies of this computer's drafts from before they were shared with the other devices. */
 export function DraftRecoveryList({ busy, status, run, onDone, accounts, entries }: Props) {
   const restore = (id: string) =>
     run('Восстанавливаем черновик…', async () => {

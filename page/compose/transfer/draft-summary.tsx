@@ -2,7 +2,7 @@ import { formatLocalDateTime } from '../../kit/format.ts';
 
 type Props = { subject: string; email: string | undefined; updatedAt: string; attachmentCount: number };
 
-/** A draft as both lists show it. */
+/** Shows a draft in the lists of both directions. */
 export function DraftSummary({ subject, email = '', updatedAt, attachmentCount }: Props) {
   return (
     <>

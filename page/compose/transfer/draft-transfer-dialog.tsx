@@ -15,12 +15,12 @@ import { DraftImportForm } from './draft-import-form.tsx';
 import { DraftRecoveryList } from './draft-recovery-list.tsx';
 import './draft-transfer.css';
 
-/** What both directions share: one action at a time, and what it says above the form's buttons. */
+/** The state that export and import share: one action at a time, with its status above the form's buttons. */
 export type TransferForm = {
   busy: boolean;
   status: ReactNode;
   run: (progress: string, work: () => Promise<void>) => Promise<void>;
-  /** The transfer is done; the text tells the user. */
+  /** Called when the transfer is done; the text goes to the user. */
   onDone: (text: string) => void;
   clearFailure: () => void;
 };
@@ -32,7 +32,7 @@ const MODES = [
 ] as const;
 type Mode = (typeof MODES)[number]['value'];
 
-/** Takes drafts with their files to another computer and brings them from there. */
+/** Exports drafts with their files for another computer and imports them from there. */
 export default function DraftTransferDialog({ workspace, onClose }: DialogProps<'draftTransfer'>) {
   const { state, view } = useWorkspace();
   const drafts = view.drafts.filter(({ shared }) => !shared);
