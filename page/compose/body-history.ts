@@ -4,14 +4,15 @@ import { newParagraph } from './editor/blocks.ts';
 
 export type LetterBody = Pick<ComposeDraftState, 'text' | 'bodyDocument'>;
 
-/** What is typed without a pause is taken back in pieces of this length. */
+/** Undo takes back text typed without a pause in pieces of this length. */
 const STEP_MS = 1_000;
 const MAX_STEPS = COMPOSE_BLOCKS_MAX;
-/** Long letters keep fewer steps: each step of plain text is a copy of all of it. */
+/** Long letters keep fewer steps, because each step of plain text is a full copy of it. */
 const MAX_CHARACTERS = 20_000_000;
 
 /**
- * Undo and redo for the whole body. The browser's own forgets a text as soon as its field is split, filled or removed.
+ * Undo and redo for the whole body. The browser's own undo forgets a text as soon as its field is split, filled or
+ * removed.
  */
 export class BodyHistory {
   #past: LetterBody[] = [];
@@ -43,7 +44,7 @@ export class BodyHistory {
     if (!body) return undefined;
     to.push(current);
     this.#stepBegan = Number.NEGATIVE_INFINITY;
-    // A letter in blocks stays one, also when its first block is taken back.
+    // A letter with blocks keeps them, even if the first block is undone.
     if (!current.bodyDocument || body.bodyDocument) return body;
     return { ...body, bodyDocument: { blocks: [newParagraph(body.text)] } };
   }

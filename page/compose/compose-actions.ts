@@ -25,21 +25,21 @@ type Dependencies = {
   accounts: () => readonly PublicMailAccount[];
   confirm: typeof confirmStep;
   now: () => number;
-  /** The letter that is forwarded, with the choice among its attachments. */
+  /** The attachments of the forwarded letter and which of them are ticked; undefined for other letters. */
   sources: SourceAttachments | undefined;
   onClose: () => void;
-  /** The composer is done; the text tells the user how it ended. */
+  /** Called when the composer has finished; the text tells the user the result. */
   onSaved: (notice?: string) => void;
 };
 
 export type ComposeActions = ReturnType<typeof createComposeActions>;
 
-/** All that can be done with the letter as a whole. Each runs alone and leaves the composer open when it fails. */
+/** The actions for the letter as a whole. Only one runs at a time, and the composer stays open if it fails. */
 export function createComposeActions(session: ComposeSession, dependencies: Dependencies) {
   const { bridge, accounts, confirm, now, sources, onClose, onSaved } = dependencies;
   /** Picked files that the letter no longer needs. */
   let released: string[] = [];
-  /** The last sending may have succeeded. */
+  /** True if an earlier attempt may have delivered the letter. */
   let isDeliveryUnconfirmed = false;
 
   async function releaseFiles(): Promise<void> {
@@ -62,7 +62,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     onSaved(notice);
   }
 
-  /** The letter as saved now, with the attachments that were chosen from the forwarded one. */
+  /** Saves the letter, together with the ticked attachments of the forwarded one. */
   async function saveWhole({ forced = !session.get().isSaved } = {}): Promise<ComposeDraftState> {
     return (await sources?.attach()) ?? session.save({ forced });
   }
@@ -99,7 +99,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       await finish(session.get().error || 'Черновик сохранён');
     });
 
-  /** Asks before a letter is sent that may have left already. */
+  /** Asks the user before a letter that may have been delivered already is sent again. */
   async function mayLeave(): Promise<boolean> {
     const { departed } = session.get();
     isDeliveryUnconfirmed ||= departed !== undefined;
@@ -114,7 +114,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     throw failure;
   }
 
-  /** Nothing is left to be done with a letter that another device has sent. */
+  /** If another device has sent the letter, there is nothing left to do with it: close the composer. */
   const unlessSent = (action: () => Promise<void>) => () =>
     action().catch((failure: unknown) => {
       if (errorCode(failure) !== 'draft_sent') throw failure;
@@ -124,7 +124,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   const send = () =>
     session.run('send', async () => {
       if (session.get().sharedState) return;
-      // Whatever becomes of the program or the server on the way, the letter is still there as a draft.
+      // Saving first keeps the letter as a draft if the program or the server fails.
       const letter = await saveWhole();
       if (!(await mayLeave())) return;
       const result = await bridge()
@@ -144,17 +144,17 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       throw new Error('Подтвердите отправку через Velmora Sync.');
   }
 
-  /** `localTime` is what a date-and-time field holds. */
+  /** `localTime` is the value of a date-and-time field. */
   const schedule = (localTime: string, hasConsent: boolean) =>
     session.run(
       'schedule',
       unlessSent(async () => {
-        // In the hour that the clock leaves out, this is the time an hour later.
+        // A time in the hour that is skipped in spring becomes the time one hour later.
         const moment = new Date(localTime);
         if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
         if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
         requireConsent(hasConsent);
-        // A draft of this computer moves to the service by itself, also while it is open here. Saving finds out.
+        // A local draft may move to the service while it is open here. Saving tells whether it has.
         await saveWhole({ forced: !session.get().shared });
         requireConsent(hasConsent);
         if (!(await mayLeave())) return;
@@ -218,7 +218,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const question = 'Заменить несохранённые изменения сохранённой версией?';
       if (draft !== baseline && !(await confirm(question))) return;
       const stored = await bridge().getSharedDraft(session.id);
-      // The service lists no letter that has left.
+      // The service no longer lists drafts that were sent.
       if (!stored && session.get().sharedState === 'sending') return finish('Письмо отправлено');
       if (!stored) throw new Error('Черновик больше недоступен.');
       session.replace(createComposeDraft(accounts(), stored.accountId, stored), stored);

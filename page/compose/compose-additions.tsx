@@ -12,12 +12,12 @@ type Props = {
   showsSignature: boolean;
   showsFiles: boolean;
   onSignatureSettings: () => void;
-  /** The saved draft has taken the place of what was in the composer. */
+  /** Called after the saved draft has replaced the composer's content. */
   onReloaded: () => void;
   children: ReactNode;
 };
 
-/** What stands below the letter's text: its signature and files, and what keeps it from leaving. */
+/** The part below the letter's text: its signature and files, and the reason why it can't be sent. */
 export function ComposeAdditions(props: Props) {
   const { composer, state, showsSignature, showsFiles, onSignatureSettings, onReloaded, children } = props;
   const { signature, actions, sources } = composer;

@@ -44,7 +44,7 @@ type ChoiceProps = {
   onAttach: () => void;
 };
 
-/** The attachments of the forwarded letter that the draft has not taken over. */
+/** Offers the attachments of the forwarded letter that the draft doesn't have yet. */
 export function SourceAttachmentChoice({ sources, draft, disabled, onAttach }: ChoiceProps) {
   const { chosen } = useSyncExternalStore(sources.subscribe, sources.get);
   const offered = sources.offered(draft);

@@ -22,7 +22,7 @@ const preferencesOf = (accountId: string): ComposePreferences => ({
   recipients: ['boris@example.org', 'vera@example.org'],
 });
 
-/** A new letter in a program with two accounts. */
+/** Opens a new letter in a program with two accounts. */
 async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> {
   await page.viewport(1440, 900);
   localStorage.clear();
@@ -57,7 +57,7 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   await expect.element(field('Тема')).toHaveFocus();
   await expect.element(field('Кому')).toHaveValue('bo');
   await field('Кому').click();
-  // A key held down, and a second press in haste, mean the address too.
+  // A key held down and a quick second press only take the suggestion; they must not send the letter.
   const haste = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(1_000);
   await userEvent.keyboard('{ArrowDown}{Enter>5/}{Enter}');
   haste.mockRestore();

@@ -28,7 +28,7 @@ function composerTitle({ draft, action }: DialogRequests['compose']): string {
 
 const hasCopies = ({ cc, bcc }: ComposeDraftState) => cc !== '' || bcc !== '';
 
-/** What stands in the place of the letter's text. */
+/** The panel shown in place of the letter's text. */
 type Panel = 'options' | 'signatures' | undefined;
 
 export default function ComposeDialog({ workspace, request, onClose }: DialogProps<'compose'>) {
@@ -55,7 +55,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
   const [openPanel, setPanel] = useState<Panel>();
-  /** The address book stands before any other panel, which is there again afterwards. */
+  /** The address book covers any other panel, which is shown again afterwards. */
   const [isBookOpen, setBookOpen] = useState(false);
   const plan = useSendingPlan();
   const [showsCopies, setShowsCopies] = useState(() => hasCopies(session.get().draft));
@@ -71,7 +71,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const isOff = running !== undefined || sharedState !== undefined;
   const isShared = session.isShared();
   const bookOwner = view.addressBookAvailable ? view.syncOwner : undefined;
-  // What a panel shows can be gone while it is open: then the letter takes its place back.
+  // If the account disappears while a panel is open, the letter's text is shown again.
   const panel = account ? openPanel : undefined;
   const isPicking = isBookOpen && bookOwner !== undefined;
   const isSigning = panel === 'signatures';
@@ -83,7 +83,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     void signature.loadSettings();
   }
 
-  /** The innermost thing closes first. */
+  /** Closes the innermost open part first. */
   function close(): void {
     if (isPicking) setBookOpen(false);
     else if (isSigning) closeSignatures();
@@ -210,11 +210,11 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   );
 }
 
-/** Shows what another device has saved since the drafts were listed. */
+/** Loads changes that another device has saved since the drafts were listed. */
 async function catchUp(session: ComposeSession, onCaughtUp: () => void): Promise<void> {
   if (!(await session.catchUp())) return;
   onCaughtUp();
-  // The browser puts the caret behind a text that takes the place of another.
+  // When a field's text is replaced, the browser puts the caret at its end.
   flushSync(() => {});
   const field = document.activeElement;
   if (field instanceof HTMLTextAreaElement) field.setSelectionRange(0, 0);

@@ -12,14 +12,14 @@ import { isRecord } from '../../shared/records.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
 import { replyContent } from './reply-content.ts';
 
-/** The letter being written. An edit makes a new record, so a record that is the saved one has no edits. */
+/** The letter being written. An edit makes a new record, so a draft identical to the saved record has no edits. */
 export type ComposeDraftState = Omit<DraftContent, 'mailSignature'> & {
   accountId: string;
   attachments: DraftAttachmentRef[];
   mailSignature?: MessageSignature | undefined;
 };
 
-/** Why a draft that several devices share can't be edited now. */
+/** The reason why a draft shared by several devices can't be edited now. */
 export type ComposeSharedState = 'conflict' | 'scheduled' | 'sending' | 'deliveryUnknown';
 
 const EMPTY_CONTENT: DraftContent = { to: '', cc: '', bcc: '', subject: '', text: '' };
@@ -56,7 +56,7 @@ function continuedDraft(draft: PublicDraft, accountId: string): ComposeDraftStat
 
 const blockTexts = new WeakMap<ComposeBlock, string>();
 
-/** The plain text of a document, at every key press: only the block that changed is written out anew. */
+/** Returns the document's plain text. This runs at every key press, so only the changed block is converted again. */
 export function composeDocumentPlainText({ blocks }: ComposeDocument): string {
   let text = '';
   for (const [index, block] of blocks.entries()) {
@@ -65,13 +65,13 @@ export function composeDocumentPlainText({ blocks }: ComposeDocument): string {
       written = composeBlockToText(block);
       blockTexts.set(block, written);
     }
-    // Unlike `join`, this copies no text until somebody reads it.
+    // Unlike `join`, `+=` copies no text until it is read.
     text += index === 0 ? written : `\n\n${written}`;
   }
   return text;
 }
 
-/** What saving and sending are given of the letter. */
+/** Returns the fields of the letter that saving and sending need. */
 export function composeDraftPayload(draft: ComposeDraftState) {
   const { attachments, text, bodyDocument, mailSignature, ...fields } = draft;
   return {
@@ -82,7 +82,7 @@ export function composeDraftPayload(draft: ComposeDraftState) {
   } satisfies DraftInput;
 }
 
-/** Whether there is anything worth keeping. */
+/** Returns whether the draft holds anything worth keeping. */
 export function draftHasContent(draft: ComposeDraftState): boolean {
   const { to, cc, bcc, subject, text, bodyDocument, attachments } = draft;
   return (
@@ -105,7 +105,7 @@ const ERROR_STATES: Record<string, ComposeSharedState> = {
   draft_delivery_unknown: 'deliveryUnknown',
 };
 
-/** The state that a failure tells of; most tell of none. */
+/** Returns the state of the shared draft that an error reports; undefined for most errors. */
 export function sharedDraftErrorStatus(failure: unknown): ComposeSharedState | undefined {
   const code =
     isRecord(failure) || failure instanceof Error ? (failure as { code?: unknown }).code : undefined;

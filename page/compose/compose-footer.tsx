@@ -8,16 +8,16 @@ type Props = {
   state: ComposeSessionState;
   isShared: boolean;
   canSend: boolean;
-  /** The signatures are being edited in place of the letter. */
+  /** True while the signature settings are open in place of the letter. */
   isSigning: boolean;
-  /** Recipients are being chosen there. */
+  /** True while recipients are chosen in the address book. */
   isPicking: boolean;
   hasAccount: boolean;
-  /** It was a draft already when the composer opened. */
+  /** True if the composer was opened from a draft. */
   isContinued: boolean;
   actions: ComposeActions;
   options: Toggle;
-  /** Absent when this mailbox doesn't offer it. */
+  /** Undefined if this mailbox offers no scheduled sending. */
   schedule: Toggle | undefined;
 };
 

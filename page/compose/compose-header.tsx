@@ -11,21 +11,21 @@ import { RecipientInput } from './recipient-input.tsx';
 type Props = {
   session: ComposeSession;
   accounts: readonly PublicMailAccount[];
-  /** The saved sender names by account. */
+  /** The saved sender names, by account id. */
   senderNames: Record<string, string>;
   suggestions: readonly string[] | undefined;
   disabled: boolean;
   isSenderFixed: boolean;
   showsCopies: boolean;
-  /** It had a recipient from the start; otherwise that is the first thing to type. */
+  /** True if the letter had a recipient from the start. Otherwise the focus goes to the recipients first. */
   isAddressed: boolean;
   onAccount: (accountId: string) => void;
   onToggleCopies: () => void;
-  /** The way to the address book; absent where there is none. */
+  /** The button for the address book; undefined if there is none. */
   addressBook: { isOpen: boolean; disabled: boolean; toggle: () => void } | undefined;
 };
 
-/** Who writes to whom about what. */
+/** The sender, the recipients and the subject. */
 export function ComposeHeader(props: Props) {
   const { session, accounts, senderNames, suggestions, disabled, isSenderFixed } = props;
   const { showsCopies, isAddressed, addressBook } = props;
@@ -53,7 +53,8 @@ export function ComposeHeader(props: Props) {
       </label>
       <div className="header-row" data-focus-first={!isAddressed || undefined}>
         <span>Кому</span>
-        {/* Seen after the field, but reached before it: the recipients lead straight to the subject. */}
+        {/* The button is drawn after the field but comes before it in the tab order, so that Tab leads from the
+            recipients straight to the subject. */}
         {addressBook && (
           <IconButton
             label="Выбрать получателей из адресной книги"
@@ -129,7 +130,7 @@ export function ComposeHeader(props: Props) {
   );
 }
 
-/** Nobody gets the letter unseen. */
+/** While the copy fields are collapsed, their addresses are shown as text, so that no recipient is overlooked. */
 function HiddenCopies({ draft }: { draft: ComposeDraftState }) {
   const copies = [
     { label: 'Копия', addresses: draft.cc.trim() },

@@ -1,12 +1,14 @@
 import type { KeyboardEvent } from 'react';
 
-/** Enter in a field of the composer. The browser would send the letter, whatever the field is for. */
+/**
+ * Handles Enter in the composer's fields. The browser would submit the form from any of them, and so send the letter.
+ */
 export function handleEnter(event: KeyboardEvent<HTMLFormElement>): void {
   const field = event.target as HTMLElement;
   const sends = field.matches('.compose-header :is(input, textarea)');
   if (event.key !== 'Enter' || event.defaultPrevented || event.nativeEvent.isComposing) return;
   if (!sends && !field.matches('input:not([type=file])')) return;
   event.preventDefault();
-  // The button knows whether the letter can go.
+  // The button is disabled when the letter can't be sent, and then the click does nothing.
   if (sends) event.currentTarget.querySelector<HTMLElement>('[type=submit]')?.click();
 }

@@ -17,11 +17,11 @@ type Props = {
   update: (preferences: ComposePreferences) => void;
   retry: () => void;
   body: LetterBodyActions;
-  /** Something was put into the letter. */
+  /** Called after a template or a signature was inserted into the letter. */
   onDone: () => void;
 };
 
-/** The options panel, once the preferences of the sending account are there. */
+/** Shows the options once the preferences of the sending account are loaded. */
 export function ComposeOptions({ preferences, failure, update, retry, body, onDone }: Props) {
   if (preferences) {
     return (
@@ -52,7 +52,7 @@ type PanelProps = {
   onInsertSignature: (signature: string) => void;
 };
 
-/** The account's templates, its plain signature and the addresses it remembers. */
+/** The account's templates, its plain signature and its remembered addresses. */
 function ComposeOptionsPanel(props: PanelProps) {
   const { preferences, onPreferences, onInsertTemplate, onInsertSignature } = props;
   const { accountId, templates, recipients } = preferences;
@@ -67,7 +67,7 @@ function ComposeOptionsPanel(props: PanelProps) {
       settle();
       setStatus(done);
     });
-  /** What is only being typed elsewhere in the panel is not saved along. */
+  /** Saves only these changes, not text still being typed elsewhere in the panel. */
   const save = (changes: Partial<ComposePreferences>, done: string, settle?: () => void) =>
     change(() => requireDesktopBridge().saveComposePreferences({ ...preferences, ...changes }), done, settle);
 

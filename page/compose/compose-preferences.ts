@@ -3,7 +3,7 @@ import type { ComposePreferences } from '../../shared/compose/compose-preference
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 
-/** The templates and remembered addresses of the sending account, loaded anew for every other one. */
+/** Loads the templates and remembered addresses of the sending account, again whenever the sender changes. */
 export function useComposePreferences(accountId: string) {
   const [loaded, setLoaded] = useState<ComposePreferences>();
   const [failure, setFailure] = useState('');
@@ -28,7 +28,7 @@ export function useComposePreferences(accountId: string) {
   return {
     preferences: loaded?.accountId === accountId ? loaded : undefined,
     failure,
-    /** Takes what was saved, unless the letter has another sender by now. */
+    /** Takes over saved preferences, unless the letter has another sender by now. */
     update: (saved: ComposePreferences) =>
       setLoaded((current) => (current?.accountId === saved.accountId ? saved : current)),
     retry: () => setAttempt(attempt + 1),

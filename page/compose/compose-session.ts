@@ -18,17 +18,17 @@ type ComposeActionName = 'save' | 'send' | 'schedule' | 'attach' | 'delete' | 'r
 
 export type ComposeSessionState = {
   draft: ComposeDraftState;
-  /** The letter as it was saved last; at first as the composer opened with it. */
+  /** The letter as last saved, or as the composer opened it. */
   baseline: ComposeDraftState;
   isSaved: boolean;
-  /** Whether the draft is kept for all devices. Undecided until the first save of a new one. */
+  /** True if the draft is shared by all devices. Undefined until a new draft is first saved. */
   shared: boolean | undefined;
   revision: number;
-  /** It is still on this computer, and moves to the other devices by itself. */
+  /** True if the draft is still only on this computer and will be moved to the service by itself. */
   isOnItsWay: boolean;
-  /** The letter that this text was written on has left without it, or is about to. */
+  /** Set if the original letter was sent or scheduled without this text. */
   departed: Departure | undefined;
-  /** The unconfirmed send that a deleted draft is settled with. */
+  /** The id of the unconfirmed sending, which is passed along when the draft is deleted. */
   sendOperationId: string | undefined;
   /** Locks the composer while it is set. */
   sharedState: ComposeSharedState | undefined;
@@ -39,26 +39,26 @@ export type ComposeSessionState = {
 
 type ComposeClock = {
   now(): number;
-  /** Runs something later; answers a function that prevents it. */
+  /** Runs a function later; returns a function that cancels it. */
   after(delay: number, run: () => void): () => void;
 };
 
 type Dependencies = ComposeClock & {
   bridge: () => Pick<DesktopBridge, 'saveDraft' | 'getSharedDraft'>;
-  /** Whether the drafts of an account are kept for all devices. */
+  /** Returns whether the account's drafts are shared by all devices. */
   sharesDrafts: (accountId: string) => boolean;
-  /** Whether the service that keeps those drafts can be asked at all. */
+  /** Returns whether this computer is signed in to the service that keeps shared drafts. */
   isSignedIn: () => boolean;
 };
 
 type SaveOptions = {
-  /** Saves also what has not changed. */
+  /** Saves even without changes. */
   forced?: boolean;
-  /** Attachments of a forwarded letter that the draft takes over. */
+  /** The attachments of a forwarded letter that the draft takes over. */
   forward?: { source: MessageRef; indices: number[] } | undefined;
 };
 
-/** What has become of the letter on which this text was written. */
+/** The message for the user if the original letter was sent or scheduled without this text. */
 export const DEPARTURES: Record<Departure, string> = {
   scheduled: 'Отправка письма уже запланирована.',
   sending: 'Письмо уже отправляется.',
@@ -66,21 +66,21 @@ export const DEPARTURES: Record<Departure, string> = {
 };
 
 const AUTOSAVE_DELAY_MS = 650;
-/** Typing without a pause is saved as well: a crash costs a second of it, not all. */
+/** Typing without a pause is also saved, so that a crash loses only a second of it. */
 const AUTOSAVE_LATEST_MS = 900;
 
-/** One letter while it is being written: its text, what is saved of it, and the one action that may run. */
+/** A letter while it is being written: its text, the saved state, and the single action that may run. */
 export class ComposeSession {
-  /** Of the draft. It gets another one when it becomes a draft of all devices, or a letter of its own beside one. */
+  /** The draft's id. It changes when the draft moves to the service or is saved as a separate letter. */
   id: string;
   readonly #deps: Dependencies;
   readonly #store;
   #lastSave: Promise<unknown> = Promise.resolve();
   #cancelAutosave = () => {};
   #firstUnsavedEdit: number | undefined;
-  /** Why the letter has not left. */
+  /** The reason why the letter was not sent. */
   #sendFailure = '';
-  /** What went wrong before the last edit. */
+  /** The error that was shown before the last edit. */
   #earlierFailure = '';
   #isFinished = false;
 
@@ -107,26 +107,26 @@ export class ComposeSession {
   subscribe = (listener: () => void) => this.#store.subscribe(listener);
 
   /**
-   * Whether the draft is kept for all devices, as far as that can be told now. Who is signed out while writing goes on
-   * with a draft of this computer.
+   * Returns whether the draft is shared by all devices, as far as that is known now. Signed out, one works on with a
+   * local draft.
    */
   isShared(): boolean {
     const { shared, draft } = this.get();
     return this.#deps.isSignedIn() && (shared ?? this.#deps.sharesDrafts(draft.accountId));
   }
 
-  /** The revision of a draft of all devices that is on show here, also to somebody who is signed out by now. */
+  /** Returns the revision of the shared draft shown here, even if the user has signed out since. */
   seen(): { revision?: number } {
     const { shared, revision } = this.get();
     return shared || this.isShared() ? { revision } : {};
   }
 
-  /** Whether the service, and not this computer, will send the letter when it is scheduled. */
+  /** Returns whether the service, not this computer, will send the letter if it is scheduled. */
   isScheduledThere(account: PublicMailAccount | undefined): boolean {
     return this.isShared() || (this.get().isOnItsWay && account?.sharedScheduling === true);
   }
 
-  /** Every edit makes a new record. Setting what is there already is no edit. */
+  /** Changes the draft. Every edit makes a new record; setting equal values is no edit. */
   edit(change: Partial<ComposeDraftState>): void {
     const { draft } = this.get();
     const fields = Object.keys(change) as (keyof ComposeDraftState)[];
@@ -136,14 +136,14 @@ export class ComposeSession {
     this.#set({ draft: { ...draft, ...change } });
   }
 
-  /** Adds what the program fills in by itself. A letter that the user has not touched stays untouched. */
+  /** Adds values that the program fills in. A letter without edits by the user stays one. */
   complete(change: Partial<ComposeDraftState>): void {
     const { draft, baseline } = this.get();
     const completed = { ...draft, ...change };
     this.#set({ draft: completed, ...(draft === baseline && { baseline: completed }) });
   }
 
-  /** Takes the saved draft in place of what is in the composer. */
+  /** Replaces the composer's content by the saved draft. */
   replace(draft: ComposeDraftState, stored: PublicDraft): void {
     const { sharedState } = this.get();
     this.id = stored.id;
@@ -151,21 +151,21 @@ export class ComposeSession {
       draft,
       baseline: draft,
       isSaved: true,
-      // A draft may have become one of all devices while it was open here.
+      // The draft may have moved to the service while it was open here.
       shared: stored.shared === true,
       revision: stored.revision ?? 0,
       isOnItsWay: stored.isOnItsWay === true,
       departed: stored.departed,
       sendOperationId: stored.sendOperationId,
-      // Only deleting the draft ends the doubt about its delivery.
+      // Doubt about the delivery lasts until the draft is deleted.
       sharedState:
         sharedDraftStatus(stored) ?? (sharedState === 'deliveryUnknown' ? 'deliveryUnknown' : undefined),
     });
   }
 
   /**
-   * Takes what another device has saved since the drafts were listed, and answers whether there was something. Who has typed
-   * already decides at the next save.
+   * Loads a newer version that another device has saved since the drafts were listed, and returns whether there was
+   * one. If the user has typed already, the conflict is handled at the next save.
    */
   async catchUp(): Promise<boolean> {
     const { shared, revision } = this.get();
@@ -182,8 +182,8 @@ export class ComposeSession {
   }
 
   /**
-   * Saves what was typed on a letter that can't be copied any more. If that has left, the text becomes a letter of its own;
-   * otherwise the composer is locked as before.
+   * Saves the text after copying the draft was refused. If the original was sent, the text becomes a separate draft;
+   * otherwise the composer is locked again.
    */
   async keepText(): Promise<void> {
     this.#set({ sharedState: undefined });
@@ -194,7 +194,7 @@ export class ComposeSession {
     this.#set({ error });
   }
 
-  /** Runs one action at a time; another one that is asked for meanwhile does nothing. */
+  /** Runs one action at a time; others requested meanwhile are ignored. */
   async run(name: ComposeActionName, action: () => Promise<void>): Promise<void> {
     if (this.get().running) return;
     this.#earlierFailure = '';
@@ -210,14 +210,14 @@ export class ComposeSession {
     }
   }
 
-  /** Saves after every save before it, and answers the letter as saved. */
+  /** Saves after all earlier saves and returns the saved letter. */
   save(options: SaveOptions = {}): Promise<ComposeDraftState> {
     const saving = this.settled().then(() => this.#write(options));
     this.#lastSave = saving;
     return saving;
   }
 
-  /** Settles with the last save, however it ended. */
+  /** Resolves when the last save has ended, even if it failed. */
   async settled(): Promise<void> {
     await this.#lastSave.catch(() => {});
   }
@@ -227,7 +227,7 @@ export class ComposeSession {
     return isSaved || draftHasContent(draft);
   }
 
-  /** Whether the window must stay open for now. Begins the save that it waits for. */
+  /** Returns whether the window must stay open for now, and starts the save that it waits for. */
   holdsWindow(): boolean {
     const { running, isAutosaving, sharedState } = this.get();
     if (running) return true;
@@ -236,13 +236,16 @@ export class ComposeSession {
     return true;
   }
 
-  /** The letter is sent, deleted or given up: nothing of it is saved any more. */
+  /** Ends saving, because the letter was sent, deleted or given up. */
   finish(): void {
     this.#isFinished = true;
     this.#cancelAutosave();
   }
 
-  /** The composer is gone from the screen. Text that nobody decided about is kept. Answers whether anything was left. */
+  /**
+   * Called when the composer disappears. Saves text that the user neither saved nor discarded, and returns whether
+   * the letter was still open.
+   */
   leave(): boolean {
     this.#cancelAutosave();
     const isLeft = !this.#isFinished;
@@ -282,7 +285,7 @@ export class ComposeSession {
     this.#set({ isAutosaving: true });
     try {
       await saving;
-      // What went wrong before the edit is settled, but why the letter was not sent stays on show.
+      // A successful save clears an error from before the edit, except the reason why the letter was not sent.
       const { draft: current, error } = this.get();
       const isSettled = error === this.#earlierFailure && error !== this.#sendFailure;
       if (current === draft && isSettled) this.showError('');
@@ -292,7 +295,7 @@ export class ComposeSession {
         this.showError(this.#earlierFailure);
       }
     }
-    // The save after it is another automatic one, or belongs to the action that runs.
+    // A later save is another automatic one, which clears the flag itself, or belongs to the running action.
     if (this.#lastSave === saving || this.get().running) this.#set({ isAutosaving: false });
   }
 

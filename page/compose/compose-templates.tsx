@@ -14,16 +14,16 @@ type Props = {
   templates: readonly ComposeTemplate[];
   busy: boolean;
   onInsert: (template: ComposeTemplate) => void;
-  /** Saves the whole list. `settle` runs once that has succeeded. */
+  /** Saves the whole list; `settle` runs after that has succeeded. */
   onSave: (templates: ComposeTemplate[], done: string, settle: () => void) => void;
 };
 
 export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
   const [edited, setEdited] = useState<ComposeTemplate>();
   const section = useRef<HTMLElement>(null);
-  /** Whoever opened the panel goes on with choosing a template. */
+  /** When the panel opens, the focus goes to its first template. */
   useLayoutEffect(() => {
-    // Another sender brings its own templates, and the keys may still be choosing it.
+    // If the sender was changed, which loads other templates, the focus stays in the header.
     if (document.activeElement?.closest('.compose-header')) return;
     const find = (selector: string) => section.current?.querySelector<HTMLElement>(selector);
     (find('.list-item') ?? find('button'))?.focus();

@@ -19,11 +19,11 @@ type Dependencies = {
   initialAccountId: string | undefined;
   onClose: () => void;
   onSaved: (notice?: string) => void;
-  /** Something else took the composer's place, and what was typed is saved. */
+  /** Called when the composer was closed from outside and its text has been saved. */
   onLeft: () => void;
 };
 
-/** Everything behind the dialog of one letter. */
+/** Creates the session, the signature, the text and the actions behind one composer. */
 export function createComposer({ draft, action }: DialogRequests['compose'], dependencies: Dependencies) {
   const { accounts, groups, isSignedIn, initialAccountId, onClose, onSaved, onLeft } = dependencies;
   const { now, after } = browserPage;
@@ -58,7 +58,7 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
       onSaved,
     }),
 
-    /** Answers how many addresses were new to the letter. None are added while something else is done with it. */
+    /** Adds recipients and returns how many were new. Adds none while an action runs or the letter is locked. */
     addRecipients(target: RecipientTarget, addresses: readonly string[]): number {
       const { draft: letter, running, sharedState } = session.get();
       if (running || sharedState) return 0;
@@ -67,7 +67,7 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
       return added;
     },
 
-    /** While the composer is on the screen. */
+    /** Runs while the composer is on the screen. */
     start(): () => void {
       const keepWindow = (event: BeforeUnloadEvent) => {
         if (session.holdsWindow()) event.preventDefault();

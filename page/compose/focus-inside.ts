@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { FIELDS } from '../kit/focus.ts';
 
-/** For a panel that takes the place of the letter: whoever opened it goes on with the keys there. */
+/** Moves the focus into a panel that has replaced the letter's text. */
 export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {
   const panel = useRef<Panel>(null);
   useLayoutEffect(() => {

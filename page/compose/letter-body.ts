@@ -11,7 +11,7 @@ import { newParagraph } from './editor/blocks.ts';
 
 export type LetterBodyActions = ReturnType<typeof createLetterBody>;
 
-/** Every change of the letter's text. It stays within the limits of a letter and can be taken back. */
+/** Makes all changes of the letter's text, keeps them within the limits of a letter and lets the user undo them. */
 export function createLetterBody(session: ComposeSession, now: () => number) {
   const history = new BodyHistory();
   let caret = 0;
@@ -23,7 +23,7 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
 
   const changeText = (text: string) => change({ text });
 
-  /** False when the letter would become too long; then nothing changed. */
+  /** Returns false, and changes nothing, if the letter would become too long. */
   function changeDocument(bodyDocument: ComposeDocument, subject?: string): boolean {
     const text = composeDocumentPlainText(bodyDocument);
     if (text.length > COMPOSE_TEXT_MAX || bodyDocument.blocks.length > COMPOSE_BLOCKS_MAX) {
@@ -35,7 +35,7 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
     return true;
   }
 
-  /** Plain text of the letter with something put into it. */
+  /** Replaces the plain text by the joined parts. False, without a change, if they are too long. */
   function insertText(parts: string[], tooLong: string, subject?: string): boolean {
     const text = parts.filter((part) => part !== '').join('\n\n');
     if (text.length > COMPOSE_TEXT_MAX) {
@@ -72,7 +72,7 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
     reportExcess,
     reportBlockLimit: () => session.showError('В одном письме может быть не больше 200 блоков.'),
 
-    /** False when there was no room for it. */
+    /** Returns false if there was no room. */
     insertTemplate(template: ComposeTemplate): boolean {
       const { text, subject, bodyDocument } = session.get().draft;
       const newSubject = subject || template.subject;
@@ -86,7 +86,7 @@ export function createLetterBody(session: ComposeSession, now: () => number) {
       return true;
     },
 
-    /** False when there was no room for it. */
+    /** Returns false if there was no room. */
     insertSignature(signature: string): boolean {
       const { text, bodyDocument } = session.get().draft;
       const insert = `-- \n${signature}`;

@@ -20,16 +20,16 @@ type Props = {
   ref?: Ref<HTMLTextAreaElement>;
 };
 
-/** Who presses Enter twice in a row means the suggestion both times. */
+/** A second Enter within this time belongs to the suggestion and must not send the letter. */
 const AGAIN_MS = 500;
 
-/** A field for addresses that offers those known already. Typing goes on freely under the offer. */
+/** A field for addresses that suggests known ones. Typing can go on while the suggestions are open. */
 export function RecipientInput({ label, value, onChange, suggestions = [], ...field }: Props) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);
-  /** The offered address that the arrows have reached; none is taken unasked. */
+  /** The index of the suggestion chosen with the arrows; -1 for none, because no suggestion is taken automatically. */
   const [active, setActive] = useState(-1);
-  /** The whole field as it was when an address was picked last. */
+  /** The field's whole text after the last suggestion was taken. */
   const picked = useRef<string>(undefined);
   const pickedAt = useRef(Number.NEGATIVE_INFINITY);
   const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
@@ -64,7 +64,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
       pick(choice.value);
     } else if (key === 'Escape') show(false);
     else {
-      // Tab goes on to the next field with the address completed.
+      // Tab completes the address and moves on to the next field.
       if (key === 'Tab' && !shiftKey && choice) pick(choice.value);
       return;
     }
@@ -92,11 +92,11 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
           const changed = picked.current === value.trimEnd() ? afterPicked(picked.current, typed) : typed;
           if (changed !== field.value) replaceBeforeCaret(field, changed);
           onChange(changed);
-          // Nobody who has just ended an address asks for another one.
+          // After a finished address there are no suggestions until the next one is begun.
           show(hasBegun(changed));
         }}
         onKeyDown={handleKey}
-        // The list has pushed down what follows.
+        // Closing the list moves the fields below it, so it stays open until the mouse button is released.
         onBlur={() => whenReleased(() => show(false))}
       />
       {offered.length > 0 && (
@@ -122,7 +122,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   );
 }
 
-/** The browser would put the caret behind all addresses, and with it what is typed next. */
+/** Replaces the text but keeps the caret's distance from the end; the browser would put it behind all addresses. */
 function replaceBeforeCaret(field: HTMLTextAreaElement, value: string): void {
   const after = field.value.length - field.selectionEnd;
   field.value = value;

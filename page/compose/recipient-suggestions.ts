@@ -4,11 +4,13 @@ const MAX_SUGGESTIONS = 12;
 
 type Suggestion = {
   address: string;
-  /** The whole field once this address is picked. */
+  /** The field's whole text if this address is taken. */
   value: string;
 };
 
-/** The remembered addresses that fit what is being typed after the last separator; none once one of them is complete. */
+/**
+ * Returns the remembered addresses that match the text after the last separator; none if that is a complete address.
+ */
 export function recipientSuggestions(value: string, remembered: readonly string[]): Suggestion[] {
   const cut = Math.max(value.lastIndexOf(','), value.lastIndexOf(';')) + 1;
   const head = value.slice(0, cut);
@@ -32,22 +34,25 @@ const NAMED_ADDRESS = /(^|[,;])(?=(\s*))\2(?:"[^"]*"|[^,;<>"])*<(?:mailto:)?([^\
 
 const ENTRY = /(?! )[^,;]+/g;
 
-/** Other programs copy an address with the name of its owner: `Анна <anna@example.org>`, or in a table beside it. */
+/** Removes names from pasted addresses, as in `Анна <anna@example.org>` or in a neighbouring table cell. */
 export const withoutNames = (pasted: string) =>
   pasted
     .replace(NAMED_ADDRESS, '$1$2$3')
     .replace(ENTRY, (row) => row.split('\t').find((cell) => cell.includes('@')) ?? row);
 
-/** A column of addresses from a table, which ends with a line break, becomes a list. */
+/** Turns a column of addresses copied from a table, which ends with a line break, into a list. */
 export const inOneLine = (text: string) =>
   withoutUnseenSigns(text)
     .replace(/[\r\n]\s*$/, '')
     .replaceAll(/\s*[\r\n]+\s*/g, ', ');
 
-/** Whether an address has been begun after the last separator. */
+/** Returns whether an address has been begun after the last separator. */
 export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);
 
-/** The field after something was typed behind a picked address: that begins the next one. A blank alone does not. */
+/**
+ * Adds a separator when text is typed after a suggestion was taken, because it begins the next address. A space alone
+ * does not.
+ */
 export function afterPicked(picked: string, value: string): string {
   const typed = value.startsWith(picked) ? value.slice(picked.length).trimStart() : '';
   return typed === '' || /^[,;]/.test(typed) ? value : `${picked}, ${typed}`;

@@ -6,12 +6,12 @@ import type { MailAddress } from '../../shared/mail/message.ts';
 import { breakLongLines } from '../kit/long-lines.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
 
-/** Of a letter that would fill the whole text, the answer needs room of its own. */
+/** Leaves room for the answer if the quoted letter is very long. */
 const QUOTE_MAX = COMPOSE_TEXT_MAX - 100_000;
 const LONG_QUOTE = 20_000;
 const LONGEST_LINE_OF_LONG_QUOTE = 500;
 
-/** What a reply or a forward begins with. */
+/** Returns the initial content of a reply or a forwarded letter. */
 export function replyContent(
   { message, mode }: ComposeAction,
   accounts: readonly PublicMailAccount[],
@@ -42,13 +42,14 @@ function replyRecipients(
     cc: toAll ? uniqueAddressList(cc, seen) : '',
   };
   if (others.to || others.cc) return others;
-  // Between two mailboxes of the user, or after a letter of their own, the answer goes where the letter went.
+  // If only the user's own addresses remain: between two of their mailboxes the reply goes to the other one, and
+  // after a letter of their own to its recipients.
   const answering = accounts.find(({ id }) => id === accountId)?.email.toLowerCase() ?? '';
   const excluding = () => new Set([answering]);
   return { to: uniqueAddressList(base, excluding()) || uniqueAddressList(to, excluding()), cc: '' };
 }
 
-/** The addresses that were not seen before, which are seen from now on. */
+/** Returns the addresses not in `seen` and adds them to it. */
 function uniqueAddressList(addresses: readonly MailAddress[], seen: Set<string>): string {
   const added: string[] = [];
   for (const entry of addresses) {
@@ -65,7 +66,7 @@ function prefixedSubject(subject: string, prefix: string, prefixed: RegExp): str
   return (prefixed.test(subject) ? subject : prefix + subject).slice(0, MAX_SUBJECT_LENGTH);
 }
 
-/** What joins the reply to its conversation in every mail program. */
+/** Returns the headers by which mail programs join the reply to its conversation. */
 function threadHeaders({ messageId, inReplyTo, references }: FormattedMessage) {
   const ancestors = references.length > 0 ? references : [inReplyTo];
   const chain = [...new Set([...ancestors, messageId].filter(isMessageId))].slice(-MAX_REFERENCES);
@@ -101,13 +102,13 @@ function forwardedText(message: FormattedMessage): string {
     .slice(0, QUOTE_MAX);
 }
 
-/** A text field lays out all of a long text at once, which takes seconds unless its lines are shorter. */
+/** A text field lays out a long text at once, which takes seconds unless its lines are short. */
 function quotedLines(message: FormattedMessage): string[] {
   const body = bodyOf(message).slice(0, QUOTE_MAX);
   return body.length > LONG_QUOTE ? breakLongLines(body, LONGEST_LINE_OF_LONG_QUOTE) : breakLongLines(body);
 }
 
-// A text field turns every line break into a line feed; the quote is made of the same lines.
+// A text field turns every line break into a line feed, so the quote uses line feeds too.
 const bodyOf = ({ text, preview }: FormattedMessage) => (text ?? preview).replaceAll(/\r\n?/g, '\n');
 
 function dateOf({ date }: FormattedMessage): string {

@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { DateField } from '../kit/date-field.tsx';
 import { focusField } from '../kit/focus.ts';
 
-/** When the letter is to leave, as far as the user has said so. The time stays while the panel is closed. */
+/** The planned time of sending. It is kept while the panel is closed. */
 export function useSendingPlan() {
   const [isOpen, setOpen] = useState(false);
-  /** What the date-and-time field holds. */
+  /** The value of the date-and-time field. */
   const [time, setTime] = useState('');
   const [hasConsent, setConsent] = useState(false);
   return {

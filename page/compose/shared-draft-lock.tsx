@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef } from 'react';
 import { isFocusLost } from '../kit/kept-focus.ts';
 import type { ComposeSharedState } from './compose-draft.ts';
 
-/** What has happened, and what it means for the letter on show. */
+/** For each state, the event and what it means for the user. */
 const TEXTS: Record<ComposeSharedState, [string, string]> = {
   conflict: ['Черновик изменился на другом устройстве.', 'Ваши изменения остаются в этом окне.'],
   scheduled: ['Отправка запланирована.', 'Изменить её можно в разделе «Запланированные письма».'],
@@ -18,14 +18,15 @@ type Props = {
   onCopy: () => void;
 };
 
-/** Why the letter is locked, and the ways out. */
+/** Shows why the letter is locked and offers the ways out. */
 export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
   const isConflict = state === 'conflict';
   const needsUser = isConflict || state === 'deliveryUnknown';
   const [fact, advice] = TEXTS[state];
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    // The lock can come while the user types. None of its buttons takes the focus: the next space would press it.
+    // The lock may appear while the user types. The focus goes to the box, not to a button, which the next space
+    // would press.
     if (isFocusLost()) place.current?.focus();
   }, []);
   return (

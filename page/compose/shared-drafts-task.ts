@@ -3,7 +3,8 @@ import { every, type Task } from '../workspace/task.ts';
 const DRAFTS_POLL_MS = 20_000;
 
 export const sharedDrafts: Task = {
-  // This list is the only sign that a service which kept no drafts has begun to.
+  // Accounts at a service without shared drafts count too: only this polling notices when the service begins to keep
+  // them.
   reason: ({ get, view }) =>
     view().draftsView && get().snapshot.accounts.some((account) => account.cloudConnection) ? [] : undefined,
   run({ refreshStateSnapshot, reporting }, signal) {

@@ -7,11 +7,11 @@ import type { ComposeSession } from './compose-session.ts';
 
 export type SourceAttachments = ReturnType<typeof createSourceAttachments>;
 
-/** The attachments of a forwarded letter: which of them the user ticked, and which the draft has taken over. */
+/** The attachments of a forwarded letter: those that the user ticked and those that the draft has taken over. */
 export function createSourceAttachments(message: FormattedMessage, session: ComposeSession) {
   const { get, set, subscribe } = createStore({
     chosen: new Set<number>() as ReadonlySet<number>,
-    /** The draft's attachment that each one became. */
+    /** Maps an attachment's index to the id of its copy in the draft. */
     taken: new Map<number, string>() as ReadonlyMap<number, string>,
   });
 
@@ -28,17 +28,17 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     clear: () => set({ chosen: new Set() }),
     toggle: (index: number) => set({ chosen: get().chosen.symmetricDifference(new Set([index])) }),
 
-    /** The files that the draft does not have. One that is removed from it is offered again. */
+    /** Returns the attachments that the draft doesn't have. One removed from the draft is offered again. */
     offered(draft: ComposeDraftState): AttachmentInfo[] {
       const present = new Set(draft.attachments.map(({ id }) => id));
       return message.attachments.filter(({ index }) => !present.has(get().taken.get(index) ?? ''));
     },
 
-    /** Saves the draft together with the ticked files; nothing happens without any. */
+    /** Saves the draft together with the ticked files; does nothing if none are ticked. */
     async attach(): Promise<ComposeDraftState | undefined> {
       const choice = forward();
       if (!choice) return undefined;
-      // The files may take minutes to come. What was typed just now is not kept waiting.
+      // Fetching the files may take minutes, so the text is saved first.
       await session.save();
       const before = session.get().draft.attachments.length;
       const saved = await session.save({ forward: choice });
