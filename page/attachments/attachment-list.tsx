@@ -12,12 +12,12 @@ import { isPreviewableAttachment } from './preview-data.ts';
 import './attachments.css';
 
 type Props = {
-  /** The message that the files belong to. */
+  /** The message with these files. */
   message: MessageRef;
   attachments: readonly AttachmentInfo[];
-  /** False in the demo and while the letter is being read: then its files can only be saved one by one. */
+  /** False in the demo and while the letter is still loading: then the files can only be saved one by one. */
   available: boolean;
-  /** An import into the calendar runs. */
+  /** True while events are being imported into the calendar. */
   importing: boolean;
   onSave: (attachment: AttachmentRef) => void;
   onPreview: (attachment: AttachmentRef, filename: string) => void;
@@ -32,7 +32,6 @@ function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
 const isPdf = ({ filename, contentType }: AttachmentInfo) =>
   /\.pdf$/i.test(filename) || /^application\/pdf(?:;|$)/i.test(contentType);
 
-/** The files of a letter. */
 export function AttachmentList(props: Props) {
   const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
   const hasZip = available && attachments.length > 1;
@@ -88,7 +87,7 @@ export function AttachmentList(props: Props) {
 
 type HeadingProps = {
   count: number;
-  /** What to pack; absent when there is nothing to pack or no way to. */
+  /** The files to pack into a ZIP archive; undefined if that is impossible or not worthwhile. */
   zipInput: (MessageRef & { indices: number[] }) | undefined;
   onSaved: () => void;
 };

@@ -14,7 +14,7 @@ import { PreviewSpinner } from './preview-spinner.tsx';
 
 type State = 'loading' | { preview: AttachmentPreview } | { failure: unknown };
 
-/** A file of the open letter, looked at without saving it. */
+/** Shows a file of the open letter without saving it. */
 export default function AttachmentPreviewDialog(props: DialogProps<'attachmentPreview'>) {
   const { attachment, filename } = props.request;
   const [state, setState] = useState<State>('loading');

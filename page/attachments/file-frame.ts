@@ -1,14 +1,17 @@
 import { createProcessFrame, newFrameProcess } from '../kit/frame-process.ts';
 import { untilAborted } from '../kit/until-aborted.ts';
 
-/** The documents that show files. */
+/** The documents that show files in a frame. */
 type FileDocument = 'pdf.html' | 'picture.html';
 
 const ANSWER_TIMEOUT_MS = 20_000;
 
 let spare: { shownBy: FileDocument; frame: ReturnType<typeof createProcessFrame> } | undefined;
 
-/** A process takes as long to start as a file to draw. It may begin while the pointer is still on its way to the click. */
+/**
+ * Starts the frame's process early, for example while the pointer is over the button, because that takes as long as
+ * drawing the file.
+ */
 export function prepareFileFrame(shownBy: FileDocument) {
   if (spare?.shownBy === shownBy && spare.frame.element.isConnected) return spare.frame;
   dropFileFrame();
@@ -25,8 +28,8 @@ export function dropFileFrame(): void {
 }
 
 /**
- * A frame with a process of its own for one file. `connect` gives what the process is asked through, and `failure` what
- * the user reads when it ends or never answers.
+ * Opens a frame with a process of its own for one file. `connect` returns the functions that the process offers;
+ * `failure` returns the error for the user if the process ends or doesn't answer.
  */
 export function openFileFrame<Ask>(
   shownBy: FileDocument,
@@ -37,7 +40,7 @@ export function openFileFrame<Ask>(
   spare = undefined;
   const { port1: port, port2 } = new MessageChannel();
   void loaded.then(() => {
-    // The frame shows nothing but its one document, whose address only the shell knows.
+    // `*` is safe here: the frame can show only its one document, whose address only the shell knows.
     element.contentWindow?.postMessage(undefined, '*', [port2]);
   });
   const ended = new AbortController();
@@ -50,10 +53,10 @@ export function openFileFrame<Ask>(
   return {
     element,
     ask: connect(port),
-    /** Aborted when the file is not shown any longer, whatever the reason. */
+    /** Aborted when the file is no longer shown, for whatever reason. */
     ended: ended.signal,
     close: () => ended.abort(new DOMException('Вложение уже закрыто.', 'AbortError')),
-    /** Waits for an answer that the user, the deadline or the end of the process may cut short. */
+    /** Waits for an answer until the caller aborts, the time is up or the process ends. */
     async limited<Answer>(caller: AbortSignal, answer: Promise<Answer>): Promise<Answer> {
       const timer = setTimeout(() => ended.abort(failure()), ANSWER_TIMEOUT_MS);
       try {

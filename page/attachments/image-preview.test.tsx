@@ -17,7 +17,7 @@ test('a picture is drawn in a frame as large as wanted, and its end there is tol
   for (let press = 0; press < 4; press += 1) await enlarge.click();
   await expect.poll(() => [frame()?.clientWidth, frame()?.clientHeight]).toEqual([4, 2]);
 
-  // As the shell tells it when the process of a frame has ended.
+  // The shell reports the end of a frame's process with this event.
   frame()?.dispatchEvent(new Event('error'));
   await expect
     .element(page.getByRole('alert'))

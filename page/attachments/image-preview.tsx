@@ -19,11 +19,11 @@ export function ImagePreview({ preview, filename, footer }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const room = useElementSize(viewport);
   const [chosenZoom, setChosenZoom] = useState<number>();
-  /** The process of the picture may end under it. */
+  /** True after the picture's process has ended. */
   const [isGone, setGone] = useState(false);
 
   useLayoutEffect(() => {
-    // Any other way into the dialog would load it again.
+    // `moveBefore` keeps the frame's document; `append` would load it again.
     place.current?.moveBefore(element, null);
     element.hidden = false;
     const leave = () => setGone(true);

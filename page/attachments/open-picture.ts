@@ -4,7 +4,7 @@ import type { PictureFrameCalls } from './frame/picture-calls.ts';
 import type { ImageFile } from './open-preview.ts';
 import { brokenPicture } from './preview-data.ts';
 
-/** Opens a picture in a process of its own, which ends with the preview. This one never decodes it. */
+/** Opens a picture in a process of its own, which ends with the preview. The window's process never decodes it. */
 export async function openPicture(picture: Blob, signal: AbortSignal): Promise<ImageFile> {
   const connect = (port: MessagePort) => connectCalls<PictureFrameCalls, object>(port, {});
   const frame = openFileFrame('picture.html', connect, brokenPicture);

@@ -48,7 +48,7 @@ test.each([
   await expect(openAttachmentPreview({ data, contentType }, never)).rejects.toMatchObject(unsupported);
 });
 
-/** A page that is filled by one picture: a black square on white. */
+/** Returns a PDF file with one page, filled by a picture of a black square on white. */
 function scannedPdf(filter: string, picture: string): string {
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
@@ -73,7 +73,8 @@ const FAX = '82L///4+ACAC';
 const FAX_FILTER =
   '/ColorSpace/DeviceGray/BitsPerComponent 1/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 16/Rows 16>>';
 
-// On a busy machine the test server takes longer to build the renderer's worker than a reader would wait for a file.
+// On a busy machine the test server takes longer to build the PDF renderer than the preview waits, so a first attempt
+// runs here.
 beforeAll(async () => {
   const data = scannedPdf(FAX_FILTER, atob(FAX));
   const opens = () => openAttachmentPreview({ data, contentType: '' }, never).catch(() => undefined);

@@ -13,23 +13,23 @@ export type ImageFile = {
   kind: 'image';
   width: number;
   height: number;
-  /** The frame that shows it, as large as it is made. */
+  /** The frame that shows the picture; it fills the size it is given. */
   element: HTMLIFrameElement;
-  /** Aborted when it is not shown any longer. */
+  /** Aborted when the file is no longer shown. */
   ended: AbortSignal;
   close(): void;
 };
 export type PdfFile = {
   kind: 'pdf';
   pages: number;
-  /** Draws a page, counted from 1, as wide as `width` layout pixels. */
+  /** Draws a page, counted from 1, `width` layout pixels wide. */
   render(canvas: HTMLCanvasElement, page: number, width: number, signal: AbortSignal): Promise<void>;
   close(): void;
 };
-/** An opened file. `close` gives back all it holds, also when it is called twice. */
+/** An opened file. `close` frees everything it holds and may be called twice. */
 export type AttachmentPreview = ImageFile | PdfFile;
 
-/** Opens a file by what its bytes are. What the server says of it is only checked against them. */
+/** Opens a file according to its bytes. The declared type is only compared with them. */
 export async function openAttachmentPreview(
   { data, contentType }: AttachmentData,
   signal: AbortSignal,
@@ -40,7 +40,7 @@ export async function openAttachmentPreview(
   const type = isPdf ? 'application/pdf' : rasterImageType(bytes);
   if (!type || !isDeclaredAs(normalizePreviewType(contentType), type)) throw unsupportedPreview();
   if (isPdf) {
-    // The renderer is larger than the rest of the page; most people open few PDF files.
+    // Loaded only when needed: the PDF renderer is larger than the rest of the page.
     const { openPdfPreview } = await import('./pdf-preview.ts');
     return openPdfPreview(bytes, signal);
   }

@@ -4,7 +4,7 @@ import type { PdfFrameCalls, PdfPageCalls, PdfResource } from './frame/pdf-calls
 import type { PdfFile } from './open-preview.ts';
 import { unsupportedPreview } from './preview-data.ts';
 
-/** Where the character maps and fonts lie that a PDF file may ask for. */
+/** The folders of the character maps and fonts that a PDF file may need. */
 const FOLDERS = { cMapUrl: 'cmaps', standardFontDataUrl: 'standard_fonts' };
 
 async function load({ kind, filename }: PdfResource): Promise<Uint8Array<ArrayBuffer>> {
@@ -51,7 +51,10 @@ export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: Abor
 
 const pdfFailure = (cause?: unknown) => new Error('Не удалось открыть PDF.', { cause });
 
-/** The renderer explains itself in English. What it can't read, or only with a password, it never will. */
+/**
+ * Replaces the renderer's English errors. Damaged files and those with a password count as unsupported, because
+ * trying again won't help.
+ */
 function readable(failure: unknown): unknown {
   if (!(failure instanceof Error) || /[а-я]/i.test(failure.message) || failure.name === 'AbortError') {
     return failure;

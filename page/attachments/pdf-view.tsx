@@ -64,7 +64,7 @@ export function PdfPreview({ preview, footer }: Props) {
 
 type PageProps = { preview: PdfFile; page: number; width: number };
 
-/** One page at one size. */
+/** Draws one page at one size. */
 function PdfPageView({ preview, page, width }: PageProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const [state, setState] = useState<'drawing' | 'drawn' | { failure: string }>('drawing');
@@ -79,7 +79,7 @@ function PdfPageView({ preview, page, width }: PageProps) {
     );
     return () => {
       ended.abort();
-      // Gives back its memory at once.
+      // Frees the canvas's memory at once.
       target.width = 0;
       target.height = 0;
     };

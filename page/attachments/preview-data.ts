@@ -5,15 +5,15 @@ export const PREVIEW_MAX_BYTES = 20 * 1024 * 1024;
 const MAX_BASE64_LENGTH = Math.ceil(PREVIEW_MAX_BYTES / 3) * 4;
 
 const PREVIEW_TYPES: readonly string[] = [...IMAGE_TYPES, 'application/pdf'];
-/** What senders write who don't know what they send. */
+/** The types that senders declare when they don't know the file's type. */
 const GENERIC_TYPES = ['', 'application/octet-stream', 'application/binary'];
 const UNSUPPORTED = 'ATTACHMENT_PREVIEW_UNSUPPORTED';
 
-/** The failure of everything that can't be shown, now or at another try. */
+/** The error for files that can't be previewed, where trying again won't help. */
 export const unsupportedPreview = (cause?: unknown) =>
   new UserError('Предпросмотр этого вложения недоступен.', { code: UNSUPPORTED, cause });
 
-/** The failure of a picture that the browser can't show after all. */
+/** The error for a picture that the browser can't show after all. */
 export const brokenPicture = (cause?: unknown) =>
   new UserError('Предпросмотр этого изображения недоступен.', { code: UNSUPPORTED, cause });
 
@@ -22,7 +22,7 @@ export const isUnsupported = (failure: unknown) =>
 
 type Described = { filename: string; contentType: string; size?: number };
 
-/** Whether the list offers to look at a file, by what the letter says of it. */
+/** Returns whether the list offers a preview, judging by the name, type and size that the letter declares. */
 export function isPreviewableAttachment({ filename, contentType, size = 0 }: Described): boolean {
   if (size > PREVIEW_MAX_BYTES) return false;
   const type = normalizePreviewType(contentType);
@@ -37,12 +37,12 @@ export function normalizePreviewType(contentType: unknown): string {
   return bare === 'image/jpg' ? 'image/jpeg' : bare;
 }
 
-/** Whether a file of the type `real` may have been sent under the type `declared`. */
+/** Returns whether a file of the type `real` may be declared as `declared`. */
 export function isDeclaredAs(declared: string, real: string): boolean {
   return declared === real || GENERIC_TYPES.includes(declared);
 }
 
-/** Looks at the length before anything is decoded. */
+/** Checks the length before decoding. */
 export function decodePreviewData(data: string): Uint8Array<ArrayBuffer> {
   if (!data || data.length > MAX_BASE64_LENGTH || data.length % 4 !== 0) throw unsupportedPreview();
   if (!/^[A-Za-z\d+/]+={0,2}$/.test(data)) throw unsupportedPreview();

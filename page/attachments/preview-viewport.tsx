@@ -1,6 +1,6 @@
 import type { ReactNode, Ref } from 'react';
 
-/** Where a file is looked at. It takes the focus, so that the arrow keys scroll it. */
+/** The scrolling area of a preview. It takes the focus, so that the arrow keys scroll it. */
 export function PreviewViewport({ ref, children }: { ref: Ref<HTMLElement>; children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from 'react';
 
 type Size = { width: number; height: number };
 
-/** The inner size of an element in whole pixels; 0 until it was measured. */
+/** Returns the inner size of an element in whole pixels; 0 until it has been measured. */
 export function useElementSize(element: RefObject<HTMLElement | null>): Size {
   const [size, setSize] = useState<Size>({ width: 0, height: 0 });
   useEffect(() => {

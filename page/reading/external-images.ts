@@ -2,16 +2,16 @@ import type { MailDocumentNode } from '../../shared/mail/document.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 
-/** Whose pictures are loaded. `allowForMessage` is there when the user allowed them for this message alone. */
+/** The letter whose pictures are loaded. `allowForMessage` is set if the user allowed them for this message alone. */
 export type ExternalImageSource = { accountId: string; sender: string; allowForMessage?: MessageRef };
 
 const LOADERS = 3;
 
-/** Whether a letter shows pictures from the network. */
+/** Returns whether a letter contains pictures from the network. */
 export const documentHasRemoteImages = (nodes: readonly MailDocumentNode[]) =>
   remoteImages(nodes).next().done === false;
 
-/** The addresses of a letter's pictures from the network. */
+/** Yields the addresses of a letter's pictures from the network. */
 function* remoteImages(nodes: readonly MailDocumentNode[]): Generator<string> {
   for (const node of nodes) {
     if (typeof node === 'string') continue;

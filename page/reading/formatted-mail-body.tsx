@@ -7,21 +7,21 @@ import { Loading } from './loading.tsx';
 import { MailBodyControls } from './mail-body-controls.tsx';
 
 type Props = {
-  /** The same object until the letter is another one. Absent while it is on its way. */
+  /** The letter to show; the same object as long as the letter is the same. Undefined while it is loading. */
   letter: ShownLetter | undefined;
-  /** The letter is shown as plain text. */
+  /** True while the letter is shown as plain text. */
   plain: boolean;
   openLink: (address: string) => void;
-  /** Absent: no picture is loaded. */
+  /** Undefined if no pictures may be loaded. */
   externalImages: ExternalImageSource | undefined;
   searchQuery: string;
-  /** Shows the other form of the letter, if there is one. */
+  /** Switches between the design and the plain text; undefined if there is only text. */
   onToggle: (() => void) | undefined;
   onTooHeavy: () => void;
   onSilent: () => void;
 };
 
-/** A letter in a frame without scripts, forms or a way to the network. */
+/** Shows a letter in a frame without scripts, forms or network. */
 export function FormattedMailBody(props: Props) {
   const { letter, plain, externalImages, searchQuery, onToggle } = props;
   const place = useRef<HTMLDivElement>(null);
@@ -36,7 +36,8 @@ export function FormattedMailBody(props: Props) {
   const allowedKey = allowForMessage && messageKey(allowForMessage);
   const loadsImages = externalImages !== undefined;
 
-  // Its end comes before the frame is taken away, which would look like the end of its process.
+  // A layout effect is cleaned up before React removes the frame. Otherwise the removal would look like the end of
+  // the frame's process.
   useLayoutEffect(() => {
     if (!place.current) return;
     const opened = new LetterFrame(place.current, {

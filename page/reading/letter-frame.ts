@@ -15,21 +15,24 @@ import { readPageLook } from './page-look.ts';
 type Events = {
   openLink: (address: string) => void;
   onDrawn: () => void;
-  /** The letter now has so many places that the search found. */
+  /** Called with the number of search hits in the letter. */
   onHits: (count: number) => void;
-  /** The letter can't be drawn in a reasonable time or with a reasonable amount of memory. */
+  /** Called if drawing the letter takes too much time or memory. */
   onTooHeavy: () => void;
-  /** No letter can be drawn here: nothing in the frame has ever answered. */
+  /** Called if no frame has ever answered, so that no letter can be drawn here. */
   onSilent: () => void;
 };
 
 const CHECK_PAUSE = 1_000;
-/** A letter that keeps its process busy for longer is given up. */
+/** A letter that keeps its process busy for more checks than this is given up. */
 const DRAW_CHECKS = 4;
-/** A process that doesn't answer at all in this time still draws an earlier letter. The next one gets twice as long. */
+/**
+ * A process that doesn't answer within this many checks is still drawing an earlier letter. A new process gets twice
+ * as many.
+ */
 const START_CHECKS = 5;
 
-/** One letter in its frame: what the page tells it, and what comes back. Ends with `close`. */
+/** Shows one letter in a frame and exchanges messages with it until `close`. */
 export class LetterFrame {
   readonly #place: Element;
   readonly #events: Events;
@@ -37,12 +40,15 @@ export class LetterFrame {
   readonly #timer: ReturnType<typeof setInterval>;
   #element!: HTMLIFrameElement;
   #letter: ShownLetter | undefined;
-  /** Those that came before the frame was ready. */
+  /** Pictures that arrived before the frame was ready. */
   #earlyPictures: ToFrame['picture'][] = [];
   #query = '';
   #port: MessagePort | undefined;
   #tell: Tell<ToFrame> | undefined;
-  /** Counted and not measured: a computer that slept doesn't make a letter slow. */
+  /**
+   * Checks without an answer are counted instead of measuring time, so that a computer's sleep doesn't count against
+   * the letter.
+   */
   #unanswered = 0;
   #startChecks = START_CHECKS;
   #isPainting = false;
@@ -78,13 +84,13 @@ export class LetterFrame {
     this.#tell?.('search', query);
   }
 
-  /** Brings the first hit that can be seen into view. */
+  /** Scrolls to the first visible hit. */
   scrollToFirstHit(): void {
     this.#tell?.('findHit', undefined);
   }
 
   close(): void {
-    // The next letter doesn't wait until this one is drawn.
+    // If this letter is still being drawn, the next one gets another process and doesn't wait.
     if (this.#isPainting || (this.#tell && this.#unanswered > 1)) leaveLetterProcess();
     this.#end();
   }
@@ -120,7 +126,7 @@ export class LetterFrame {
         this.#isPainting = false;
         prepareLetterFrame();
       },
-      // The first answer: it doesn't wait for a letter.
+      // This is the frame's first answer, which comes even without a letter.
       hits: (count) => {
         this.#hasAnswered = true;
         this.#events.onHits(count);
@@ -133,9 +139,9 @@ export class LetterFrame {
         this.#unanswered = 0;
       },
     });
-    // The frame shows nothing but its one document, whose address only the shell knows.
+    // `*` is safe here: the frame can show only its one document, whose address only the shell knows.
     this.#element.contentWindow?.postMessage(undefined, '*', [port2]);
-    // Without its typeface a letter can be read too.
+    // If the fonts can't be loaded, the letter is shown in another one.
     void pageFonts().then(
       (fonts) => this.#tell?.('fonts', fonts),
       () => {},

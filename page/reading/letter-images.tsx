@@ -7,12 +7,12 @@ import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.t
 import { documentHasRemoteImages, type ExternalImageSource } from './external-images.ts';
 import { ReaderImageControls } from './reader-image-controls.tsx';
 
-// Every change of the window asks, and a long letter takes a while to look through.
+// Cached, because this is asked at every change of the window and a long letter takes a while to search.
 const hasRemoteImages = memoizeLast((document: OpenMessage['document']) =>
   documentHasRemoteImages(document ?? []),
 );
 
-/** Whose pictures may load, when they may. */
+/** Returns the letter as a source of pictures if its pictures may be loaded. */
 export function loadedImages(message: OpenMessage, state: WorkspaceState): ExternalImageSource | undefined {
   const allowed = allowedByRule(message, state);
   const { imageOverride, reading } = state;

@@ -2,13 +2,13 @@ import { createProcessFrame, newFrameProcess } from '../kit/frame-process.ts';
 
 type ReadyFrame = ReturnType<typeof createProcessFrame> & { process: number };
 
-/** Who stays with a letter for so long doesn't notice that another process starts. */
+/** After this long with one letter, the user doesn't notice that another process starts. */
 const UNDISTURBED_MS = 1_000;
 
-/** The next letter's frame is made ready while the reader still reads, which keeps the process too. */
+/** The frame for the next letter is prepared while the user reads, which also keeps its process alive. */
 let process = newFrameProcess();
 let spare: ReadyFrame | undefined;
-/** The process of the letter on show. */
+/** The process of the letter that is shown. */
 let used: number | undefined;
 let renewal: ReturnType<typeof setTimeout> | undefined;
 
@@ -18,7 +18,7 @@ export function prepareLetterFrame(): void {
   if (process === used) renewal = setTimeout(renewProcess, UNDISTURBED_MS);
 }
 
-/** Puts the frame for one letter into its place. */
+/** Moves the prepared frame to the place of the letter. */
 export function takeLetterFrame(place: Element): ReadyFrame {
   clearTimeout(renewal);
   const taken = spare?.element.isConnected ? spare : createLetterFrame();
@@ -26,20 +26,20 @@ export function takeLetterFrame(place: Element): ReadyFrame {
   used = taken.process;
   taken.element.hidden = false;
   taken.element.className = 'mail-frame';
-  // Any other way into the page would load it again.
+  // `moveBefore` keeps the frame's document; `append` would load it again.
   place.moveBefore(taken.element, null);
   return taken;
 }
 
-/** The next letters are drawn by another process. This one ends with the last of its frames. */
+/** Makes the next letters use another process. The old one ends with its last frame. */
 export function leaveLetterProcess(): void {
   process = newFrameProcess();
   spare?.element.remove();
 }
 
 /**
- * A letter may have taken over its process, which then would see every letter after it. Until another process is ready the
- * old one serves: who looks through many letters quickly doesn't wait.
+ * Prepares another process, because a letter that has taken over its own would see all later ones. Until it is ready
+ * the old one is used, so that leafing quickly through many letters stays fast.
  */
 async function renewProcess(): Promise<void> {
   process = newFrameProcess();
@@ -53,7 +53,7 @@ function createLetterFrame(): ReadyFrame {
   const frame = createProcessFrame(process, 'letter.html');
   frame.element.title = 'Содержимое письма';
   document.body.append(frame.element);
-  // A letter is never put where nothing can be drawn any more.
+  // Removes a spare frame whose process has ended, so that no letter is put into it.
   void frame.ended.then(() => spare?.element === frame.element && frame.element.remove());
   return { ...frame, process };
 }

@@ -31,7 +31,7 @@ export function Letter({ message }: { message: OpenMessage }) {
   const failed = state.reading === 'summary';
   const text = message.text || message.preview;
   const images = loadedImages(message, state);
-  // What the user chose for one letter doesn't carry over to the next; an open conversation does.
+  // The user's choices for one letter don't apply to the next; an open conversation stays open.
   const { translation, translated } = useMailTranslation(message);
   const key = letterKey(message);
   const ownFolder = view.spansFolders || !isListed(message, view);
@@ -106,7 +106,7 @@ export function Letter({ message }: { message: OpenMessage }) {
 
 type FilesProps = { message: OpenMessage; loading: boolean };
 
-/** Drawn anew only for another letter: there may be hundreds of files, and every press changes something in the workspace. */
+/** Memoised, because there may be hundreds of files, and every click changes something in the workspace. */
 const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) {
   const workspace = useWorkspaceValue((workspace) => workspace);
   const importing = useWorkspaceValue(({ get }) => get().calendarImportBusy);
@@ -134,7 +134,7 @@ const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) 
 
 type SenderProps = { message: OpenMessage; account: PublicMailAccount | undefined };
 
-/** Who wrote to whom, and when. */
+/** The sender, the recipients and the date. */
 function LetterSender({ message, account }: SenderProps) {
   const { highlightQuery, search } = useWorkspace().view;
   const { from, to, date, uid } = message;
@@ -170,12 +170,12 @@ function LetterSender({ message, account }: SenderProps) {
   );
 }
 
-/** The name; the address where there is no name, or where the search found it. */
+/** Returns the name, or the address if there is no name or the search found the address. */
 function recipientLabel({ name, address }: MailAddress, query: string): string {
   return name && searchHitRanges(address, query).length === 0 ? name : address;
 }
 
-/** Offered once the whole letter is there: an answer made from the list's summary would lose text and files. */
+/** Enabled once the whole letter is loaded: a reply made from the list's summary would lack text and files. */
 function ReplyButtons({ message }: { message: OpenMessage }) {
   const { workspace, state } = useWorkspace();
   const whole = state.reading === 'complete' && message.text !== undefined;

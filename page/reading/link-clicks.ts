@@ -1,15 +1,15 @@
 import type { MailDocumentNode } from '../../shared/mail/document.ts';
 
-/** The click reaches this window on another way than what comes of it in the letter. */
+/** How long to wait for the browser to report the click, which may arrive after the letter's own message. */
 const CLICK_TIMEOUT_MS = 300;
-/** A double click opens one page. */
+/** Within this time a second click is part of a double click, which opens only one page. */
 const NEXT_LINK_MS = 500;
 
 let lastOpened = Number.NEGATIVE_INFINITY;
 
 /**
- * Whether the process of a letter may open an address. It could have been taken over, so what it says doesn't count, but
- * what the page has sent it, and where the browser has seen the user press something.
+ * Returns whether a letter's process may open an address. The process may have been taken over, so its word isn't
+ * trusted: the address must be in the letter that the page sent, and the browser must have seen a click in the frame.
  */
 export async function mayOpenLink(
   address: string,

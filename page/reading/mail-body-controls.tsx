@@ -2,7 +2,7 @@ import { AlignLeft, ArrowDown } from 'lucide-react';
 
 type Props = { plain: boolean; onToggle: (() => void) | undefined; onJump: (() => void) | undefined };
 
-/** Above the letter: its other form, and the way to what was searched for. */
+/** Buttons above the letter: the switch between design and plain text, and the jump to the first search hit. */
 export function MailBodyControls({ plain, onToggle, onJump }: Props) {
   if (!onToggle && !onJump) return null;
   return (

@@ -105,9 +105,9 @@ test('what is copied from a letter has links that lead somewhere', async () => {
   await shown('Билет');
   const [link] = shownLetter().links;
   shownLetter().body.dispatchEvent(new ClipboardEvent('copy', { bubbles: true }));
-  // The browser copies once everybody has heard of it.
+  // The browser copies after all listeners have run.
   expect(link?.href).toBe('https://a.example/');
-  // Otherwise the browser shows an address of the program under the pointer, or connects to that of the link.
+  // With a valid address the browser would show it under the pointer, or connect to the server.
   await expect.poll(() => URL.canParse(link?.href ?? '')).toBe(false);
 });
 
@@ -165,7 +165,7 @@ test('the process of a letter opens only its links, after a click there, and pre
   const say = (name: string, value: unknown) =>
     page?.onmessage?.(new MessageEvent('message', { data: [name, value] }));
   const ask = (address: string) => say('link', address);
-  // Longer than the page takes for a click to have been late.
+  // Longer than the page waits for a late click.
   const settled = () => new Promise((resolve) => setTimeout(resolve, 500));
   ask('https://a.example/');
   await settled();
@@ -259,7 +259,7 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
   await render(<Letter document={nodes} appearance={appearance} />);
   await vi.waitUntil(() => shownLetter()?.body?.childElementCount > 0);
   await expect.poll(() => mailFrame().clientHeight).toBe(height);
-  // A letter as tall as its window must not make it taller with every picture that is drawn.
+  // A letter as tall as its window must not grow with every frame drawn.
   for (let drawn = 0; drawn < 4; drawn += 1) await new Promise(requestAnimationFrame);
   expect(mailFrame().clientHeight).toBe(height);
 });
@@ -273,7 +273,7 @@ test('what follows a letter moves when its pictures come, and never because the 
   Object.assign(window, { velmora: { loadExternalMailImage: async () => PICTURE } });
   const { rerender } = await render(<Letter document={nodes} />);
   await expect.poll(() => mailFrame().clientHeight).toBe(200);
-  // As a rule for the pointer or an animation does it.
+  // Changes the height as a `:hover` rule or an animation does.
   const changing = shownLetter().querySelector('div') as HTMLElement;
   const animation = changing.animate({ height: ['0', '900px'] }, { duration: 90, iterations: Infinity });
   for (let drawn = 0; drawn < 20; drawn += 1) {

@@ -9,15 +9,15 @@ import { withTypedLinks } from './written-links.ts';
 import './reading.css';
 
 export type MessageBodyProps = {
-  /** The letter is still on its way; its frame can be made ready meanwhile. */
+  /** True while the letter is loading; its frame is prepared meanwhile. */
   loading?: boolean;
   document: MailDocumentNode[] | undefined;
   appearance: MailDocumentAppearance | undefined;
   text: string;
-  /** The language of the text where it is known. */
+  /** The language of the text, if known. */
   textLanguage?: string;
   openLink: (address: string) => void;
-  /** Absent: no image is loaded. */
+  /** Undefined if no pictures may be loaded. */
   externalImages: ExternalImageSource | undefined;
   searchQuery?: string;
 };
@@ -63,7 +63,8 @@ export function MessageBody(props: MessageBodyProps) {
       )}
       {tooHeavy !== 'text' && (
         <FormattedMailBody
-          // The frame of a letter that was given up is gone with its process.
+          // The frame of a letter that was given up has disappeared with its process, so the next one needs a new
+          // component.
           key={tooHeavy ?? 'fine'}
           letter={letter}
           plain={isPlain}

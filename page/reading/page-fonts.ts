@@ -9,10 +9,10 @@ const FILES = [
 
 let fonts: Promise<PageFont[]> | undefined;
 
-/** A letter's frame may load nothing, not even the typeface of the program around it. It is handed over instead. */
+/** Loads the program's fonts for letters, whose frames may not load anything themselves. */
 export function pageFonts(): Promise<PageFont[]> {
   fonts ??= Promise.all(FILES.map(readFont)).catch((failure: unknown) => {
-    // The next letter may have more luck.
+    // The next letter tries again.
     fonts = undefined;
     throw failure;
   });

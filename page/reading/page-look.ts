@@ -1,9 +1,9 @@
 import type { PageLook } from './frame/messages.ts';
 
-/** What a letter in this frame takes from the page around it. */
+/** Reads the colours and the font that a letter takes over from the page. */
 export function readPageLook(frame: HTMLElement): PageLook {
   const look = getComputedStyle(frame);
-  // A share of the type's size: as a length it would squeeze the lines of every larger heading.
+  // As a factor, because a fixed length would squeeze the lines of larger headings.
   const lineHeight = Number.parseFloat(look.lineHeight) / Number.parseFloat(look.fontSize);
   return {
     dark: document.documentElement.dataset.theme === 'dark',

@@ -6,27 +6,30 @@ import { withLinks } from './written-links.ts';
 const LINES_PER_PART = 500;
 const CHARACTERS_PER_PART = 20_000;
 
-/** A plain text as a letter whose web addresses can be followed. */
+/** Turns plain text into a letter with links for its web addresses. */
 export function plainLetter(text: string, language?: string): ShownLetter {
   return {
     nodes: textParts(text),
     appearance: {
       ...(language && { body: { lang: language, dir: 'auto' } }),
-      // Nothing but the letters of a line says which way it is read.
+      // The reading direction of each line follows from its letters alone.
       styles: ['body { max-width: 76ch; white-space: pre-wrap } div { unicode-bidi: plaintext }'],
     },
     isDesigned: false,
   };
 }
 
-/** The browser lays out only the parts that are near: a long log in one piece would take it seconds. */
+/**
+ * Splits the text into parts, because the browser lays out only parts near the visible area. A long log in one piece
+ * would take seconds.
+ */
 function textParts(text: string): MailDocumentNode[] {
   const parts: MailDocumentNode[] = [];
   let lines: string[] = [];
   let length = 0;
   const endPart = () => {
     const style = `content-visibility: auto; contain-intrinsic-block-size: auto ${lines.length}lh`;
-    // The last line end of a block is not shown.
+    // The last line break of a block is not shown.
     parts.push({ tag: 'div', children: withLinks(`${lines.join('\n')}\n`), attributes: { style } });
     lines = [];
     length = 0;

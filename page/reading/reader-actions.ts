@@ -25,7 +25,7 @@ export function createReaderActions(workspace: WorkspaceBase) {
     );
   }
 
-  /** Takes the events of an attached file into the calendar and shows them there, unless the user does other things by then. */
+  /** Imports the events of an attached file and opens the calendar, unless the user has moved on by then. */
   async function importCalendarAttachment(attachment: AttachmentRef): Promise<void> {
     if (get().calendarImportBusy) return;
     set({ calendarImportBusy: true });
@@ -49,11 +49,11 @@ export function createReaderActions(workspace: WorkspaceBase) {
     void workspace.reporting(requireDesktopBridge().openExternal(address));
   }
 
-  /** Shows or hides the pictures of this one message. */
+  /** Shows or hides the pictures of this message only. */
   const overrideImages = (message: OpenMessage, enabled: boolean) =>
     set({ imageOverride: { key: messageKey(message), enabled } });
 
-  /** Always loads the pictures of a sender or a domain, or no longer does. */
+  /** Adds or removes the rule that always loads pictures of a sender or a domain. */
   async function toggleImageRule(message: OpenMessage, kind: 'sender' | 'domain'): Promise<void> {
     const { accountId } = message;
     const sender = exactSender(message.from.address);

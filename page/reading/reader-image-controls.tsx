@@ -11,11 +11,11 @@ type Props = {
   sender: { address: string; domain: string } | undefined;
   preferences: ExternalImagePreferences | undefined;
   onToggle: () => void;
-  /** Fails with the text to show. */
+  /** Rejects with an error whose message is shown. */
   onRule: (kind: 'sender' | 'domain') => Promise<void>;
 };
 
-/** Whether the pictures of this letter load, and whose pictures always do. */
+/** Controls whether this letter's pictures are loaded, and whether those of its sender or domain always are. */
 export function ReaderImageControls(props: Props) {
   const { hasImages, enabled, sender, preferences, onToggle, onRule } = props;
   return (

@@ -14,7 +14,7 @@ test('a conversation stays open while its letters are read, and keeps what it kn
     return answer.promise;
   };
   Object.assign(window, { velmora: { listThread } });
-  // Nobody can read these dates; some letters come with such.
+  // Some letters have dates that can't be parsed.
   const [first, second, other] = [1, 2, 3].map((uid) => listedMessage(uid, { date: 'вчера' })) as [
     MessageSummary,
     MessageSummary,

@@ -13,13 +13,13 @@ import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 type Props = {
   message: OpenMessage;
-  /** Its row in the list, if it is listed. */
+  /** The message's row in the list, if it is listed. */
   summary: MessageSummary | undefined;
   reading: boolean;
   onOpen: (message: MessageSummary) => void;
 };
 
-/** What is known of one conversation. It stays while the user walks from one of its messages to another. */
+/** The state of one conversation. It stays while the user opens other messages of the same conversation. */
 type PanelState = {
   key: string;
   expanded: boolean;
@@ -35,7 +35,7 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) 
   const key = messageKey(message);
   const isInside = state?.known?.result.messages.some((other) => messageKey(other) === key);
   const panel = state && (state.key === key || isInside) ? state : undefined;
-  // Another conversation: whoever comes back to this one later finds it closed.
+  // For another conversation the panel starts closed.
   if (state && !panel) setState(undefined);
   const reference = summary?.threadCount === undefined ? message : summary;
   const { count, partial } = shownThreadCount(reference, panel?.known);
@@ -94,7 +94,7 @@ type ConversationProps = Pick<Props, 'onOpen'> & { thread: ThreadListing; openKe
 function Conversation({ thread, openKey, onOpen }: ConversationProps) {
   const { messages, partial } = thread;
   const list = useRef<HTMLOListElement>(null);
-  // The button stands at the end of a letter, where what it opens would be out of sight.
+  // The button stands at the end of a letter, so the list below it may open out of sight.
   useLayoutEffect(() => {
     list.current?.scrollIntoView({ block: 'nearest' });
   }, []);

@@ -103,7 +103,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
   );
 }
 
-/** Where the letter stands among its neighbours, and the way to them. */
+/** Shows the letter's position in the list, with buttons for its neighbours. */
 function Sequence() {
   const { workspace, state, view } = useWorkspace();
   const { label, group, previous, next, canFetchNext } = readingPosition(state, view);

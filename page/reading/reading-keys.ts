@@ -4,12 +4,15 @@ import { selectedMessages } from '../messages/selection-actions.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
-/** Where the arrow keys already have a meaning. */
+/** Elements where the arrow keys already have a meaning. */
 const ARROW_USERS =
   'audio, video, [role=combobox], [role=slider], [role=spinbutton], [role=separator], [role=listbox], ' +
   '[role=tablist], [role=radiogroup]';
 
-/** Keys for what is read or selected, wherever the focus is. They go before the shortcuts of the window. */
+/**
+ * Handles the keys for the open or selected messages, wherever the focus is. They take precedence over the window's
+ * shortcuts.
+ */
 export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): boolean {
   if (workspace.view().modalOpen || event.altKey || isIn(event, KEY_OWNERS)) return false;
   if (event.key === 'Escape') {
@@ -20,7 +23,9 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
   return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
 }
 
-/** Selects everything by the sender of the one selected message, else of the open one. */
+/**
+ * Returns the action that selects all messages from the sender of the one selected message, or else of the open one.
+ */
 function senderSelection(workspace: Workspace): (() => void) | undefined {
   const { openMessage } = workspace.get();
   const { feedEnabled, accountsInView } = workspace.view();

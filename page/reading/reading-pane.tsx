@@ -8,7 +8,10 @@ import { ReaderToolbar } from './reader-toolbar.tsx';
 import { WelcomePane } from './welcome-pane.tsx';
 import './reading.css';
 
-/** The start of the program needs every processor for itself; after it, the first letter needn't wait for a process. */
+/**
+ * The program's start needs every processor for itself. After this delay a process for the first letter is started in
+ * advance.
+ */
 const WARM_UP_DELAY = 3_000;
 
 export function ReadingPane() {
@@ -20,7 +23,7 @@ export function ReadingPane() {
   const key = openMessage && letterKey(openMessage);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
   useLayoutEffect(() => {
-    // Asking an unmoved pane to scroll would cost a layout of the whole page.
+    // Scrolling a pane that has not moved would cost a layout of the whole page.
     if (hasMoved.current) scroller.current?.scrollTo({ top: 0 });
     hasMoved.current = false;
     openedAt.current = performance.now();
@@ -35,7 +38,7 @@ export function ReadingPane() {
       aria-label="Просмотр письма"
       data-pane="reader"
       onMouseDown={(event) => {
-        // In a narrow window the second half of a double click on a row falls on the letter that it opened.
+        // In a narrow window, the second click of a double click on a row hits the letter that the first one opened.
         if (event.detail > 1 && event.timeStamp - openedAt.current < 600) event.preventDefault();
       }}
     >

@@ -8,7 +8,7 @@ const FEATURES = [
 ];
 const SYNC_FEATURE = { icon: MonitorSmartphone, text: 'Синхронизация устройств' };
 
-/** What stands in the reader's place while no message is open. */
+/** Shown in the reading pane while no message is open. */
 export function WelcomePane() {
   const { workspace, state, view } = useWorkspace();
   const connected = view.accounts.length > 0;

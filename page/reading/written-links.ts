@@ -1,6 +1,6 @@
 import type { MailDocumentNode } from '../../shared/mail/document.ts';
 
-/** A text whose web addresses can be followed. */
+/** Turns a text into nodes, with links for its web addresses. */
 export function withLinks(text: string): MailDocumentNode[] {
   const nodes: MailDocumentNode[] = [];
   let position = 0;
@@ -12,7 +12,10 @@ export function withLinks(text: string): MailDocumentNode[] {
   return [...nodes, text.slice(position)];
 }
 
-/** A full stop behind an address belongs to the sentence, and so does a bracket that was not opened in it. */
+/**
+ * A full stop after an address belongs to the sentence, and so does a closing bracket that was not opened in the
+ * address.
+ */
 function withoutSentenceEnd(address: string): string {
   const marks = address.includes('(') ? ".,;:!?'*" : ".,;:!?'*)]";
   let end = address.length;
@@ -20,7 +23,7 @@ function withoutSentenceEnd(address: string): string {
   return address.slice(0, end);
 }
 
-/** A formatted letter in which the addresses that its writer only typed can be followed like its links. */
+/** Adds links to a formatted letter for addresses that its author only typed. */
 export function withTypedLinks(nodes: readonly MailDocumentNode[]): MailDocumentNode[] {
   return nodes.flatMap((node) => {
     if (typeof node === 'string') return withLinks(node).map(inColorOfText);
@@ -28,6 +31,9 @@ export function withTypedLinks(nodes: readonly MailDocumentNode[]): MailDocument
   });
 }
 
-/** Where a letter has colours of its own, nobody knows whether ours can be read on them. */
+/**
+ * In a letter with its own colours, the program's link colour might be unreadable, so these links take the text's
+ * colour.
+ */
 const inColorOfText = (node: MailDocumentNode): MailDocumentNode =>
   typeof node === 'string' ? node : { ...node, attributes: { style: 'color: inherit' } };

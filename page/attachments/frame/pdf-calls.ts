@@ -1,13 +1,13 @@
 export type PdfResource = { kind: 'cMapUrl' | 'standardFontDataUrl'; filename: string };
 export type DrawnPage = { width: number; height: number; pixels: Uint8ClampedArray<ArrayBuffer> };
 
-/** What the frame does for the page. */
+/** Calls from the page to the frame. */
 export type PdfFrameCalls = {
-  /** Answers how many pages the file has. */
+  /** Returns the number of pages. */
   open(file: { data: Uint8Array<ArrayBuffer> }): Promise<number>;
-  /** As wide as `width` pixels, if that isn't too large. Ends the drawing before. */
+  /** Draws a page `width` pixels wide, or smaller if that would be too large. Cancels a drawing still in progress. */
   draw(wanted: { number: number; width: number }): Promise<DrawnPage>;
 };
 
-/** What the page does for the frame, which reaches nothing. */
+/** Calls from the frame to the page. The frame itself can load nothing. */
 export type PdfPageCalls = { load(resource: PdfResource): Promise<Uint8Array<ArrayBuffer>> };

@@ -1,5 +1,5 @@
 import { AnnotationMode, getDocument, type PDFDocumentProxy, type RenderTask } from 'pdfjs-dist';
-// Where this is loaded, the renderer reads files without a worker.
+// With this module loaded, the PDF renderer needs no worker.
 import 'pdfjs-dist/build/pdf.worker.mjs';
 import { connectCalls } from '../../kit/port-calls.ts';
 import { pageScale } from '../page-scale.ts';
@@ -9,14 +9,14 @@ const MAX_IMAGE_PIXELS = 24_000_000;
 const MAX_CANVAS_BYTES = 33_554_432;
 
 /**
- * Reads and draws one PDF file in a process of its own, out of sight: a few bytes can ask for gigabytes of memory, or for
- * drawings that take minutes. The window gets the finished pixels.
+ * Reads and draws one PDF file in a hidden process of its own, because a few bytes can demand gigabytes of memory or
+ * minutes of drawing. The window gets the finished pixels.
  */
 window.addEventListener('message', ({ ports: [port] }) => {
   if (port) serve(port);
 });
 
-// The renderer draws piece by piece, each in an animation frame. A frame out of sight has none.
+// The renderer draws step by step in animation frames, which a hidden frame doesn't get. Messages take their place.
 const pieces = new MessageChannel();
 const waiting: FrameRequestCallback[] = [];
 pieces.port1.onmessage = () => waiting.shift()?.(performance.now());
@@ -80,7 +80,7 @@ function serve(port: MessagePort): void {
 function takePixels(canvas: HTMLCanvasElement): DrawnPage {
   const { width, height } = canvas;
   const pixels = canvas.getContext('2d')?.getImageData(0, 0, width, height).data;
-  // Gives back its memory at once.
+  // Frees the canvas's memory at once.
   canvas.width = 0;
   canvas.height = 0;
   if (!pixels) throw new Error('No picture could be taken');

@@ -1,5 +1,5 @@
-/** What the frame does for the page. */
+/** Calls from the page to the frame. */
 export type PictureFrameCalls = {
-  /** Fills the frame with a picture, and answers how large that is by itself. */
+  /** Shows a picture across the whole frame and returns its natural size. */
   show(file: { picture: Blob }): Promise<{ width: number; height: number }>;
 };

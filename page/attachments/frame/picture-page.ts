@@ -1,7 +1,9 @@
 import { connectCalls } from '../../kit/port-calls.ts';
 import type { PictureFrameCalls } from './picture-calls.ts';
 
-/** Shows one picture in a process of its own: a picture may be made to take over what decodes it. */
+/**
+ * Shows one picture in a process of its own, because a malicious picture could take over the process that decodes it.
+ */
 window.addEventListener('message', ({ ports: [port] }) => {
   if (port) connectCalls<object, PictureFrameCalls>(port, { show });
 });

@@ -1,24 +1,27 @@
 const MIN_HEIGHT = 24;
-/** The tallest the frame of a designed letter grows. Longer ones scroll inside it; a plain text scrolls with the pane. */
+/**
+ * The greatest height of a designed letter's frame. Longer letters scroll inside it; plain text has no limit and
+ * scrolls with the pane.
+ */
 const MAIL_FRAME_MAX_HEIGHT = 12_000;
 
 type Fitting = {
-  /** Its sender has designed it. */
+  /** True for letters with their own design, false for plain text. */
   isDesigned: boolean;
-  /** Told the height of the frame with its border after every measurement. */
+  /** Called after every measurement with the frame's height, border included. */
   onHeight: (height: number) => void;
 };
 
 /**
- * Keeps the frame as tall as its letter. A designed letter is measured again only when something has come to it: a picture,
- * a typeface, other colours, another width. What it changes by itself, with time or under the pointer, scrolls in its frame:
- * it would push the program's own buttons to where somebody is about to press.
+ * Keeps the frame as tall as its letter. A designed letter is measured again only after a change from outside: a
+ * picture, a font, other colours, another width. If the letter changes its own height, by an animation or under the
+ * pointer, it scrolls inside the frame, so that the program's buttons below don't move under a click.
  */
 export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fitting: Fitting) {
   const ended = new AbortController();
   const { signal } = ended;
   let pending = 0;
-  // Heights are written in the next animation frame only: written at once, they would notify the observer again.
+  // Heights are set in the next animation frame; set at once, they would trigger the observer again.
   const measure = () => {
     pending ||= requestAnimationFrame(() => {
       pending = 0;
@@ -37,7 +40,8 @@ export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fit
   observer.observe(letter.body);
   observer.observe(frame);
   for (const event of ['load', 'error']) letter.addEventListener(event, measure, { signal, capture: true });
-  // Nothing is drawn out of sight, but what stands below the letter needs its place there too.
+  // The first measurement runs at once, because hidden windows get no animation frames, and the content below needs
+  // its place.
   fitFrame(frame, letter, fitting);
   const end = () => {
     cancelAnimationFrame(pending);
@@ -54,7 +58,7 @@ function fitFrame(frame: HTMLIFrameElement, letter: Document, { isDesigned, onHe
   if (width > 0) {
     style.setProperty('--mail-viewport-width', `${width}px`);
     style.setProperty('--mail-content-width', `${width}px`);
-    // The space around the content of a table counts too, and only its layout tells how much there is.
+    // The space around a table's content counts too, and is known only after layout.
     const excess = letter.body.scrollWidth - width;
     if (excess > 0) style.setProperty('--mail-content-width', `${Math.max(width - excess, width / 2)}px`);
   }
@@ -62,8 +66,8 @@ function fitFrame(frame: HTMLIFrameElement, letter: Document, { isDesigned, onHe
   style.setProperty('--mail-overflow', overflow);
   let needed = neededHeight(frame, letter);
   if (needed !== frame.clientHeight) {
-    // A letter that wants to be as tall as its window and a bit more would grow at every measurement. In a window
-    // that is too small for it, it shows its own height.
+    // The height is measured in a very low frame. A letter that wants to be a bit taller than its window would
+    // otherwise grow with every measurement.
     frame.style.height = `${MIN_HEIGHT}px`;
     needed = neededHeight(frame, letter);
     frame.style.height = `${Math.min(Math.max(needed, MIN_HEIGHT), maxHeight)}px`;
@@ -77,7 +81,7 @@ function neededHeight(frame: HTMLIFrameElement, { body, documentElement: root }:
   const { top, bottom } = body.getBoundingClientRect();
   const margin = Number.parseFloat(getComputedStyle(body).marginBottom) || 0;
   const flow = Math.max(top + body.scrollHeight, bottom + margin) + root.scrollTop;
-  // What a letter places by itself is not in its body.
+  // Absolutely placed parts may lie outside the body.
   const placed = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0;
   return Math.ceil(Math.max(flow, placed) + scrollBar);
 }

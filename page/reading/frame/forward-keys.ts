@@ -1,7 +1,7 @@
 import type { FromFrame, Tell } from './messages.ts';
 import { isLetterKey, isPageKey } from './passed-keys.ts';
 
-/** Lets the shortcuts of the page work while the focus is in a letter. */
+/** Passes keys on to the page, so that its shortcuts work while the focus is in a letter. */
 export function forwardKeys(letter: Document, tell: Tell<FromFrame>, signal: AbortSignal): void {
   letter.addEventListener(
     'keydown',
@@ -17,6 +17,6 @@ export function forwardKeys(letter: Document, tell: Tell<FromFrame>, signal: Abo
 
 function isForLetter(event: KeyboardEvent, letter: Document): boolean {
   if (event.defaultPrevented || event.isComposing || !isLetterKey(event)) return false;
-  // Beside a selection the arrows don't lead to another letter.
+  // With selected text, the arrows change the selection instead of opening another letter.
   return letter.getSelection()?.isCollapsed !== false;
 }

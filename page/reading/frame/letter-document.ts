@@ -8,12 +8,12 @@ import {
 
 /** A picture from the network, as the letter describes it. */
 type RemoteImageNode = Extract<MailDocumentNode, { remoteImage: string }>;
-/** What stands in the letter in place of a picture from the network. */
+/** The element that stands in for a picture from the network. */
 export type ImagePlaceholder = { element: HTMLElement; node: RemoteImageNode };
 
 /**
- * What every letter is built into. Its policy forbids all loading, whatever the letter's styles ask for. Our own
- * rules are in a layer, so that any rule of the letter is stronger.
+ * The empty document for every letter. Its policy forbids loading anything, whatever the letter's styles ask for. The
+ * program's own rules are in a layer, so that every rule of the letter overrides them.
  */
 export const readerDocumentTemplate = `<!doctype html>
 <html lang="ru"><head><meta charset="utf-8">
@@ -22,13 +22,13 @@ export const readerDocumentTemplate = `<!doctype html>
 @layer reader {
   :root { max-inline-size: var(--mail-viewport-width, none); overflow: var(--mail-overflow, auto); background: var(--mail-canvas, transparent); }
   body { display: flow-root; margin: 0; color: var(--mail-color, #202938); font: var(--mail-font, 14px/1.6 sans-serif); overflow-wrap: anywhere; }
-  /* Shares of the window's height would be shares of what they decide themselves. */
+  /* The frame is as tall as the letter, so heights in percent of the window would depend on themselves. */
   html, body { height: auto !important; }
   img { max-width: 100%; height: auto; }
   table { max-width: 100%; }
-  /* A cell grows with what is in it, so a share of its width is no limit there. */
+  /* A table cell grows with its content, so a width in percent doesn't limit that content. */
   td :is(img, table) { max-width: var(--mail-content-width, 100%); }
-  /* Words that could break anywhere would let a table squeeze its columns to single letters. */
+  /* If words could break anywhere, a table could squeeze its columns to single letters. */
   td, th { overflow-wrap: break-word; }
   a { color: var(--mail-accent, #2563eb); }
   blockquote { margin: 12px 0; padding-inline-start: 12px; border-inline-start: 2px solid color-mix(in srgb, currentColor 25%, transparent); }
@@ -37,7 +37,7 @@ export const readerDocumentTemplate = `<!doctype html>
 ::highlight(mail-search-hit) { background: var(--search-hit-bg, #ffe58a); color: var(--search-hit-fg, #2b2100); }
 </style></head><body></body></html>`;
 
-/** Builds one piece of a letter. What the main process should not have let through becomes nothing. */
+/** Builds one node of a letter. Tags that the main process should have removed become empty text. */
 export function buildMailNode(
   letter: Document,
   node: MailDocumentNode,
@@ -60,7 +60,7 @@ export function buildMailNode(
   return element;
 }
 
-/** A picture of the letter; nothing but its description when `source` isn't picture data. */
+/** Builds a picture; only its description if `source` isn't picture data. */
 export function imageElement(
   letter: Document,
   { alt, attributes }: Pick<RemoteImageNode, 'alt' | 'attributes'>,
@@ -82,8 +82,8 @@ function plainElement(letter: Document, tag: string): HTMLElement | undefined {
 }
 
 /**
- * The browser would show a real address beside the tooltip, but also connect to it before anybody clicks, and any other only
- * leads into the program. This is none, so that it does neither.
+ * A harmless invalid address for links. With the real one the browser would show it a second time beside the tooltip,
+ * and connect to the server before any click. Any other valid address would lead into the program.
  */
 const NOWHERE = 'http://';
 
@@ -103,7 +103,7 @@ function linkElement(
   return link;
 }
 
-/** While the browser copies from a letter its links have their addresses, which they keep in the copy. */
+/** Gives the links their real addresses while the browser copies from a letter, so that the copy has them. */
 export function tellLinks({ links }: Document): void {
   const told = [...links];
   for (const link of told) link.setAttribute('href', link.title);
@@ -119,7 +119,7 @@ function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}
   if ('style' in attributes && 'style' in element) adaptStyle((element as HTMLElement).style);
 }
 
-/** Puts a letter into its frame. Answers how to take it out again without a trace. */
+/** Puts a letter into its document and returns a function that removes it without a trace. */
 export function fillLetter(
   letter: Document,
   nodes: readonly Node[],
@@ -147,10 +147,15 @@ export function fillLetter(
   };
 }
 
-/** A browser compares these with every element around each element: in a long letter that can stop the window. */
+/**
+ * The browser compares these selectors with all elements around each element, which can block a long letter for good.
+ */
 const COSTLY_SELECTORS = /:has\(| ~ /;
 
-/** Letters do without such rules: few mail programs know the first kind, and the second is for forms. */
+/**
+ * Removes rules with costly selectors. Letters do without them: few mail programs know `:has`, and ` ~ ` is mostly
+ * used with forms.
+ */
 function dropCostlyRules(group: CSSStyleSheet | CSSGroupingRule): void {
   for (let index = group.cssRules.length - 1; index >= 0; index -= 1) {
     const rule = group.cssRules[index];
@@ -170,8 +175,8 @@ function adaptStyle(style: CSSStyleDeclaration): void {
 }
 
 /**
- * The letter's window is as tall as the letter: what takes its height from there pushes the rest out of sight, and what
- * is fixed to it has no height of its own.
+ * Removes sizes and positions that depend on the window. The letter's window is as tall as the letter, so such
+ * heights push the rest out of sight, and fixed parts add no height.
  */
 function freeFromWindow(style: CSSStyleDeclaration): void {
   if (style.position === 'fixed') style.removeProperty('position');
@@ -181,8 +186,8 @@ function freeFromWindow(style: CSSStyleDeclaration): void {
 }
 
 /**
- * These are not drawn by the letter's own process but by the one that all windows share, picture by picture: a few
- * hundred of them stop it for half a minute.
+ * Removes effects that are drawn by the graphics process, which all windows share. A few hundred of them block it for
+ * half a minute.
  */
 function dropCostlyEffects(style: CSSStyleDeclaration): void {
   for (const effect of ['backdrop-filter', 'mask', 'mix-blend-mode', 'will-change']) {

@@ -1,9 +1,9 @@
 import type { PageLook } from './messages.ts';
 
-/** Less contrast than this is a letter's colours meeting a paper they weren't made for. */
+/** With less contrast than this, text counts as unreadable on the program's background. */
 const READABLE_CONTRAST = 4.5;
 
-/** On a dark screen, a letter written for white paper lies on a sheet of it. */
+/** On a dark screen, a letter designed for white is shown on a white sheet. */
 const whitePaper = {
   dark: false,
   color: '#202938',
@@ -13,7 +13,7 @@ const whitePaper = {
   hitBackground: '#ffe58a',
 };
 
-/** Gives the letter the colours and the type of the page around it. */
+/** Gives the letter the colours and the font of the page around it. */
 export function applyLook(frame: HTMLIFrameElement, letter: Document, look: PageLook): void {
   delete frame.dataset.paper;
   takeColors(frame, letter, look);
@@ -24,7 +24,7 @@ export function applyLook(frame: HTMLIFrameElement, letter: Document, look: Page
 
 function takeColors(frame: HTMLIFrameElement, letter: Document, look: PageLook): void {
   const { style } = letter.documentElement;
-  // A frame whose scheme differs from that of its letter is painted white.
+  // If the colour schemes of the frame and its document differ, the browser paints the frame white.
   frame.style.colorScheme = style.colorScheme = look.dark ? 'dark' : 'light';
   const values = {
     '--mail-font': look.font,
@@ -37,7 +37,9 @@ function takeColors(frame: HTMLIFrameElement, letter: Document, look: PageLook):
   for (const [name, value] of Object.entries(values)) style.setProperty(name, value);
 }
 
-/** Whether a letter that now lies on dark paper can be read there. Most are written for white. */
+/**
+ * Returns whether the letter is readable on the dark background that it has now. Most letters are designed for white.
+ */
 function isMadeForDark(letter: Document): boolean {
   const colors = letter.defaultView;
   if (!colors) return true;
@@ -67,7 +69,7 @@ function isMadeForDark(letter: Document): boolean {
 
 type Color = { red: number; green: number; blue: number; alpha: number };
 
-/** Colours in the newer notations are rare in letters and count as fine. */
+/** Colours in newer notations are rare in letters and count as readable. */
 function readColor(text: string): Color | undefined {
   if (!text.startsWith('rgb')) return undefined;
   const [red = 0, green = 0, blue = 0, alpha = 1] = (text.match(/[\d.]+/g) ?? []).map(Number);

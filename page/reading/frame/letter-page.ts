@@ -21,15 +21,15 @@ import {
 import { markSearchHits, placeOfFirstHit } from './search-marks.ts';
 
 /**
- * Draws letters as the page asks for them, in a process of its own: whatever a letter makes the browser do, the window
- * goes on. The letter is in a frame inside this document, where nothing can run.
+ * Draws letters for the page in a process of its own, so that no letter can block the window. The letter is in a
+ * frame inside this document, where no scripts run.
  */
 const frame = document.createElement('iframe');
 frame.sandbox.add('allow-same-origin');
 frame.srcdoc = readerDocumentTemplate;
 document.body.append(frame);
-// Who comes back to the letter, as from a dialog, gets only as far as this document, which hears no keys.
-// While the focus moves it can't be passed on.
+// When the focus returns to the letter, for example after a dialog, it reaches only this document, which gets no
+// keys. It is passed on after the focus event, because the browser ignores that earlier.
 window.addEventListener('focus', () => setTimeout(() => document.hasFocus() && frame.contentWindow?.focus()));
 
 window.addEventListener('message', ({ ports: [port] }) => {
@@ -89,7 +89,7 @@ function drawLetters(letter: Document, port: MessagePort): void {
   });
 }
 
-/** Answers how to measure the letter again, and how to take it out. */
+/** Shows a letter and returns functions to measure it again and to remove it. */
 function show(
   letter: Document,
   { nodes, appearance, isDesigned }: ShownLetter,

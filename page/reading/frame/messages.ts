@@ -1,6 +1,6 @@
 import type { MailDocumentAppearance, MailDocumentNode } from '../../../shared/mail/document.ts';
 
-/** The colours and the type of the page around a letter. */
+/** The colours and the font of the page around a letter. */
 export type PageLook = {
   dark: boolean;
   font: string;
@@ -16,11 +16,11 @@ export type PageFont = { family: string; data: ArrayBuffer; weight: string; unic
 export type ShownLetter = {
   nodes: readonly MailDocumentNode[];
   appearance: MailDocumentAppearance | undefined;
-  /** Its sender has designed it. Otherwise it is a plain text. */
+  /** True for letters with their own design, false for plain text. */
   isDesigned: boolean;
 };
 
-/** What the page tells the frame. */
+/** Messages from the page to the frame. */
 export type ToFrame = {
   fonts: readonly PageFont[];
   look: PageLook;
@@ -28,7 +28,7 @@ export type ToFrame = {
   letter: ShownLetter;
   /** The data of a picture from the network. */
   picture: { address: string; data: string };
-  /** Asks where the first hit of the search is. */
+  /** Asks for the position of the first search hit. */
   findHit: undefined;
   check: undefined;
 };
@@ -38,19 +38,19 @@ export type PressedKey = Pick<
   'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
 >;
 
-/** What the frame tells the page. */
+/** Messages from the frame to the page. */
 export type FromFrame = {
   height: number;
-  /** The letter is on the screen, which a browser can take far longer for than for its height. */
+  /** The letter is on the screen, which can take far longer than measuring its height. */
   painted: undefined;
-  /** How many places the search has found. */
+  /** The number of search hits. */
   hits: number;
-  /** How far below the top of the frame the first hit is. */
+  /** The distance of the first hit from the top of the frame. */
   hitPlace: number;
   link: string;
-  /** A key that means the letter. */
+  /** A key that leads to another letter. */
   letterKey: PressedKey;
-  /** A key that means the whole window. */
+  /** A key for the whole window. */
   pageKey: PressedKey;
   /** The answer to a check. */
   fine: undefined;
@@ -58,7 +58,10 @@ export type FromFrame = {
 
 export type Tell<Messages> = <Name extends keyof Messages>(name: Name, value: Messages[Name]) => void;
 
-/** Connects one side of a port: `listeners` hear the other side, and the answered function speaks to it. */
+/**
+ * Connects one side of a port: `listeners` receive the messages of the other side, and the returned function sends to
+ * it.
+ */
 export function connect<Heard, Told>(
   port: MessagePort,
   listeners: { [Name in keyof Heard]: (value: Heard[Name]) => void },

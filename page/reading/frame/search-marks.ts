@@ -2,7 +2,7 @@ import { searchHitRanges } from '../../kit/search-hits.ts';
 
 const HIGHLIGHT = 'mail-search-hit';
 
-/** Marks the hits of a query in a letter. Answers them; none where the browser can't mark them. */
+/** Marks the hits of a query in a letter and returns them; empty if the browser can't mark them. */
 export function markSearchHits(letter: Document, query: string): Range[] {
   const view = letter.defaultView as (Window & typeof globalThis) | null;
   if (!view?.CSS?.highlights || !view.Highlight) return [];
@@ -14,7 +14,7 @@ export function markSearchHits(letter: Document, query: string): Range[] {
 
 type TextPiece = { node: Text; start: number; end: number };
 
-/** The hits that a reader can see. They may run from one element into the next. */
+/** Finds the visible hits, which may run from one element into the next. */
 function findSearchRanges(letter: Document, query: string): Range[] {
   if (!query.trim()) return [];
   const { text, pieces } = visibleText(letter);
@@ -63,7 +63,10 @@ function visibleText(letter: Document): { text: string; pieces: TextPiece[] } {
   return { text, pieces };
 }
 
-/** The place in the frame of the first hit that has one. A letter that scrolls inside its frame goes there by itself. */
+/**
+ * Returns the position in the frame of the first visible hit. A letter that scrolls inside its frame is scrolled to
+ * it.
+ */
 export function placeOfFirstHit(frame: HTMLIFrameElement, ranges: readonly Range[]): number | undefined {
   const shown = ranges.find((range) => range.getClientRects().length > 0);
   if (!shown) return undefined;
