@@ -1,6 +1,6 @@
 import { UserError } from './user-error.ts';
 
-/** The one rule for the phrases that protect what leaves this computer. */
+/** Checks the pass phrases of files that leave this computer. */
 export function isPassphrase(phrase: unknown): phrase is string {
   return typeof phrase === 'string' && phrase.length >= 12 && phrase.length <= 1024;
 }

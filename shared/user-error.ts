@@ -1,4 +1,4 @@
-/** A failure whose message is a sentence for the user. `code` is there only when a caller must react to it. */
+/** An error whose message is a sentence for the user. `code` is set only if a caller must react to it. */
 export class UserError extends Error {
   readonly code: string | undefined;
 
@@ -9,7 +9,7 @@ export class UserError extends Error {
   }
 }
 
-/** The code that a failure of any origin carries, if it carries one as a text. */
+/** Returns the `code` of any error if it is a string. */
 export function errorCode(error: unknown): string | undefined {
   if (typeof error !== 'object' || error === null || !('code' in error)) return undefined;
   return typeof error.code === 'string' ? error.code : undefined;

@@ -2,7 +2,7 @@ import { UserError } from './user-error.ts';
 
 const VERSION = /^(?:0|[1-9]\d{0,5})(?:\.(?:0|[1-9]\d{0,5})){2}$/;
 
-/** Positive when the first version is the later one. */
+/** Returns a positive number if the first version is newer. */
 export function compareVersions(one: unknown, other: unknown): number {
   const [first, second] = [partsOf(one), partsOf(other)];
   const index = first.findIndex((part, place) => part !== second[place]);

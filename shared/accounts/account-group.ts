@@ -11,7 +11,7 @@ export type AccountGroup = Badge & {
   accountIds: string[];
 };
 
-/** What reading groups needs of the profile. */
+/** The part of a profile that reading groups needs. */
 type GroupedProfile<Account extends { id: string }> = {
   accounts: readonly Account[];
   accountGroups?: unknown;
@@ -26,7 +26,7 @@ export function accountGroupId(value: unknown): string {
   return value;
 }
 
-/** Everything of a group but its id and its mark. */
+/** Returns the checked fields of a group, without its id and badge. */
 export function accountGroupFields(input: unknown): Pick<AccountGroup, 'name' | 'parentId' | 'accountIds'> {
   if (!isRecord(input)) throw new UserError('Некорректная группа аккаунтов.');
   const { name, parentId, accountIds } = input;
@@ -40,7 +40,7 @@ export function accountGroupFields(input: unknown): Pick<AccountGroup, 'name' | 
   return { name: name.trim(), parentId: parent, accountIds: [...new Set(accountIds)] };
 }
 
-/** Every group below `rootId`, or below the top level for null, breadth first. */
+/** Returns every group below `rootId`, or below the top level for null, breadth first. */
 export function groupDescendants(groups: readonly AccountGroup[], rootId: string | null): AccountGroup[] {
   const children = Map.groupBy(groups, (group) => group.parentId);
   const found = [...(children.get(rootId) ?? [])];
@@ -48,12 +48,18 @@ export function groupDescendants(groups: readonly AccountGroup[], rootId: string
   return found;
 }
 
-/** The usable groups of a stored profile, each in its place. A damaged one never keeps the profile from opening. */
+/**
+ * Returns the valid groups of a stored profile. A damaged group is left out or moved to the top level, so that the
+ * profile always opens.
+ */
 export function publicAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
   return inSoundPlaces(storedAccountGroups(profile));
 }
 
-/** A group whose parent is gone, or that two computers have put into itself, stands at the top. */
+/**
+ * Moves a group to the top level if its parent no longer exists, or if changes on two computers have put it inside
+ * itself.
+ */
 export function inSoundPlaces(
   groups: readonly AccountGroup[],
   isElsewhere: (id: string) => boolean = () => false,
@@ -70,7 +76,7 @@ export function inSoundPlaces(
   });
 }
 
-/** The usable groups as they are stored. */
+/** Returns the valid groups with their stored parents. */
 export function storedAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
   if (!Array.isArray(profile.accountGroups)) return [];
   const accountIds = new Set(profile.accounts.map((account) => account.id));
@@ -83,7 +89,7 @@ export function storedAccountGroups(profile: GroupedProfile<{ id: string }>): Ac
   return [...groups.values()];
 }
 
-/** The accounts of a group and of all its subgroups, in the profile's order. */
+/** Returns the accounts of a group and of all its subgroups, in the profile's order. */
 export function accountsInGroup<Account extends { id: string }>(
   profile: GroupedProfile<Account>,
   groupId: unknown,

@@ -2,7 +2,7 @@ import type { Badge } from './badge.ts';
 
 export type PresetProvider = 'yandex' | 'gmail' | 'mailru' | 'icloud' | 'outlook';
 export type MailProviderKey = PresetProvider | 'custom';
-/** The providers whose page in the browser can open a mailbox instead of a password. */
+/** Providers with which the user can sign in through the browser instead of with a password. */
 export type BrowserSignInProvider = 'gmail' | 'yandex';
 
 export type ServerConfig = {
@@ -97,10 +97,10 @@ export type PublicMailAccount = AccountIdentity & {
   authRequired?: boolean;
   oauth?: MicrosoftConfiguration & { needsAuthorization: boolean };
   cloudConnection?: PublicCloudConnection;
-  /** Connected for all devices once, and opened by nobody here now: it can be removed, or added anew. */
+  /** The mailbox was connected for all devices and is now disconnected. The user can remove it or add it again. */
   isReleased?: true;
-  /** The drafts of this account are kept on the sync service. */
+  /** The account's drafts are kept on the sync service. */
   sharedDrafts?: true;
-  /** The sync service also sends scheduled messages for it. */
+  /** The sync service also sends the account's scheduled messages. */
   sharedScheduling?: true;
 };

@@ -1,13 +1,13 @@
 import type { JsonRecord } from '../records.ts';
 import { UserError } from '../user-error.ts';
 
-/** How an account, a group or a folder is marked in lists. */
+/** The emoji and the colour that mark an account, a group or a folder in lists. */
 export type Badge = { emoji?: string; color?: string };
 
 const EMOJI_MAX_LENGTH = 32;
 const HEX_COLOR = /^#[0-9a-f]{6}$/i;
 
-/** The colour in lower case; undefined when there is none. */
+/** Returns the colour in lower case; undefined if there is none. */
 export function normalizeBadgeColor(value: unknown): string | undefined {
   if (value === undefined) return undefined;
   const color = typeof value === 'string' ? value.trim() : undefined;
@@ -18,7 +18,7 @@ export function normalizeBadgeColor(value: unknown): string | undefined {
   return color.toLowerCase();
 }
 
-/** The one emoji; undefined when there is none. */
+/** Returns the emoji; undefined if there is none. */
 export function normalizeEmoji(value: unknown): string | undefined {
   if (value === undefined) return undefined;
   const emoji = typeof value === 'string' && value.length <= EMOJI_MAX_LENGTH ? value.trim() : undefined;
@@ -29,12 +29,12 @@ export function normalizeEmoji(value: unknown): string | undefined {
   return emoji;
 }
 
-/** Made only here: reading this expression takes 15 ms, for which the start of the program has no time. */
+/** Compiled here at the first use, not when the program starts, because that takes 15 ms. */
 function isOneEmoji(text: string): boolean {
   return /^(?:\p{RGI_Emoji}|\p{Extended_Pictographic})$/v.test(text);
 }
 
-/** The mark that a record carries, without members for what it lacks. */
+/** Returns the record's badge, without members for missing values. */
 export function normalizeBadge(source: JsonRecord | Badge): Badge {
   const emoji = normalizeEmoji(source.emoji);
   const color = normalizeBadgeColor(source.color);

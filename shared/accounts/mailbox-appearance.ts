@@ -3,12 +3,15 @@ import { UserError } from '../user-error.ts';
 import { normalizeBadgeColor, normalizeEmoji } from './badge.ts';
 
 /**
- * A mailbox's name and mark as all devices of the user show it. An empty emoji or colour hides the account's own; an
- * absent one leaves it in force.
+ * A mailbox's name and badge, shared by all devices. An empty emoji or colour hides the account's own; a missing one
+ * keeps it.
  */
 export type MailboxAppearance = { name?: string; emoji?: string; color?: string };
 
-/** The refusal to overwrite an appearance that the user never saw. The page offers to load it. */
+/**
+ * The error when an appearance changed on another device since the page loaded it. The page offers to load the new
+ * one.
+ */
 export const MAILBOX_APPEARANCE_CHANGED =
   'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
 

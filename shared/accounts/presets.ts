@@ -41,7 +41,7 @@ for (const preset of Object.values(PRESETS)) {
 }
 Object.freeze(PRESETS);
 
-/** Any value that names no preset means the user's own servers. */
+/** Returns the preset's key; any other value means the user's own servers. */
 export function providerKey(value: unknown): MailProviderKey {
   return typeof value === 'string' && Object.hasOwn(PRESETS, value) ? (value as PresetProvider) : 'custom';
 }

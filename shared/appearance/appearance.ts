@@ -3,7 +3,7 @@ import { isRecord } from '../records.ts';
 const THEMES = ['cosmos', 'dark', 'classic', 'light', 'gray'] as const;
 const ACCENTS = ['blue', 'yellow', 'red', 'orange', 'green', 'purple', 'pink', 'slate'] as const;
 
-/** The part of the appearance that travels between devices; the interface scale stays on each. */
+/** The part of the appearance that is synced between devices. The interface scale stays on each device. */
 export type AppearancePreferences = {
   theme: (typeof THEMES)[number];
   accent: (typeof ACCENTS)[number];
@@ -35,12 +35,12 @@ const CHOICES: Record<keyof AppearancePreferences, readonly unknown[]> = {
 };
 const FIELDS = Object.keys(DEFAULT_APPEARANCE) as (keyof AppearancePreferences)[];
 
-/** Every field, defaults filled in; undefined for what is no appearance at all. */
+/** Returns every field, with defaults filled in; undefined if the value is no record. */
 export function normalizeAppearance(value: unknown): AppearancePreferences | undefined {
   return isRecord(value) ? { ...DEFAULT_APPEARANCE, ...normalizeAppearancePatch(value) } : undefined;
 }
 
-/** Only the fields that are given with a valid value. */
+/** Returns only the fields with valid values. */
 export function normalizeAppearancePatch(value: unknown): Partial<AppearancePreferences> {
   if (!isRecord(value)) return {};
   const given = FIELDS.filter(
@@ -49,7 +49,7 @@ export function normalizeAppearancePatch(value: unknown): Partial<AppearancePref
   return Object.fromEntries(given.map((field) => [field, value[field]]));
 }
 
-/** What a user has chosen away from the defaults. */
+/** Returns the fields that differ from the defaults. */
 export function customAppearance(value: unknown): Partial<AppearancePreferences> {
   const chosen = Object.entries(normalizeAppearancePatch(value));
   return Object.fromEntries(

@@ -1,2 +1,2 @@
-/** How many letters one backup file takes. */
+/** The maximum number of letters in one backup file. */
 export const MAIL_BACKUP_MAX = 1000;

@@ -3,7 +3,7 @@ import type { MailAddress, MessageRef } from '../mail/message.ts';
 
 export type ArchiveAccountStatus = {
   accountId: string;
-  /** Null when the store cannot tell. */
+  /** Null if the store doesn't know its size. */
   storedBytes: number | null;
   downloaded: number;
   folders: number;

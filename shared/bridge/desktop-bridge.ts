@@ -5,13 +5,13 @@ import type { StateSnapshot } from './state-snapshot.ts';
 
 export type ReminderNotice = { syncOwner: string; id: string };
 type DueReminder = ReminderNotice & { message?: MessageRef };
-/** Parts of the snapshot that the page is given as they change, so that it need not ask for the whole. */
+/** Parts of the snapshot that are sent to the page when they change, so that it needn't load the whole snapshot. */
 export type SnapshotNews = Partial<Pick<StateSnapshot, 'mailMutations' | 'sync'>>;
-/** Either the account whose mail has changed, or such news. */
+/** Either the account whose mail has changed, or changed parts of the snapshot. */
 export type AccountsChange = SnapshotNews & { accountId?: string };
 type Unsubscribe = () => void;
 
-/** Reached through the three sign-in wrappers instead of their own names. */
+/** Operations that the page calls through the three sign-in wrappers, not by their own names. */
 type WrappedOperation = 'connectMailOAuth' | 'reconnectMailOAuth' | 'cancelMailOAuth';
 
 /** The page's global `velmora`. */
@@ -24,10 +24,10 @@ export type DesktopBridge = Omit<OperationTable, WrappedOperation> & {
   onOpenNotification(listener: (message: MessageSummary) => void): Unsubscribe;
   onOpenMailReminderNotification(listener: (reminder: ReminderNotice) => void): Unsubscribe;
   onMailReminderDue(listener: (reminder: DueReminder) => void): Unsubscribe;
-  /** Told nothing, the page asks for everything again. */
+  /** Without a change as argument, the page loads everything again. */
   onAccountsChanged(listener: (change?: AccountsChange) => void): Unsubscribe;
   onMailArchiveChanged(listener: () => void): Unsubscribe;
 };
 
-/** A failure that the page must react to by its code, as the bridge throws it. */
+/** An error as the bridge throws it if the page must react to its code. */
 export type VelmoraDraftError = { name: 'VelmoraDraftError'; code: string; message: string };

@@ -4,7 +4,7 @@ export type Operation<Input, Result> = {
   readonly result: () => Result;
 };
 
-/** Declares an operation. Only its types are used; nothing of it exists at run time but its name. */
+/** Declares an operation. At run time only its name exists; the rest is types. */
 export function operation<Input, Result>(): Operation<Input, Result> {
   return declared as Operation<Input, Result>;
 }
@@ -18,9 +18,9 @@ type CallOf<Entry> =
       : (input: Input) => Promise<Result>
     : never;
 
-/** What the main process must serve, and the page may call, for a table of operations. */
+/** The functions for a table of operations, which the main process implements and the page calls. */
 export type Served<Table> = { [Name in keyof Table]: CallOf<Table[Name]> };
 
-/** The answer of every bridge call. */
+/** The result of every bridge call. */
 export type BridgeResult<Value = unknown> =
   { ok: true; value?: Value } | { ok: false; error: string; code?: string };

@@ -37,6 +37,6 @@ export const bridgeOperations = {
   ...updateOperations,
 };
 
-/** What the main process serves. */
+/** The functions that the main process implements. */
 export type OperationTable = Served<typeof bridgeOperations>;
 export type OperationName = keyof OperationTable;

@@ -10,17 +10,17 @@ import type { FolderAppearances } from '../mail/folder.ts';
 import type { SavedSearch } from '../search/saved-search.ts';
 import type { SyncPublicState } from '../sync/public-state.ts';
 
-/** Queued changes that have not reached their server, and the last one that was refused. */
+/** The queued changes that have not reached their server yet, and the last one that was refused. */
 export type MailMutationStatus = {
   pending: number;
-  /** The accounts that the pending ones belong to. */
+  /** The accounts with pending changes. */
   waitingAccounts?: string[];
   failed: number;
   accountId?: string;
   error?: string;
 };
 
-/** The page's whole picture of accounts and settings. Maps are keyed by account id. */
+/** Everything that the page knows about accounts and settings. Maps are keyed by account id. */
 export type StateSnapshot = {
   accounts: PublicMailAccount[];
   drafts: PublicDraft[];
@@ -29,16 +29,16 @@ export type StateSnapshot = {
   sharedDraftError?: string;
   workspaceSyncError?: string;
   workspaceConflict?: true;
-  /** The settings that it is about, in words. */
+  /** The names of the conflicting settings, for the user. */
   workspaceConflictSettings?: string[];
   mailMutations: MailMutationStatus;
   stagingSyncOrigin?: string;
-  /** This build knows no sync service: nothing that needs one is offered. */
+  /** Set if this build has no sync service: features that need one are hidden. */
   withoutSyncService?: true;
   mailConnections: CloudMailCapabilities;
-  /** Mailboxes that the sync service has begun to sign in to instead of this computer, unasked. */
+  /** Mailboxes that the sync service has begun to sign in to by itself, instead of this computer. */
   reroutedMailboxes?: string[];
-  /** Present when reminders kept on this computer are offered. */
+  /** Set if reminders can be kept on this computer. */
   localMailReminders?: true;
   appearance?: AppearancePreferences;
   mailboxAppearance: Record<string, MailboxAppearance>;

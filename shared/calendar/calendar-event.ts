@@ -9,19 +9,19 @@ export type CalendarEvent = {
 };
 
 export type SavedCalendarEvent = CalendarEvent & { id: string };
-/** An event of the month that was asked for. */
+/** An event of the requested month. */
 export type ListedCalendarEvent = SavedCalendarEvent & { sharedCalendar?: true };
 
 export type CalendarImportResult = {
   added: number;
   duplicates: number;
   skipped: number;
-  /** Recurring series that were written out as single events. */
+  /** The number of recurring series that were written out as single events. */
   series: number;
   limited: boolean;
-  /** Where to open the calendar after the import. */
+  /** The date at which the calendar opens after the import. */
   firstStart?: string;
 };
 
-/** The events of this computer that would be copied into the shared calendar of a sync user. */
+/** The events of this computer that would be copied into the sync user's shared calendar. */
 export type CalendarCopyPreview = { userId: string; email: string; eventCount: number };

@@ -1,6 +1,6 @@
 import type { CalendarEvent } from './calendar-event.ts';
 
-/** Which connection to Google Calendar is meant: this computer's own, or the one on the sync service. */
+/** Chooses between this computer's own connection to Google Calendar and the one on the sync service. */
 export type GoogleCalendarTarget = { source: 'local' } | { source: 'sync'; syncOwner: string };
 
 export type GoogleCalendarInfo = {
@@ -15,7 +15,7 @@ export type GoogleCalendarInfo = {
 export type GoogleCalendarState = {
   status: 'unavailable' | 'disconnected' | 'reauthorize' | 'connected';
   source: GoogleCalendarTarget['source'];
-  /** The sync user whose connection this is, or who could connect on the sync service. */
+  /** The sync user to whom the connection belongs, or who could connect through the sync service. */
   syncOwner?: string;
   canConnectViaSync?: true;
   email?: string;
@@ -25,14 +25,14 @@ export type GoogleCalendarState = {
   canEdit?: true;
   canEnableEditing?: true;
   supportsEventWrites?: true;
-  /** Names the connection in the key of an event that is being created. */
+  /** Identifies the connection in the key of an event that is being created. */
   eventConnectionId?: string;
 };
 
-/** The version of an event that a change starts from. */
+/** The version of an event on which a change is based. */
 export type GoogleEventRef = { eventId: string; etag: string };
 export type GoogleInvitationAnswer = 'accepted' | 'tentative' | 'declined';
-/** An invitation with the answer that the user has given so far. */
+/** An invitation with the user's current answer. */
 type GoogleInvitationRef = GoogleEventRef & { responseStatus: GoogleInvitationAnswer | 'needsAction' };
 
 export type GoogleCalendarEvent = CalendarEvent & {
@@ -41,7 +41,7 @@ export type GoogleCalendarEvent = CalendarEvent & {
   calendarId: string;
   calendarName: string;
   webUrl?: string;
-  /** Each is there only when the user may do it. */
+  /** Each reference is set only if the user may do that. */
   editRef?: GoogleEventRef;
   deleteRef?: GoogleEventRef;
   invitation?: GoogleInvitationRef;
@@ -50,13 +50,16 @@ export type GoogleCalendarEvent = CalendarEvent & {
 export type GoogleCalendarMonthResult = {
   state: GoogleCalendarState;
   events: GoogleCalendarEvent[];
-  /** Something of the month is missing or could not be renewed. */
+  /** True if a part of the month is missing or could not be updated. */
   stale: boolean;
   updatedAt?: string;
   error?: string;
 };
 
-/** The key of one creation. Repeating it, or asking for its outcome, never makes a second event. */
+/**
+ * The idempotency key for creating an event. Repeating the request, or asking for its result, never creates a second
+ * event.
+ */
 export type GoogleCalendarCreateOperation = { connectionId: string; calendarId: string; operationId: string };
 export type GoogleCalendarCreateResult =
   | { status: 'created'; event: GoogleCalendarEvent }

@@ -25,14 +25,14 @@ type EventVersion = Targeted & GoogleEventRef & { calendarId: string };
 type EventDeletion = EventVersion & { connectionId: string };
 
 export const calendarOperations = {
-  /** `cacheOnly` answers at once with what this computer knows; without it the shared calendar is read anew. */
+  /** With `cacheOnly` the answer comes at once from this computer; otherwise the shared calendar is loaded again. */
   listCalendarEvents: operation<Month & { cacheOnly?: true }, ListedCalendarEvent[]>(),
-  /** With an id it changes that event. */
+  /** With an id, changes that event. */
   saveCalendarEvent: operation<CalendarEvent & { id?: string }, SavedCalendarEvent>(),
   deleteCalendarEvent: operation<string, void>(),
   previewCalendarCopy: operation<void, CalendarCopyPreview>(),
   copyLocalCalendar: operation<CalendarCopyPreview, { copied: number; skipped: number }>(),
-  /** Null when the user chose no file. */
+  /** Null if the user chose no file. */
   importCalendarFile: operation<void, CalendarImportResult | null>(),
   importCalendarAttachment: operation<AttachmentRef, CalendarImportResult>(),
 };
@@ -45,9 +45,9 @@ export const googleCalendarOperations = {
   disconnectGoogleCalendar: operation<GoogleCalendarTarget | undefined, GoogleCalendarState>(),
   openGoogleCalendarInBrowser: operation<{ syncOwner: string }, GoogleCalendarState>(),
   setGoogleCalendarSelection: operation<Targeted & { calendarIds: string[] }, GoogleCalendarState>(),
-  /** What is saved of a month. */
+  /** Returns the month as stored on this computer. */
   getGoogleCalendarMonth: operation<Targeted & Month, GoogleCalendarMonthResult>(),
-  /** The month as Google has it now. */
+  /** Loads the month from Google. */
   refreshGoogleCalendar: operation<Targeted & Month, GoogleCalendarMonthResult>(),
   updateGoogleCalendarEvent: operation<EventVersion & { event: CalendarEvent }, GoogleCalendarEvent>(),
   respondToGoogleCalendarEvent: operation<

@@ -47,11 +47,11 @@ export type ComposeBlock =
 export type ComposeBlockType = ComposeBlock['type'];
 export type ComposeDocument = { blocks: ComposeBlock[] };
 
-/** Longest text of one field, of a whole document and of the plain text made from it, in UTF-16 code units. */
+/** The maximum length of one field, of a whole document and of its plain text, in UTF-16 code units. */
 export const COMPOSE_TEXT_MAX = 500_000;
 export const COMPOSE_BLOCKS_MAX = 200;
 export const COMPOSE_URL_MAX = 4_096;
-/** How many parts a block has, at least and at most. */
+/** The minimum and maximum number of parts in a block. */
 export const COMPOSE_ITEMS = [1, 200] as const;
 export const COMPOSE_COLUMNS = [2, 4] as const;
 export const COMPOSE_TABLE_ROWS = [1, 50] as const;
@@ -62,7 +62,7 @@ export const isTextType = (type: unknown): type is ComposeTextType =>
 export const isLinkType = (type: unknown): type is ComposeLinkType =>
   (LINK_TYPES as readonly unknown[]).includes(type);
 
-/** A checked copy that holds only what the format defines; absent stays absent. */
+/** Returns a checked copy with only the fields of the format; undefined stays undefined. */
 export function normalizeComposeDocument(value: unknown): ComposeDocument | undefined {
   if (value === undefined) return undefined;
   const readText = createTextReader();
@@ -72,7 +72,7 @@ export function normalizeComposeDocument(value: unknown): ComposeDocument | unde
 
 type TextReader = (value: unknown, max?: number) => string;
 
-/** Reads the texts of one document and refuses the one that takes them over the limit together. */
+/** Returns a function that reads a document's texts and throws once their total length exceeds the limit. */
 function createTextReader(): TextReader {
   let total = 0;
   return (value, max = COMPOSE_TEXT_MAX) => {

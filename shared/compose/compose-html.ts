@@ -18,7 +18,7 @@ const inlineTags = {
   subscript: 'sub',
 };
 
-/** The HTML of a normalised document. Mail programs drop style sheets, so every element carries its own style. */
+/** Returns the HTML of a normalised document. Mail programs drop style sheets, so every element has inline styles. */
 export function composeDocumentHtml(document: ComposeDocument): string {
   const html = `<div style="line-height:1.5;">${document.blocks.map(blockHtml).join('')}</div>`;
   if (new TextEncoder().encode(html).length > MAX_HTML_BYTES) {
@@ -130,7 +130,7 @@ function linkHtml(block: LinkBlock): string {
   return paragraph(link(label, block.type === 'button' ? ` style="${buttonStyle}"` : ''));
 }
 
-/** The address of a link block in its standard form; empty when the block has none. */
+/** Returns the normalised address of a link block; empty if it has none. */
 function addressForLink({ type, url }: LinkBlock): string {
   const typed = url.trim();
   if (typed === '') return '';

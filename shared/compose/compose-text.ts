@@ -6,7 +6,7 @@ import {
   TOO_MUCH_TEXT,
 } from './compose-document.ts';
 
-/** The plain text of a normalised document. */
+/** Returns the plain text of a normalised document. */
 export function composeDocumentText(document: ComposeDocument): string {
   const text = document.blocks.map(composeBlockToText).join('\n\n');
   if (text.length > COMPOSE_TEXT_MAX) throw new UserError(TOO_MUCH_TEXT);

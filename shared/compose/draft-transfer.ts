@@ -1,9 +1,9 @@
 import type { DraftImportAction, DraftImportItem } from './operations.ts';
 
-/** How many drafts one file takes along. */
+/** The maximum number of drafts in one file. */
 export const MAX_TRANSFER_DRAFTS = 256;
 
-/** What can be done with a draft of the file besides leaving it there. */
+/** The possible actions for a draft in the file; the user can also leave it out. */
 export const DRAFT_IMPORT_ACTIONS: Record<DraftImportItem['status'], readonly DraftImportAction[]> = {
   unavailable: [],
   protected: ['copy'],

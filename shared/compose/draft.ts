@@ -5,10 +5,10 @@ import type { MessageSignature } from './signature.ts';
 export const MAX_SUBJECT_LENGTH = 998;
 export const MAX_REFERENCES = 100;
 export const MAX_ATTACHMENTS = 20;
-/** The attachments of one letter together, written or read. */
+/** The maximum size of all attachments of one letter together, for writing and reading. */
 export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
 
-/** What the user wrote. Recipients stay as typed until the message is sent. */
+/** The user's input. Recipients stay as typed until the message is sent. */
 export type DraftContent = {
   to: string;
   cc: string;
@@ -25,7 +25,7 @@ export type DraftAttachmentRef = {
   id: string;
   filename: string;
   size: number;
-  /** Its content is gone: only the user can attach it again. */
+  /** Set if the file's content is lost; the user must attach it again. */
   isLost?: true;
 };
 
@@ -37,11 +37,11 @@ export type PublicDraft = DraftContent & {
   accountId: string;
   updatedAt: string;
   attachments: DraftAttachmentRef[];
-  /** It is kept here until it has arrived on the sync service. */
+  /** The draft is kept on this computer until it has reached the sync service. */
   isOnItsWay?: true;
-  /** The letter that this text was written on has left without it, or is about to. */
+  /** Set if the original letter was sent or scheduled without this text. */
   departed?: Departure;
-  /** The rest only for a draft that is kept on the sync service. */
+  /** The following members are set only for a draft kept on the sync service. */
   shared?: true;
   revision?: number;
   sharedScheduled?: true;
@@ -56,7 +56,7 @@ export type DraftInput = Omit<DraftContent, 'text' | 'cc' | 'bcc'> & {
   cc?: string;
   bcc?: string;
   text?: string;
-  /** Absent: keep the stored attachments. */
+  /** If missing, the stored attachments are kept. */
   attachmentIds?: string[];
   forward?: { source: MessageRef; indices: number[] };
   shared?: boolean;
@@ -66,7 +66,7 @@ export type DraftInput = Omit<DraftContent, 'text' | 'cc' | 'bcc'> & {
 
 export type SendMessageInput = Omit<DraftInput, 'id' | 'forward' | 'shared' | 'copyFrom'> & {
   draftId?: string;
-  /** The user knows that the last sending may have succeeded, and wants another one. */
+  /** Set if the user was warned that the letter may already have been delivered, and sends it again. */
   isRepeated?: boolean;
 };
 
@@ -75,7 +75,7 @@ export type DeliveryResult = {
   accepted: string[];
   rejected: string[];
   sentCopySaved: boolean;
-  /** Something besides the delivery went wrong. The message is sent all the same. */
+  /** A problem apart from the delivery itself. The message was sent. */
   warning?: string;
 };
 

@@ -9,9 +9,9 @@ export type ScheduledMailItem = {
   note?: string;
   scheduleRevision?: number;
   senderDisplayName?: string;
-  /** Stands for the sign-in that the mail server has refused. With another one the letter goes on. */
+  /** Identifies the sign-in that the mail server has refused. After the user signs in again, the letter is sent. */
   refusedSignIn?: string;
-  /** Set while the send moves to the sync service, which may already hold it. */
+  /** Set while the letter is being handed over to the sync service, which may already have it. */
   cloudTransfer?: { ownerId: string; connectionId: string; operationId: string };
 };
 
@@ -19,7 +19,7 @@ export type ScheduledMailView = Omit<
   ScheduledMailItem,
   'senderDisplayName' | 'refusedSignIn' | 'cloudTransfer' | 'status'
 > & {
-  /** The last two only come from the sync service. */
+  /** `rejected` and `cancelled` only come from the sync service. */
   status: ScheduledMailStatus | 'rejected' | 'cancelled';
   hasDraft: boolean;
   transferPending?: true;
@@ -31,9 +31,9 @@ export type ScheduledMailView = Omit<
 /** Identifies a letter of the schedule across lists. */
 export const scheduleRowKey = ({ operationId, draftId }: ScheduledMailView) => operationId ?? draftId;
 
-/** It has not left when it should have, and only the user can help, or wants to know. */
+/** Returns whether the user should look at a letter that was not sent on time. */
 export function needsLook({ status, note, shared, hasDraft, transferPending }: ScheduledMailView): boolean {
-  // The service goes on listing what the user has since sent again or thrown away.
+  // The service also lists failed letters that the user has since sent again or deleted; those have no draft.
   if (shared) return hasDraft && (status === 'attention' || status === 'rejected');
   return status === 'attention' || (status === 'pending' && !transferPending && Boolean(note));
 }

@@ -1,8 +1,8 @@
 const MAX_LENGTH = 120;
 
 /**
- * The name that recipients see, trimmed; it may be empty. Undefined for no name, null for a text that must not stand
- * in a header.
+ * Returns the sender's name for recipients, trimmed and possibly empty. Undefined if there is none, null if the text
+ * is not allowed in a header.
  */
 export function normalizeSenderDisplayName(value: unknown): string | null | undefined {
   if (value === undefined) return undefined;

@@ -10,7 +10,7 @@ export type SignatureBlock =
 export type SignatureTemplate = { id: string; name: string; blocks: SignatureBlock[] };
 
 export type AccountSignatureFields = {
-  /** Absent: the account's groups decide. Null: no signature. */
+  /** If missing, the account's groups decide; null means no signature. */
   templateId?: string | null;
   title: string;
   website: string;
@@ -24,29 +24,29 @@ export type SignatureSettings = {
 };
 export type RevisedSignatureSettings = SignatureSettings & { revision: string };
 
-/** The signature of one message, variables already filled in. */
+/** The signature of one message, with all variables filled in. */
 export type MessageSignature = {
-  /** Absent: the default was used. Null: the user wants none. */
+  /** Missing if the default was used; null if the user wants no signature. */
   choice?: string | null;
   blocks: SignatureBlock[];
 };
 
-/** What a template can hold in double braces, filled from the sending account. */
+/** The variables that a template may contain in double braces. Their values come from the sending account. */
 export const SIGNATURE_VARIABLES = ['email', 'displayName', 'title', 'website', 'personalUrl'] as const;
 export const SIGNATURE_VARIABLE = new RegExp(`\\{\\{(${SIGNATURE_VARIABLES.join('|')})\\}\\}`, 'g');
 export const SIGNATURE_IMAGE_MAX_BYTES = 48 * 1024;
 export const MAX_SIGNATURE_TEMPLATES = 20;
 export const MAX_SIGNATURE_BLOCKS = 12;
 export const MAX_SIGNATURE_IMAGES = 2;
-/** Of the template's name and texts, a picture's description, and what an account fills in. */
+/** The maximum lengths of a template's name and texts, of a picture's description and of an account's fields. */
 export const SIGNATURE_LENGTHS = { name: 80, text: 1_000, alt: 160, title: 160, address: 500 };
 
 const MAX_SETTINGS_BYTES = 192 * 1024;
-/** A template text full of the shortest variable, each filled with the longest account field. */
+/** The longest possible text: a template full of the shortest variable, each replaced by the longest value. */
 const MAX_RESOLVED_TEXT = Math.ceil(SIGNATURE_LENGTHS.text / '{{email}}'.length) * SIGNATURE_LENGTHS.address;
 const IMAGE_STARTS = { 'image/png': '\x89PNG\r\n\x1a\n', 'image/jpeg': '\xff\xd8\xff' };
 
-/** A web or mail address that a signature may link to. */
+/** Returns whether a signature may link to this web or mail address. */
 export function isSignatureUrl(value: string): boolean {
   if (!/^(?:https?:\/\/|mailto:)[^\s\u0000-\u001f]+$/i.test(value)) return false;
   const url = URL.parse(value);
@@ -54,7 +54,7 @@ export function isSignatureUrl(value: string): boolean {
   return (url.protocol === 'mailto:' ? url.pathname : url.host) !== '';
 }
 
-/** Absent stays absent. */
+/** Undefined stays undefined. */
 export function normalizeMessageSignature(value: unknown): MessageSignature | undefined {
   if (value === undefined) return undefined;
   const { choice, blocks } = readObject(value);
@@ -62,7 +62,7 @@ export function normalizeMessageSignature(value: unknown): MessageSignature | un
   return { ...(choice !== undefined && { choice }), blocks: readBlocks(blocks, false) };
 }
 
-/** Absent means no templates. The entries are ordered, so that equal settings have equal texts. */
+/** Undefined means no templates. The entries are sorted, so that equal settings give equal JSON. */
 export function normalizeSignatureSettings(value: unknown): SignatureSettings {
   if (value === undefined) return { templates: [], accounts: {}, groups: {} };
   const source = readObject(value);
@@ -82,7 +82,7 @@ export function normalizeSignatureSettings(value: unknown): SignatureSettings {
   return settings;
 }
 
-/** What can be used of settings that another version of the program may have written. */
+/** Returns the valid parts of settings that another version of the program may have written. */
 export function usableSignatureSettings(value: unknown): SignatureSettings {
   const source = isRecord(value) ? value : {};
   const found = Array.isArray(source.templates) ? source.templates : [];
@@ -173,7 +173,10 @@ function readBlock(block: JsonRecord, isTemplate: boolean): SignatureBlock {
   throw malformed();
 }
 
-/** Every variable can turn into a host name, and those of the two addresses into a whole address. */
+/**
+ * Checks an address with variables: each may stand for a host name, and those of the two web addresses for a whole
+ * address.
+ */
 function isTemplateUrl(href: string): boolean {
   if (href === '{{website}}' || href === '{{personalUrl}}') return true;
   return isSignatureUrl(href.replace(SIGNATURE_VARIABLE, 'example.com'));
@@ -186,7 +189,7 @@ function readImage(value: unknown, mimeType: keyof typeof IMAGE_STARTS): string 
   throw new UserError('Изображение подписи должно быть файлом PNG или JPEG размером до 48 КБ.');
 }
 
-/** One character per byte; empty unless the text is exactly what an encoder writes. */
+/** Returns one character per byte; empty unless the text is canonical Base64. */
 function decodeBase64(content: string): string {
   try {
     const bytes = atob(content);

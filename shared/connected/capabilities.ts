@@ -1,4 +1,4 @@
-/** What the sync service offers for connecting mailboxes on all devices. */
+/** The features of the sync service for connecting mailboxes on all devices. */
 export type CloudMailCapabilities = {
   providers: string[];
   discovery?: 'pending' | 'unavailable';

@@ -3,7 +3,7 @@ import { operation } from '../bridge/operation.ts';
 
 export type ConnectCloudMailboxInput = {
   provider: 'outlook' | 'yandex' | 'gmail';
-  /** The account that is connected or connected again; absent for a new one. */
+  /** The account to connect or reconnect; missing for a new one. */
   accountId?: string;
   email?: string;
   displayName?: string;
@@ -14,7 +14,7 @@ export type ConnectCloudMailboxInput = {
 export type ConnectManagedImapInput = {
   accountId?: string;
   email?: string;
-  /** Absent: the stored password is used again. */
+  /** If missing, the stored password is used. */
   password?: string;
   displayName?: string;
   servers?: PersonalImapServers;

@@ -10,7 +10,7 @@ import {
 
 export type AddressBookContact = ContactFields & { id: string };
 export type AddressBookGroup = { id: string; name: string; contactIds: string[] };
-/** The contacts that all devices of one sync user share. */
+/** The contacts shared by all devices of one sync user. */
 export type AddressBook = { contacts: AddressBookContact[]; groups: AddressBookGroup[] };
 
 /** `base` is the entry as it was when editing began; null for a new one. */
@@ -22,9 +22,12 @@ export type AddressBookChange = { syncOwner: string } & (
 );
 export type AddressBookImportResult = { book: AddressBook; added: number; duplicates: number };
 
-/** The part of the shared settings that holds the book. Every device, and the browser, reads it by these rules. */
+/**
+ * The part of the shared settings that contains the address book. All devices and the browser version read it by the
+ * rules in this file.
+ */
 type BookHolder = { addressBook?: unknown };
-/** Ids of what was deleted stay for good: a late repetition of an old change brings nobody back. */
+/** Ids of deleted entries are kept for good, so that an old change repeated late doesn't restore them. */
 type StoredBook = AddressBook & { deletedIds: string[] };
 type Entry = AddressBookContact | AddressBookGroup;
 
@@ -35,7 +38,7 @@ export function readAddressBook(holder: BookHolder): AddressBook {
   return publicBook(loadBook(holder));
 }
 
-/** Applies one change of the user to the newest book. Edits of different fields, on different devices, both stand. */
+/** Applies a user's change to the newest book. Edits of different fields on different devices are merged. */
 export function applyAddressBookChange(holder: BookHolder, change: unknown): AddressBook {
   if (!isRecord(change) || !isIdentifier(change.syncOwner)) throw invalid();
   const book = loadBook(holder);
@@ -53,7 +56,7 @@ export function applyAddressBookChange(holder: BookHolder, change: unknown): Add
     requireMembers(change, ['kind', 'syncOwner', 'group', 'base']);
     const group = readGroup(change.group);
     const known = new Set(book.contacts.map(({ id }) => id));
-    // A member may just have been deleted on another device.
+    // A member may have been deleted on another device meanwhile.
     if (!group.contactIds.every((id) => known.has(id))) throw addressBookError('ADDRESS_BOOK_CONFLICT');
     saveEntry(book.groups, group, base === null ? null : readGroup(base), book.deletedIds);
   } else if (kind === 'delete-group') {
@@ -63,7 +66,7 @@ export function applyAddressBookChange(holder: BookHolder, change: unknown): Add
   return store(holder, book);
 }
 
-/** Adds the people whose addresses the book does not have yet. It never changes anybody who is there. */
+/** Adds contacts whose addresses are not in the book yet. Existing contacts never change. */
 export function applyAddressBookImport(holder: BookHolder, input: unknown): AddressBookImportResult {
   if (!isRecord(input) || !isIdentifier(input.syncOwner)) throw invalid();
   requireMembers(input, ['syncOwner', 'contacts']);
@@ -169,7 +172,7 @@ function saveEntry<Kind extends Entry>(
   const index = entries.findIndex(({ id }) => id === value.id);
   const current = entries[index];
   if (!base) {
-    // The same creation once more, after its answer was lost.
+    // The same entry is created again if the answer to the first request was lost.
     if (current && sameEntry(current, value)) return;
     if (current || deletedIds.includes(value.id)) throw addressBookError('ADDRESS_BOOK_CONFLICT');
     entries.push(value);

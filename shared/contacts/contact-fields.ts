@@ -4,7 +4,7 @@ import { addressBookError } from './address-book-error.ts';
 
 export type ContactFields = { name: string; email: string };
 
-/** The most people that one import may bring. */
+/** The maximum number of contacts in one import. */
 export const maxAddressBookImportContacts = 3_000;
 
 const MAX_NAME_LENGTH = 120;
@@ -12,11 +12,11 @@ const MAX_ADDRESS_BYTES = 320;
 const CONTROL = /[\u0000-\u001f\u007f-\u009f]/;
 const ADDRESS = /^[^\s@<>,;:"\\]+@[^\s@<>,;:"\\]+\.[^\s@<>,;:"\\]+$/;
 
-/** Name and address as the book keeps them. */
+/** Returns name and address in the form in which the book stores them. */
 export function normalizeAddressBookContactFields(value: unknown): ContactFields {
   const { name, email } = isRecord(value) ? value : {};
   const address = cleanText(email, MAX_ADDRESS_BYTES);
-  // The length comes first: on a long text the pattern alone would take minutes.
+  // The length is checked first, because the pattern would take minutes on a long text.
   const isAddress =
     address.length <= MAX_ADDRESS_BYTES &&
     ADDRESS.test(address) &&

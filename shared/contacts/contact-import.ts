@@ -1,6 +1,6 @@
 import type { ContactFields } from './contact-fields.ts';
 
-/** Contacts found in a file or at a provider, before the user takes them over. */
+/** Contacts found in a file or at a provider, before the user imports them. */
 export type ContactImportPreview = {
   contacts: ContactFields[];
   skipped: number;

@@ -4,7 +4,7 @@ export type LayoutAttributes = Record<string, string>;
 
 const names = (list: string): ReadonlySet<string> => new Set(list.split(' '));
 
-/** The elements that a letter may consist of, besides links and pictures. */
+/** The allowed elements of a letter, besides links and pictures. */
 export const LETTER_TAGS = names(
   'abbr address b blockquote br caption center code col colgroup dd del div dl dt em figcaption figure font ' +
     'footer h1 h2 h3 h4 h5 h6 header hr i ins li main mark ol p pre s section small span strong sub sup table ' +
@@ -15,7 +15,7 @@ export const LETTER_ATTRIBUTES = names(
     'style valign width',
 );
 
-/** One piece of a received HTML body after everything unsafe was dropped. */
+/** One node of a received HTML body after everything unsafe was removed. */
 export type MailDocumentNode =
   | string
   | { tag: string; children: MailDocumentNode[]; span?: number; attributes?: LayoutAttributes }
@@ -26,7 +26,7 @@ export type MailDocumentNode =
 export type MailDocumentAppearance = { html?: LayoutAttributes; body?: LayoutAttributes; styles?: string[] };
 export type MailDocument = { document: MailDocumentNode[]; documentAppearance?: MailDocumentAppearance };
 
-/** A message as reading answers it. The page never receives raw HTML. */
+/** A message as returned for reading. The page never receives raw HTML. */
 export type FormattedMessage = MessageSummary &
   Partial<MailDocument> & {
     text: string;

@@ -1,20 +1,22 @@
 import { isRecord } from '../records.ts';
 import { UserError } from '../user-error.ts';
 
-/** Whether pictures from the network are loaded in an account's messages. */
+/** The policy for loading pictures from the network in an account's messages. */
 export type ExternalImagePreferences = {
   mode: 'block' | 'trusted' | 'allow';
   senders: string[];
   domains: string[];
 };
 
-/** The refusal to overwrite a policy that the user never saw. The page offers to load it. */
+/**
+ * The error when the policy changed on another device since the page loaded it. The page offers to load the new one.
+ */
 export const IMAGE_POLICY_CHANGED =
   'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.';
 
 const MAX_TRUSTED_ENTRIES = 40;
 
-/** The domain in lower-case ASCII, or nothing when it is not a full domain name. */
+/** Returns the domain in lower-case ASCII; undefined if it is not a full domain name. */
 export function exactDomain(value: unknown): string | undefined {
   if (typeof value !== 'string' || value.length > 253) return undefined;
   const typed = value.trim();
@@ -25,7 +27,7 @@ export function exactDomain(value: unknown): string | undefined {
   return isName && !isAddress && domain.length <= 253 ? domain : undefined;
 }
 
-/** A bare sender address in its standard form, or nothing when the text is anything else. */
+/** Returns a bare sender address in normal form; undefined for any other text. */
 export function exactSender(value: unknown): { address: string; domain: string } | undefined {
   if (typeof value !== 'string' || value.length > 320) return undefined;
   const typed = value.trim();
@@ -36,7 +38,7 @@ export function exactSender(value: unknown): { address: string; domain: string }
   return { address: `${local}@${domain}`, domain };
 }
 
-/** A damaged stored policy blocks pictures; with `strict` it is refused instead. */
+/** Reads a policy. A damaged one blocks pictures, or throws if `strict` is set. */
 export function normalizeExternalImagePreferences(input: unknown, strict = false): ExternalImagePreferences {
   if (isRecord(input) && (input.mode === 'block' || input.mode === 'allow' || input.mode === 'trusted')) {
     const senders = readEntries(input.senders, (entry) => exactSender(entry)?.address);
@@ -47,7 +49,7 @@ export function normalizeExternalImagePreferences(input: unknown, strict = false
   return { mode: 'block', senders: [], domains: [] };
 }
 
-/** What can be used of a policy that another version may have written. Undefined where its mode is unknown. */
+/** Returns the valid parts of a policy that another version may have written; undefined if its mode is unknown. */
 export function usableImagePolicy(input: unknown): ExternalImagePreferences | undefined {
   const { mode, senders, domains } = isRecord(input) ? input : {};
   const usable = (value: unknown, normalize: (entry: unknown) => string | undefined) => {
@@ -62,7 +64,7 @@ export function usableImagePolicy(input: unknown): ExternalImagePreferences | un
   };
 }
 
-/** The policies that accounts of the profile have of their own, by account id. */
+/** Returns the accounts' own policies, by account id. */
 export function externalImagePreferencesForAccounts(profile: {
   accounts: readonly { id: string }[];
   externalImagePreferences?: unknown;

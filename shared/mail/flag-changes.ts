@@ -1,6 +1,6 @@
 import type { MailActionKind } from './listing.ts';
 
-/** The marks of a message that are to be different; an absent one stays as it is. */
+/** The flags to change; a missing one stays as it is. */
 export type FlagChanges = { read?: boolean; starred?: boolean };
 
 const flagChanges: Partial<Record<MailActionKind, FlagChanges>> = {
@@ -10,7 +10,7 @@ const flagChanges: Partial<Record<MailActionKind, FlagChanges>> = {
   unstar: { starred: false },
 };
 
-/** What an action changes in place; nothing for one that moves the message. */
+/** Returns the flags that an action changes; undefined for an action that moves the message. */
 export function flagChangesOf(action: MailActionKind): FlagChanges | undefined {
   return flagChanges[action];
 }

@@ -2,8 +2,8 @@ import { UserError } from '../user-error.ts';
 import { isBelow, isInbox, type MailFolder, samePath, validPath } from './folder.ts';
 
 /*
- * What every change of folders has to keep to. It is checked against the folders that the user sees, and again by whoever
- * asks the server, against those that are there by then.
+ * The rules for changing folders. They are checked against the folders that the user sees, and again before the
+ * request against the folders that the server has then.
  */
 
 type Placed = { path: string };
@@ -15,7 +15,7 @@ export const FOLDER_REFUSALS = {
   taken: 'Папка с таким названием уже существует.',
 } as const;
 
-/** The folders that the program and the server rely on: they keep their name and their place. */
+/** Returns whether the program or the server relies on a folder, which then can't be renamed or moved. */
 export function isProtectedFolder(folder: MailFolder): boolean {
   return folder.protected ?? (Boolean(folder.specialUse) || isInbox(folder.path));
 }
@@ -28,7 +28,7 @@ export function foldersBelow<Folder extends Placed>(
   return folders.filter((folder) => isBelow(folder.path, path, delimiter));
 }
 
-/** Whether a folder has the path, or lies below it. */
+/** Returns whether a folder has this path or lies below it. */
 export function isPathTaken(folders: readonly Placed[], path: string, delimiter: string): boolean {
   return folders.some((folder) => samePath(folder.path, path) || isBelow(folder.path, path, delimiter));
 }
@@ -37,7 +37,7 @@ export function isWithin({ path }: Placed, folder: Placed, delimiter: string): b
   return path === folder.path || isBelow(path, folder.path, delimiter);
 }
 
-/** The last part of a path, as somebody has typed it. */
+/** Checks the name that the user typed, the last part of a path. */
 export function folderLeaf(typed: unknown, delimiter: string): string {
   const name = validPath(typed).trim();
   if (delimiter === '' || !name.includes(delimiter)) return name;
@@ -46,7 +46,7 @@ export function folderLeaf(typed: unknown, delimiter: string): string {
   });
 }
 
-/** Old path and new path of a folder and all below it, which go along. */
+/** Returns the old and new paths of a folder and of all folders below it. */
 export function pathsAfterMove(
   [folder, ...below]: readonly [Placed, ...Placed[]],
   path: string,

@@ -1,8 +1,8 @@
 import { type MailFolder, samePath } from './folder.ts';
 
 /**
- * The folders that a mailbox has for one purpose, as the page and every request name them, and the roles that servers mark
- * them with. The fittest role comes first: where one folder holds all mail, that is the archive.
+ * The standard folders, by the names used in the page and in requests, with the roles by which servers mark them. The
+ * best role comes first; in a mailbox with one folder for all mail, that is the archive.
  */
 const ROLES = {
   Sent: ['\\Sent'],
@@ -15,7 +15,7 @@ type MarkedFolder = { specialUse?: string | null | undefined };
 export type StandardFolderName = keyof typeof ROLES;
 export const STANDARD_FOLDERS = Object.keys(ROLES) as StandardFolderName[];
 
-/** The standard folder that is meant by a name in any letter case. */
+/** Returns the standard folder with this name in any letter case. */
 export function standardName(name: string): StandardFolderName | undefined {
   const word = name.toLowerCase();
   return STANDARD_FOLDERS.find((known) => known.toLowerCase() === (word === 'spam' ? 'junk' : word));
@@ -27,12 +27,12 @@ export function roleNamed(name: string): string | undefined {
     : undefined;
 }
 
-/** The folder that a mailbox has for a purpose: by its role, or by its name where none has the role. */
+/** Finds a mailbox's standard folder by its role, or by its name if no folder has the role. */
 export function findStandardFolder<Folder extends Pick<MailFolder, 'path' | 'selectable'> & MarkedFolder>(
   folders: readonly Folder[],
   name: StandardFolderName,
 ): Folder | undefined {
-  // Some servers file the years below a folder "Archives" that takes no letters itself.
+  // Some servers have a folder "Archives" that only contains folders for each year and can't hold letters.
   const usable = folders.filter(({ selectable }) => selectable !== false);
   const marked = ROLES[name].map((role) => usable.find(({ specialUse }) => specialUse === role));
   return (
@@ -40,7 +40,7 @@ export function findStandardFolder<Folder extends Pick<MailFolder, 'path' | 'sel
   );
 }
 
-/** The purpose of a folder: by its role, or by its name where it has none. */
+/** Returns which standard folder this is, by its role, or by its name if it has none. */
 export function purposeOf({
   path,
   specialUse,
@@ -49,12 +49,12 @@ export function purposeOf({
   return STANDARD_FOLDERS.find((name) => ROLES[name].some((role) => role === specialUse));
 }
 
-/** The role of a folder. As long as those of its mailbox are not known, its name tells. */
+/** Returns a folder's role. Until the mailbox's folders are known, the role follows from the name. */
 export function folderRoleOf(folders: readonly MailFolder[], path: string): string | undefined {
   return folders.find((folder) => samePath(folder.path, path))?.specialUse ?? roleNamed(path);
 }
 
-/** What lies there belongs to no conversation of other folders. */
+/** Returns whether the folder's messages are left out of conversations in other folders. */
 export function isApart(role: string | null | undefined): boolean {
   return role === '\\Drafts' || role === '\\Junk' || role === '\\Trash';
 }

@@ -4,41 +4,41 @@ import { UserError } from '../user-error.ts';
 export type MailFolder = {
   path: string;
   name: string;
-  /** "\\Junk" also for the folder that the account uses as spam without the server's flag. */
+  /** Also "\\Junk" if the account uses the folder for spam although the server doesn't mark it. */
   specialUse: string | null;
-  /** Empty for a flat hierarchy, absent when the server reported none. */
+  /** Empty for a flat hierarchy; missing if the server reported none. */
   delimiter?: string;
   parentPath?: string;
   protected?: boolean;
   canCreateChild?: boolean;
-  /** False marks a folder that cannot hold mail; absent means it can. */
+  /** False if the folder can't hold mail. */
   selectable?: boolean;
   total?: number;
   unread?: number;
 };
 
-/** Of a mailbox with more folders the first ones are shown. */
+/** If a mailbox has more folders, only the first ones are shown. */
 export const MAX_SHOWN_FOLDERS = 10_000;
 
-/** What a rename or a move did to a folder and everything below it. */
+/** The result of renaming or moving a folder with everything below it. */
 export type FolderPathChange = {
   path: string;
   previousPath: string;
-  /** Old path and new path, the folder itself first; empty when nothing moved. */
+  /** Pairs of old and new path, the folder itself first; empty if nothing moved. */
   renamedPaths: [previousPath: string, path: string][];
   delimiter?: string;
 };
 
-/** Folder path to its mark, per account id. */
+/** The folders' badges by path, per account id. */
 export type FolderAppearances = Record<string, Record<string, Badge>>;
 
-/** The refusal to overwrite a mark that the user never saw. The page offers to load it. */
+/** The error when a badge changed on another device since the page loaded it. The page offers to load the new one. */
 export const FOLDER_APPEARANCE_CHANGED =
   'Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.';
 
 const MAX_PATH_LENGTH = 512;
 
-/** The one check of folder paths that come from the page, a file or another device. */
+/** Checks folder paths from the page, a file or another device. */
 export function validPath(path: unknown): string {
   const valid =
     typeof path === 'string' &&
@@ -59,16 +59,16 @@ export function isInbox(path: string): boolean {
   return path.toUpperCase() === 'INBOX';
 }
 
-/** Whether a rule can send new mail there, out of the inbox. */
+/** Returns whether a rule can move new mail from the inbox to this folder. */
 export const takesMail = ({ path, selectable }: MailFolder): boolean =>
   selectable !== false && !isInbox(path);
 
-/** Whether `path` lies somewhere below `parent`. A flat hierarchy has nothing below anything. */
+/** Returns whether `path` lies below `parent`. In a flat hierarchy this is always false. */
 export function isBelow(path: string, parent: string, delimiter: string): boolean {
   return delimiter !== '' && path.startsWith(parent + delimiter);
 }
 
-/** Carries a path that is, or lies below, `from` over to `to`; any other value stays as it is. */
+/** If the value is the path `from` or lies below it, moves it to `to`; returns any other value unchanged. */
 export function rebasePath<Value>(value: Value, from: string, to: string, delimiter: string): Value | string {
   if (typeof value !== 'string' || from === '') return value;
   return value === from || isBelow(value, from, delimiter) ? to + value.slice(from.length) : value;

@@ -1,6 +1,6 @@
 import type { MessageRef, MessageSummary, MutationSummary, ObservedMessage } from './message.ts';
 
-/** Where one listed scope continues. Made by the providers, sent back by the page unchanged. */
+/** The position at which the list of one scope continues. Providers create it, and the page sends it back unchanged. */
 export type ListPosition = {
   beforeUid: number;
   uidValidity: string;
@@ -8,7 +8,10 @@ export type ListPosition = {
   pageToken?: string;
 };
 
-/** Scope to position; null marks a finished scope. A scope is an account id, or in a listing of all folders a folder. */
+/**
+ * Maps scopes to positions; null marks a finished scope. A scope is an account id, or a folder in a listing of all
+ * folders.
+ */
 export type ListCursor = Record<string, ListPosition | null>;
 
 export function folderScope(accountId: string, path: string): string {
@@ -21,7 +24,7 @@ export type MailListQuery = {
   accountId?: string;
   groupId?: string;
   folder?: string;
-  /** Without it, and without `cacheOnly` and `preferLive`, pages are counted by `offset`. */
+  /** The position of the next page. Without it, and without `cacheOnly` and `preferLive`, `offset` selects the page. */
   cursor?: ListCursor;
   offset?: number;
   query?: string;
@@ -38,13 +41,13 @@ export type MailListQuery = {
   exactSender?: string;
   verifyMessages?: MessageRef[];
   gmailHistory?: Record<string, string>;
-  /** The sign-in method epochs the page knows, by account. The main process decides by its own records. */
+  /** The sign-in method epochs known to the page, by account. The main process relies on its own records. */
   methodEpochs?: Record<string, number>;
 };
 
 export type ListingError = { accountId: string; message: string };
 
-/** One merged page over every selected account, newest first. */
+/** One page with the merged mail of all selected accounts, newest first. */
 export type CursorListing = {
   messages: MessageSummary[];
   errors: ListingError[];
@@ -73,7 +76,7 @@ export type MailActionResult =
   | { moved: boolean; undo?: MailAction; error?: undefined; missing?: undefined }
   | { error: string; missing?: true; moved?: undefined; undo?: undefined };
 
-/** Messages of the same moment keep the order of their accounts. */
+/** Sorts by date. Messages of the same moment keep the order of their accounts. */
 export function newestFirst(messages: MessageSummary[]): MessageSummary[] {
   return messages
     .map((message) => ({ message, instant: Date.parse(message.date) || 0 }))

@@ -1,7 +1,10 @@
-/** Addresses copied from pages and chats bring signs along that nobody sees, such as marks of the reading direction. */
+/**
+ * Removes invisible characters, such as direction marks, which are often copied along with addresses from web pages
+ * and chats.
+ */
 export const withoutUnseenSigns = (text: string): string => text.replace(/\p{Cf}/gu, '');
 
-/** Whether a text is one e-mail address and nothing else. */
+/** Returns whether a text is exactly one e-mail address. */
 export function isMailAddress(text: string): boolean {
   return text.length <= 320 && /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/.test(text);
 }

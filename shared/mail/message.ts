@@ -2,7 +2,7 @@ import { isLine, matches } from '../text.ts';
 
 export type MailAddress = { name: string; address: string };
 
-/** Points at one message. A UID is only valid with its UIDVALIDITY, so both travel together. */
+/** Identifies a message. A UID is only valid with its UIDVALIDITY, so both are kept together. */
 export type MessageRef = {
   accountId: string;
   folder: string;
@@ -12,7 +12,7 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
-/** The UID validity of a message whose move is still queued. */
+/** The UIDVALIDITY of a message whose move is still queued. */
 export const PROVISIONAL = '0';
 export const MAX_UID = 4_294_967_295;
 
@@ -20,20 +20,20 @@ export function isUid(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= MAX_UID;
 }
 
-/** As a server gives it out. A message whose place isn't known yet has "0". */
+/** Returns whether a value is a UIDVALIDITY from a server. A message without a known position has "0" instead. */
 export function isUidValidity(value: unknown): value is string {
   return matches(value, /^[1-9]\d{0,19}$/);
 }
 
-/** Any folder that a server may have. `validPath` is for those that the user makes or marks. */
+/** Accepts any folder path that a server may have. `validPath` is for folders that the user creates or marks. */
 export function isFolderPath(value: unknown): value is string {
   return isLine(value, 512) && value !== '';
 }
 
-/** Points at one message of an account that is known already. */
+/** Identifies a message of a known account. */
 export type MessagePlace = Omit<MessageRef, 'accountId'>;
 
-/** Only the members that point at the message, whatever else the record holds. */
+/** Returns only the members that identify the message. */
 export function messagePlace(ref: MessagePlace): MessagePlace {
   const { folder, uid, uidValidity, methodEpoch } = ref;
   return {
@@ -66,13 +66,13 @@ export type MessageSummary = MessageRef & {
   inReplyTo?: string;
   searchSnippet?: string;
   arrivalAt?: number;
-  /** The scope this message was listed under, when that is not its own folder. */
+  /** The scope in which the message was listed, if that is not its own folder. */
   scopePath?: string;
   threadCount?: number;
   threadCountPartial?: boolean;
 };
 
-/** The part of a summary that a queued change keeps, so that lists can show the message where it will be. */
+/** The part of a summary that is stored with a queued change, so that lists can show the message in its new folder. */
 export type MutationSummary = Pick<
   MessageSummary,
   'subject' | 'from' | 'to' | 'date' | 'preview' | 'read' | 'starred' | 'hasAttachments'
@@ -87,7 +87,7 @@ export type EncodedAttachment = {
   contentBase64: string;
 };
 
-/** What a listing learnt about a message that was listed earlier. */
+/** New information from a listing about a message that was listed earlier. */
 export type ObservedMessage = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>> &
   (
     | { read: boolean; starred: boolean; missing?: undefined }

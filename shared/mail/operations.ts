@@ -14,13 +14,13 @@ type MoveMessageInput = MessageRef & {
   destination?: string;
   summary?: MutationSummary;
 };
-/** `base` is the mark the page last saw: only what differs from it is changed. */
+/** `base` is the badge that the page last saw; only differences from it are changed. */
 type FolderAppearanceInput = Badge & { accountId: string; path: string; base?: Badge };
 export type ExternalImageInput = {
   accountId: string;
   sender: string;
   url: string;
-  /** Set when the user allowed the pictures of this one message. */
+  /** Set if the user allowed the pictures of this one message. */
   allowForMessage?: MessageRef;
 };
 
@@ -50,7 +50,7 @@ export const mailOperations = {
 
   getExternalImagePreferences: operation<string, ExternalImagePreferences>(),
   setExternalImagePreferences: operation<
-    /** With `base`, the policy the caller started from, a policy changed elsewhere meanwhile is not overwritten. */
+    /** `base` is the policy that the page last saw. If the stored one has changed since, it is not overwritten. */
     ExternalImagePreferences & { accountId: string; base?: ExternalImagePreferences },
     ExternalImagePreferences
   >(),

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { boundedRaster, rasterImageType } from './raster-image.ts';
 
-// The beginnings of real pictures, 3 pixels wide, and where their width is written.
+// Each row: the type, the beginning of a real picture 3 pixels wide, its bytes for the width, and bytes for a width
+// that is too large.
 test.each([
   ['GIF', '47494638396103000200f00000ff0000', '0300', '0120'],
   ['JPEG', 'ffd8ffe000040000ffffc0000b080002000301011100', '0003', '2001'],

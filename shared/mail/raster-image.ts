@@ -1,14 +1,14 @@
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
 type RasterType = (typeof IMAGE_TYPES)[number];
 
-/** One picture in a message, from the network or inside it. */
+/** The maximum size of one picture in a message. */
 export const MAX_IMAGE_BYTES = 2 * 1024 * 1024;
 const MAX_SIDE = 8_192;
 const MAX_PIXELS = 24_000_000;
 
 type Size = { width: number; height: number };
 
-/** What the first bytes say, whatever the picture is called; empty for anything but the four formats. */
+/** Returns the type by the first bytes, whatever the declared one is; empty for anything but the four formats. */
 export function rasterImageType(bytes: Uint8Array): RasterType | '' {
   const start = text(bytes, 0, 12);
   if (start.startsWith('\x89PNG\r\n\x1a\n')) return 'image/png';
@@ -18,7 +18,7 @@ export function rasterImageType(bytes: Uint8Array): RasterType | '' {
   return '';
 }
 
-/** True for a picture of this type that is small enough to decode without risk. */
+/** Returns whether this is a picture of the type and small enough to decode without risk. */
 export function boundedRaster(bytes: Uint8Array, type: string, maxBytes: number): boolean {
   if (!Number.isInteger(maxBytes) || bytes.length > maxBytes) return false;
   const sniffed = rasterImageType(bytes);
@@ -45,7 +45,7 @@ const imageDimensions: Record<RasterType, (bytes: Uint8Array, view: DataView) =>
   'image/webp': webpSize,
 };
 
-/** Start-of-frame markers; the numbers left out are tables. */
+/** Returns whether the marker starts a frame; the excluded numbers mark tables. */
 const isFrameStart = (marker: number) =>
   marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc;
 
@@ -69,7 +69,7 @@ function jpegSize(bytes: Uint8Array, view: DataView): Size | undefined {
 function webpSize(bytes: Uint8Array, view: DataView): Size | undefined {
   const format = chunkName(bytes);
   if (format === 'VP8X' && bytes.length >= 30) {
-    // Three bytes each: read four, leave out the one that isn't theirs.
+    // Each number has three bytes: read four and drop the extra one.
     return { width: 1 + (view.getUint32(24, true) & 0xffffff), height: 1 + (view.getUint32(26, true) >>> 8) };
   }
   if (format === 'VP8L' && bytes.length >= 25 && bytes[20] === 0x2f) {

@@ -1,11 +1,11 @@
 import type { MessageSummary } from './message.ts';
 
-/** Every "<id>" of a header value, in order. */
+/** Returns every "<id>" of a header value, in order. */
 export function messageIds(value: unknown): string[] {
   return typeof value === 'string' ? (value.match(/<[^<>\s]{1,998}>/g) ?? []) : [];
 }
 
-/** The ids that tie a message to its conversation. */
+/** Returns the ids that link a message to its conversation. */
 export function summaryThreadLinks({
   messageId,
   inReplyTo,

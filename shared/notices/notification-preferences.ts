@@ -13,7 +13,7 @@ export type NotificationPreferences = {
 
 type Accounts = readonly { id: string }[];
 
-/** Stored preferences, whatever state they are in. */
+/** Reads stored preferences; invalid values are replaced by defaults. */
 export function notificationPreferences(value: unknown, accounts: Accounts): NotificationPreferences {
   const source = isRecord(value) ? value : {};
   const chosen = new Set<unknown>(Array.isArray(source.accountIds) ? source.accountIds : []);
@@ -27,7 +27,7 @@ export function notificationPreferences(value: unknown, accounts: Accounts): Not
   };
 }
 
-/** Preferences that the user saves: what would silently be changed is refused. */
+/** Checks preferences that the user saves; throws if a value would otherwise be changed silently. */
 export function checkNotificationPreferences(value: unknown, accounts: Accounts): NotificationPreferences {
   const source = isRecord(value) ? value : {};
   const { accountIds, quietEnabled, quietStart, quietEnd } = source;
@@ -42,7 +42,7 @@ export function checkNotificationPreferences(value: unknown, accounts: Accounts)
   return notificationPreferences(source, accounts);
 }
 
-/** The last minute of the quiet hours is the one before `quietEnd`. They may last over midnight. */
+/** Returns whether a time lies in the quiet hours, which end just before `quietEnd` and may cross midnight. */
 export function isQuietTime({ quietEnabled, quietStart, quietEnd }: NotificationPreferences, date: Date) {
   if (!quietEnabled) return false;
   const twoDigits = (part: number) => String(part).padStart(2, '0');

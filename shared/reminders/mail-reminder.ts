@@ -1,9 +1,9 @@
 import type { MessageRef } from '../mail/message.ts';
 
-/** The owner of reminders that are kept on this computer. Every other owner is a sync user. */
+/** The owner of reminders that are kept on this computer. Any other owner is a sync user. */
 export const LOCAL_MAIL_REMINDER_SCOPE = ':local';
 
-/** Where the message of a reminder is. */
+/** The position of a reminder's message. */
 export type MailReminderLocator = { connectionId: string; folder: string; methodEpoch?: number } & (
   | { kind: 'imap'; uid: number; uidValidity: string }
   | { kind: 'gmail'; emailId: string }
@@ -11,14 +11,14 @@ export type MailReminderLocator = { connectionId: string; folder: string; method
 
 export type MailReminder = {
   id: string;
-  /** Rises with every change. */
+  /** Increases with every change. */
   revision: number;
   /** ISO 8601 in UTC. */
   dueAt: string;
   status: 'pending' | 'due' | 'completed';
   locator: MailReminderLocator;
   subject?: string;
-  /** The message was marked unread when its time came. */
+  /** The message was marked unread when the reminder became due. */
   unreadMarked?: true;
   unreadMarkedAt?: string;
 };

@@ -13,6 +13,6 @@ export const reminderOperations = {
   >(),
   updateMailReminder: operation<ReminderVersion & ({ completed: true } | { dueAt: string }), MailReminder>(),
   deleteMailReminder: operation<ReminderVersion, void>(),
-  /** Answers where the reminder's message is now. */
+  /** Returns the current position of the reminder's message. */
   openMailReminder: operation<ReminderNotice, RemindedMessage>(),
 };

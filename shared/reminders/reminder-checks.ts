@@ -38,7 +38,7 @@ export function readMailReminderLocator(value: unknown): MailReminderLocator {
   throw invalid();
 }
 
-/** Where a listed message of a connected mailbox is. */
+/** Returns the position of a listed message in a connected mailbox. */
 export function mailReminderLocator(
   message: unknown,
   connectionId: string,
@@ -56,7 +56,7 @@ export function mailReminderLocator(
   );
 }
 
-/** A message that a keeper says it has found must be the one that the reminder is about. */
+/** Checks that the message found for a reminder is really the reminder's message. */
 export function readMailReminderRef(value: unknown, locator: MailReminderLocator): RemindedMessage {
   const ref = isRecord(value) ? value : {};
   const { uid, uidValidity } = ref;

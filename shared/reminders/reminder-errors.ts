@@ -17,7 +17,7 @@ const TEXTS = {
 };
 type MailReminderErrorCode = keyof typeof TEXTS;
 
-/** Also for a code that a newer service may answer. */
+/** Accepts unknown codes too, because a newer service may send them. */
 export function mailReminderError(code: MailReminderErrorCode | (string & {})): UserError {
   const isKnown = Object.hasOwn(TEXTS, code);
   return new UserError(isKnown ? TEXTS[code as MailReminderErrorCode] : UNAVAILABLE, { code });

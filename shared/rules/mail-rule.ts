@@ -15,7 +15,7 @@ export type MailRule = {
   action: 'read' | 'archive' | 'spam' | 'move';
   /** Only for a move. */
   destination?: string;
-  /** Set on a contact's folder rule: the whole address must match. */
+  /** Set for a contact's folder rule, which compares the whole address. */
   fromMatch?: 'address';
   outcome?: MailRuleOutcome;
 };
@@ -26,8 +26,9 @@ export const MAIL_RULE_LIMIT = 50;
 const ACTIONS: readonly unknown[] = ['read', 'archive', 'spam', 'move'];
 
 /**
- * The usable rules of a list, in their order. With `strict` the first problem is thrown instead. A longer list than one may
- * make comes about when a mailbox is back, whose rules the sync service kept meanwhile.
+ * Returns the valid rules of a list in their order; with `strict`, throws at the first problem. The list may be
+ * longer than a user can make it, because the rules of a reconnected mailbox, kept by the sync service, are added to
+ * it.
  */
 export function mailRules(
   value: unknown,
@@ -52,7 +53,7 @@ export function mailRules(
   return [...rules.values()];
 }
 
-/** Two computers may have made the same rule. One that a person has twice in a list of theirs is left alone. */
+/** Removes equal rules that were made on two computers. Equal rules within one computer's list stay. */
 export function withoutTwins(
   rules: readonly MailRule[],
   lists: readonly (readonly MailRule[])[],
@@ -65,7 +66,7 @@ export function withoutTwins(
   });
 }
 
-/** The rule that acts on a message: an ordinary one before a contact's folder, whatever their order. */
+/** Returns the rule for a message. Ordinary rules take precedence over contacts' folder rules, whatever their order. */
 export function findMatchingRule(
   rules: readonly MailRule[],
   message: Partial<Pick<MessageSummary, 'from' | 'subject'>>,

@@ -5,7 +5,7 @@ import { hasOnly, isRecord, type JsonRecord } from '../records.ts';
 import { isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
-/** What a search looks for, as it is stored: empty fields are absent and a flag is there only when it is true. */
+/** The stored criteria of a search: empty fields are missing, and a flag is set only if true. */
 export type SearchCriteria = {
   folder: string;
   accountId?: string;
@@ -34,7 +34,7 @@ const TEXTS = {
 } as const;
 const FIELDS = ['folder', 'accountId', 'groupId', 'recentDays', ...FLAGS, ...Object.keys(TEXTS)];
 
-/** The stored searches that can still be used. */
+/** Returns the stored searches that are valid. */
 export function publicSavedSearches(value: unknown): SavedSearch[] {
   const searches = new Map<string, SavedSearch>();
   for (const entry of Array.isArray(value) ? value : []) {
@@ -51,13 +51,13 @@ export function searchName(value: unknown): string {
   return name;
 }
 
-/** Names that differ only in letter case or in how their letters are composed are the same to a reader. */
+/** Returns whether two names look the same, apart from letter case and Unicode composition. */
 export function sameSearchName(first: string, second: string): boolean {
   const key = (name: string) => name.normalize('NFC').toLowerCase();
   return key(first) === key(second);
 }
 
-/** Two computers may have called different searches the same: the second is told apart by a number. */
+/** Adds a number to a name that two computers have given to different searches. */
 export function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {
   const kept: SavedSearch[] = [];
   const find = (name: string) => kept.find((other) => sameSearchName(other.name, name));

@@ -1,7 +1,7 @@
 import type { MailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { operation } from '../bridge/operation.ts';
 
-/** What taking over a copy of the accounts and settings would do, for the user to review. */
+/** The effects of importing a copy of accounts and settings, for the user to review. */
 export type TransferPreview = {
   id: string;
   accounts: {
@@ -13,7 +13,7 @@ export type TransferPreview = {
     microsoft?: true;
     authType?: 'gmail-oauth' | 'yandex-oauth';
   }[];
-  /** Labels of the settings that would change. */
+  /** The names of the settings that would change, for the user. */
   settings?: string[];
 };
 export type TransferChoice = { id: string; replaceEmails: string[]; applySettings?: boolean };
@@ -27,12 +27,12 @@ type Passphrase = { passphrase: string };
 export const syncOperations = {
   checkSyncConnectivity: operation<void, boolean>(),
   syncAuth: operation<{ mode: 'login' | 'register'; email: string; password: string }, void>(),
-  /** False when the service has no page for it. */
+  /** Returns false if the service has no such page. */
   openSyncWebRegistration: operation<void, boolean>(),
   requestSyncPasswordRecovery: operation<{ email: string }, void>(),
-  /** `revoked` is false when the service did not confirm that the session has ended. */
+  /** `revoked` is false if the service did not confirm the end of the session. */
   syncLogout: operation<void, { revoked: boolean }>(),
-  /** Null when the service keeps no list of devices. */
+  /** Null if the service has no list of devices. */
   listSyncDevices: operation<void, { devices: SyncDevice[] } | null>(),
   revokeSyncDevice: operation<{ id: string }, void>(),
 
@@ -41,20 +41,20 @@ export const syncOperations = {
   syncReplaceLegacyCopy: operation<void, void>(),
   syncConfigureAuto: operation<{ enabled: boolean }, void>(),
   syncRunAuto: operation<void, void>(),
-  /** The main process waits with automatic sync until the page is there. */
+  /** Called when the page is ready; automatic sync waits for it. */
   startAutomaticSync: operation<void, void>(),
-  /** False, and null for the import, when the user chose no file. */
+  /** Returns false, or null for the import, if the user chose no file. */
   exportVault: operation<Passphrase, boolean>(),
   importVault: operation<Passphrase, TransferPreview | null>(),
   applyTransfer: operation<TransferChoice, TransferResult>(),
   discardTransfer: operation<string, void>(),
 
-  /** `base` is what the page last saw: a value changed elsewhere meanwhile is not overwritten. */
+  /** `base` is the value that the page last saw. If the stored one has changed since, it is not overwritten. */
   setMailboxAppearance: operation<
     { accountId: string; appearance: MailboxAppearance; base: MailboxAppearance },
     void
   >(),
   setSenderDisplayName: operation<{ accountId: string; displayName: string; base: string }, string>(),
-  /** Takes the version to keep: this program's or the browser's. */
+  /** The input is the version to keep: this program's or the browser's. */
   resolveWorkspaceConflict: operation<'windows' | 'browser', void>(),
 };

@@ -11,7 +11,7 @@ export type AutoSyncPublicState = {
 export type SyncPublicState = {
   email: string;
   connected: boolean;
-  /** This computer keeps the mail of another sign-in, which comes back with it. */
+  /** Mail of another sync account is stored on this computer and appears again after signing in to that account. */
   hasOtherMail?: true;
   userId?: string;
   lastSynced?: string;

@@ -1,22 +1,22 @@
 import { UserError } from '../user-error.ts';
 
-/** Fixed for ever: what was sealed under them opens under nothing else. */
+/** These texts must never change, because sealed data could no longer be opened. */
 const ENVELOPE_PURPOSE = 'velmora-mail:recovery-key:v1';
 const CODE_PURPOSE = 'velmora-mail:recovery-code:v1';
 const NONCE_BYTES = 12;
 const KEY_BYTES = 32;
-/** 32 bytes in base64url. The last character carries four bits, so it is one of sixteen. */
+/** 32 bytes in base64url. The last character holds only four bits, so it is one of sixteen. */
 const DATA_KEY = /^[A-Za-z0-9_-]{42}[AEIMQUYcgkosw048]$/;
 const ENVELOPE = /^rk1\.([A-Za-z0-9_-]{80})$/;
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** Whether this is the text of a data key, with which everything on the sync service is sealed. */
+/** Returns whether a text is a data key, which encrypts everything on the sync service. */
 export function validDataKey(value: unknown): value is string {
   return typeof value === 'string' && DATA_KEY.test(value);
 }
 
-/** Seals a data key under another one, for one e-mail address. */
+/** Encrypts a data key with another key, bound to one e-mail address. */
 export async function wrapRecoveryVaultKey(
   email: string,
   wrappingKey: string,
@@ -55,7 +55,7 @@ export async function unwrapRecoveryVaultKey(
   }
 }
 
-/** A code for the user to keep, which opens the data when the password is lost. */
+/** Creates a code for the user to keep. It decrypts the data if the password is lost. */
 export function createDataRecoveryCode(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(KEY_BYTES));
   try {
@@ -65,7 +65,10 @@ export function createDataRecoveryCode(): string {
   }
 }
 
-/** The key that the code stands for, and a proof of knowing the code that gives nothing of the key away. */
+/**
+ * Derives two values from the code: the encryption key, and a proof of knowing the code that reveals nothing about
+ * the key.
+ */
 export async function deriveDataRecoveryCode(
   email: string,
   code: string,

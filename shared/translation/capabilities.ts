@@ -9,7 +9,7 @@ const MAX_LANGUAGES = 50;
 export const isLanguageCode = (value: unknown): value is string =>
   typeof value === 'string' && LANGUAGE.test(value);
 
-/** Undefined when the service offers nothing that can be used. */
+/** Returns undefined if the service offers nothing usable. */
 export function readMailTranslationCapabilities(input: unknown): MailTranslationCapabilities | undefined {
   const languages = isRecord(input) ? input.languages : undefined;
   const isUsable =

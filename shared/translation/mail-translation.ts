@@ -7,7 +7,7 @@ const MAX_SUBJECT = 1_024;
 const MAX_SENT = 12_000;
 const MAX_ANSWER = 120_000;
 
-/** What the sync service gets to see of a letter: its subject and its text. */
+/** Returns the part of a letter that the sync service receives: its subject and its text. */
 export function mailTranslationBody(
   input: unknown,
   owner: string | undefined,

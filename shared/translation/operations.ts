@@ -4,7 +4,7 @@ export type MailTranslationRequest = {
   syncOwner: string;
   subject: string;
   text: string;
-  /** "auto" or absent: the service finds out. */
+  /** "auto" or missing if the service should detect the language. */
   sourceLanguage?: string;
   targetLanguage: string;
 };

@@ -11,7 +11,7 @@ const TRANSLATION_ERROR_TEXTS: Readonly<Record<string, string>> = {
   [UNAVAILABLE]: 'Переводчик Velmora сейчас недоступен.',
 };
 
-/** Also for a code that a newer service may answer. */
+/** Accepts unknown codes too, because a newer service may send them. */
 export function mailTranslationError(code: string): UserError {
   const known = Object.hasOwn(TRANSLATION_ERROR_TEXTS, code) ? code : UNAVAILABLE;
   return new UserError(TRANSLATION_ERROR_TEXTS[known] ?? '', { code: known });

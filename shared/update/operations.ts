@@ -5,8 +5,8 @@ export type UpdateOffer = { version: string; notes: string };
 
 export const updateOperations = {
   getUpdateStatus: operation<void, UpdateStatus>(),
-  /** Null when the running version is the newest. */
+  /** Null if the running version is the newest. */
   checkForUpdate: operation<void, UpdateOffer | null>(),
-  /** Takes the version of the offer that the user confirmed. The program then quits. */
+  /** The input is the version that the user confirmed. The program then quits. */
   installUpdate: operation<string, void>(),
 };
