@@ -6,16 +6,18 @@ import { licenseTexts } from './licenses.ts';
 const ROOT = join(import.meta.dirname, '..');
 /** Runs in the window before the page's own scripts. */
 export const PRELOAD = join(ROOT, 'main/desktop-preload.ts');
-/** Threads and processes of the program's own. */
+/** Finds the program's own threads and processes. */
 const OTHERS = /new URL\('\.\/([\w-]+-(?:thread|process))\.ts', import\.meta\.url\)/g;
-/** Not part of any package, or with a native part that can't be compiled. */
+/**
+ * These packages are not bundled: Electron provides itself, and the others have native parts that can't be compiled.
+ */
 const EXTERNAL = ['electron', '@napi-rs/keyring', 'x11'];
 const OPTIONS = { platform: 'node', external: EXTERNAL, logLevel: 'warn' } as const;
-/** Node keeps the text of a program in memory, at two bytes a letter as soon as one of them isn't ASCII. */
+/** Node keeps a program's source in memory, with two bytes per character if any character is not ASCII. */
 const SMALL = { minify: { compress: false, mangle: false, codegen: true }, charset: 'ascii' } as const;
 
 /**
- * Compiles the main process for Windows and macOS into dist/main. The shell there runs scripts of the page's sandbox
+ * Compiles the main process for Windows and macOS into dist/main. Electron runs preload scripts of a sandboxed page
  * only as CommonJS.
  */
 export async function buildProgram(): Promise<void> {
@@ -24,7 +26,7 @@ export async function buildProgram(): Promise<void> {
   await buildScript(PRELOAD, join(directory, 'preload.cjs'));
 }
 
-/** Compiles a program with its threads, its processes and every package that it uses. */
+/** Compiles a program with its threads, its processes and all packages that it uses. */
 export async function compileProgram(input: string, directory: string): Promise<void> {
   const others: Record<string, string> = {};
   const modules = new Set<string>();
@@ -37,8 +39,8 @@ export async function compileProgram(input: string, directory: string): Promise<
       dir: directory,
       cleanDir: true,
       chunkFileNames: '[name].js',
-      // What a program begins with is one file, not eight, which would take 5 ms more. The script itself stays out of
-      // it: it runs until the program ends, and whoever imports its file would wait for that.
+      // Everything needed at the start is in one file instead of eight, which saves 5 ms. The script itself stays
+      // separate: it runs until the program ends, and modules that import its file would wait for that.
       codeSplitting: { groups: [{ name: 'start', tags: ['$initial'], test: (module) => module !== input }] },
     },
   });
@@ -48,13 +50,13 @@ export async function compileProgram(input: string, directory: string): Promise<
   await writeFile(join(directory, 'licenses.txt'), licenseTexts(modules));
 }
 
-/** Compiles into one file: a script of the sandbox can load no other. */
+/** Compiles into a single file, because a sandboxed script can't load others. */
 export async function buildScript(input: string, file: string, modules = new Set<string>()): Promise<void> {
   const output = { ...SMALL, file, format: 'cjs', codeSplitting: false } as const;
   await build({ ...OPTIONS, input, plugins: [followLoads({}), noteModules(modules)], output });
 }
 
-/** What our sources load in a way that the bundler doesn't follow by itself. */
+/** Makes the bundler follow the ways of loading files that it doesn't know. */
 function followLoads(others: Record<string, string>): Plugin {
   return {
     name: 'follow-loads',

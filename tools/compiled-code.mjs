@@ -2,12 +2,12 @@ import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 
 /**
- * Loaded before a program, it keeps what Node compiles from one start to the next. Plain JavaScript: for the first
- * TypeScript file that it has to translate, Node loads a translator that takes as long as half the program. The
- * files lie beside the packages, where no other user can write.
+ * Loaded before a program, this keeps Node's compiled code from one start to the next. It is plain JavaScript,
+ * because Node needs half as long as the program's whole start to load its TypeScript translator. The cache lies
+ * beside the packages, where no other user can write.
  */
 enableCompileCache(join(import.meta.dirname, '../node_modules/.cache/velmora'));
 
-// Meant for this process alone, which has read them by now, and not for the programs that it starts.
+// These settings are only for this process, which has read them by now, not for the programs that it starts.
 delete process.env.MALLOC_ARENA_MAX;
 delete process.env.MALLOC_TRIM_THRESHOLD_;

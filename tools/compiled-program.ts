@@ -7,8 +7,8 @@ const COMPILED = join(import.meta.dirname, '../dist');
 const SOURCES = ['main', 'shared', 'tools', 'tests', 'package-lock.json'];
 
 /**
- * Gives the compiled form of a script that runs the program, made anew when any source has changed. A few files take
- * less memory and start sooner than the 600 that they are made of.
+ * Returns the compiled form of a program's script and compiles it again if any source has changed. A few files start
+ * faster and take less memory than the 600 sources.
  */
 export async function compiledProgram(script: string): Promise<string> {
   const name = basename(script, '.ts');
@@ -21,7 +21,7 @@ export async function compiledProgram(script: string): Promise<string> {
     try {
       renameSync(unfinished, directory);
     } catch {
-      // Another start was quicker.
+      // Another start has finished the same build first.
       rmSync(unfinished, { recursive: true });
     }
     removeOlder(name, version);
@@ -29,7 +29,7 @@ export async function compiledProgram(script: string): Promise<string> {
   return join(directory, `${name}.js`);
 }
 
-/** The version before stays, because a program may still be running that loads more of it. */
+/** Keeps the previous version, because a running program may still load files from it. */
 function removeOlder(name: string, version: string): void {
   const isOlder = (entry: string) => /^\d+$/.test(entry.slice(name.length + 1)) && entry < version;
   const older = readdirSync(COMPILED).filter((entry) => entry.startsWith(`${name}-`) && isOlder(entry));

@@ -2,8 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize, relative } from 'node:path';
 
 /**
- * The folders of each half from the bottom to the top. A file imports from its own folder and from those before it;
- * the files directly in `main/` and `page/` stand above all of them. Types may come from anywhere in the same half.
+ * The folders of each half, from the bottom to the top. A file imports from its own folder and the folders listed
+ * before it; files directly in `main/` and `page/` are above all folders. Types may be imported from anywhere in the
+ * same half.
  */
 const LAYERS: Record<string, readonly string[]> = {
   main: [
@@ -58,7 +59,7 @@ const LAYERS: Record<string, readonly string[]> = {
     'testing',
   ],
 };
-/** What each half may import from beside itself. Neither knows the other, not even its types. */
+/** The other top folders from which each half may import. Neither may import from the other half, not even types. */
 const HALVES: Record<string, readonly string[]> = {
   main: ['shared', 'server'],
   page: ['shared'],
@@ -103,7 +104,7 @@ function problemOf(file: string, { path, isType }: Import): string | undefined {
   return isType || isDownwards ? undefined : `${file} imports upwards: ${path}`;
 }
 
-/** The half and the folder that a file is in; the folder is empty for a file directly in its half. */
+/** Returns the half and the folder of a file; the folder is empty for a file directly in its half. */
 function placeOf(path: string): string[] {
   const [half = '', ...rest] = path.split('/');
   return [half, rest.length > 1 ? (rest[0] ?? '') : ''];

@@ -3,14 +3,17 @@ import { join } from 'node:path';
 
 const ROOT = join(import.meta.dirname, '..');
 
-/** When any of these files and folders of the project last changed, in milliseconds. Zero for what is not there. */
+/**
+ * Returns the time of the last change to any of these files and folders of the project, in milliseconds; 0 if they
+ * don't exist.
+ */
 export function lastChange(...paths: string[]): number {
   return Math.max(...paths.map((path) => newestChange(join(ROOT, path))));
 }
 
 /**
- * A removed file shows in the time of its directory. Nothing else runs yet, and asked one after the other so many small
- * questions take less time than all at once.
+ * The time of a directory shows removed files. The synchronous calls are faster here than thousands of parallel ones,
+ * and nothing else is running yet.
  */
 function newestChange(path: string): number {
   const found = statSync(path, { throwIfNoEntry: false });

@@ -2,15 +2,15 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const ROOT = join(import.meta.dirname, '..');
-/** The folder of a package in the path of a file, also of one inside another. */
+/** Finds the folder of a package in a file's path, also for a package inside another. */
 const PACKAGE = /\/(node_modules\/(?:.*\/node_modules\/)?(?:@[^/]+\/)?[^/]+)\//;
 const LICENSE = /^(licen[cs]e|copying|notice)/i;
 
 type LockedPackage = { dev?: boolean; optional?: boolean; devOptional?: boolean };
 
 /**
- * The licences of everything from others that the program is made of, as the installed packages bring them: code, fonts and
- * what PDF files need. Some packages use others when they happen to be installed. Those are known by the compiled modules.
+ * Returns the licences of all third-party parts of the program: code, fonts and the resources for PDF files. The
+ * compiled modules show which packages are used, including optional ones.
  */
 export function licenseTexts(modules: Iterable<string>): string {
   const lock: Record<string, LockedPackage> = JSON.parse(
@@ -25,14 +25,14 @@ export function licenseTexts(modules: Iterable<string>): string {
     .flatMap(([path]) => {
       const { name, version } = JSON.parse(readFileSync(join(ROOT, path, 'package.json'), 'utf8'));
       const files = licenseFiles(join(ROOT, path));
-      // What has none may not be passed on.
+      // A package without a licence may not be distributed.
       if (files.length === 0) throw new Error(`The package ${name} has no licence text`);
       return files.map((file) => `===== ${name} ${version}\n\n${readFileSync(file, 'utf8').trim()}\n`);
     })
     .join('\n\n');
 }
 
-/** Fonts and the like lie in folders of a package that have licences of their own. */
+/** Some folders of a package, for example with fonts, have licences of their own. */
 function licenseFiles(folder: string): string[] {
   return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
     const path = join(folder, entry.name);

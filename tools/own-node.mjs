@@ -1,6 +1,6 @@
-// Loaded before a program, it goes on in the program's own Node, which the packages bring along on Linux. It is found by
-// its path: npm lets go of the link to it in node_modules/.bin when it leaves out the package for another processor.
-// Plain JavaScript, because any Node from the one in "engines" on may begin.
+// Loaded before a program, this continues in the program's own Node, which is one of the packages on Linux. The path
+// is fixed, because npm removes the link in node_modules/.bin when it leaves out the package for another processor.
+// This is plain JavaScript, because any Node that "engines" allows may start it.
 import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -14,7 +14,7 @@ if (process.platform === 'linux') {
   if (process.execPath !== realpathSync(ownNode)) await goOnIn(ownNode);
 }
 
-/** In place of this process where Node can do that, which is from version 22.15 on; otherwise below it. */
+/** Replaces this process where Node can do that, from version 22.15 on; otherwise starts a child process. */
 async function goOnIn(node) {
   const args = [...process.execArgv, ...process.argv.slice(1)];
   process.execve?.(node, [node, ...args], process.env);
@@ -27,6 +27,6 @@ async function goOnIn(node) {
   if (!signal) process.exit(code);
   process.removeAllListeners(signal);
   process.kill(process.pid, signal);
-  // The signal is on its way.
+  // Waits for the signal to arrive.
   await new Promise(() => setTimeout(() => {}, 1000));
 }

@@ -1,5 +1,5 @@
-// Makes the machine ready for the script that npm runs next. Runs before anything is installed, with any Node, so it is
-// plain JavaScript and uses only what Node itself brings.
+// Prepares the machine for the script that npm runs next. It runs before anything is installed, with any version of
+// Node, so it is plain JavaScript without packages.
 import { spawnSync } from 'node:child_process';
 import {
   accessSync,
@@ -16,10 +16,10 @@ import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** Debian's packages, and the programs or files that show that each is there. Any one is enough. */
+/** Debian's packages, each with the programs or files that show that it is installed. Any one of them is enough. */
 const window = {
-  // With its translations: date fields and the menus of text fields are the browser's own. Without the font, emoji in names
-  // and letters are empty boxes.
+  // The translations are for date fields and the menus of text fields, which the browser draws. Without the font,
+  // emoji in names and letters are empty boxes.
   'chromium chromium-l10n fonts-noto-color-emoji': [
     'chromium',
     'chromium-browser',
@@ -35,13 +35,13 @@ const servers = {
   'dbus-daemon': ['dbus-daemon'],
   'dbus-bin': ['dbus-send'],
   'gnome-keyring': ['gnome-keyring-daemon'],
-  // The index of the archive is protected from root with it.
+  // `chattr` protects the archive's index, even from root.
   e2fsprogs: ['chattr'],
   openssl: ['openssl'],
   procps: ['ps'],
   unzip: ['unzip'],
 };
-/** What `npm run bench` compares the program with. */
+/** The programs with which `npm run bench` compares. */
 const yardsticks = { isync: ['mbsync'] };
 const needed = {
   start: window,
@@ -56,8 +56,8 @@ installPrograms();
 if (process.argv[2] === 'test') unpackCourier();
 
 /**
- * On Linux any Node does that some package doesn't refuse, as "engines" in package.json says: the program's own comes with the
- * packages. npm leaves out a refusing package without a word.
+ * On Linux, any Node will do that all packages accept according to "engines" in package.json, because the program's
+ * own Node is one of the packages. npm silently leaves out a package that doesn't accept the running Node.
  */
 function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
@@ -74,14 +74,14 @@ function requireNode() {
 function installNodePackages() {
   if (hasNodePackages()) return;
   console.log('Installing the packages of the program (npm ci)...');
-  // Not with the Node of these packages: it is replaced while it would run. None of them has to run a script.
+  // Don't use the Node from these packages: npm would replace it while it runs. No package needs its install script.
   const path = (process.env.PATH ?? '')
     .split(delimiter)
     .filter((entry) => !entry.includes(`${sep}node_modules${sep}`));
   const { status } = spawnSync('npm ci --ignore-scripts --no-audit --no-fund --loglevel=error', {
     cwd: root,
     stdio: 'inherit',
-    // On Windows npm is a script.
+    // On Windows npm is a script, which only a shell can start.
     shell: true,
     env: { ...process.env, PATH: path.join(delimiter) },
   });
@@ -91,8 +91,8 @@ function installNodePackages() {
 }
 
 /**
- * Compares what npm wrote down about the installed packages with the lock file. npm leaves out what is made for other
- * machines, but also, without a word, an optional package that it could not download.
+ * Compares npm's record of the installed packages with the lock file. npm leaves out packages for other machines, but
+ * also, silently, optional packages that it could not download.
  */
 function hasNodePackages() {
   try {
@@ -133,8 +133,8 @@ function installPrograms() {
 }
 
 /**
- * A second mail server for the tests, which are skipped without it. Debian lets only one be installed, so its packages are only
- * unpacked, with the libraries that it needs.
+ * Unpacks a second mail server for tests, which are skipped without it. Debian allows only one installed mail server,
+ * so the packages and their libraries are only unpacked.
  */
 function unpackCourier() {
   const folder = join(root, 'node_modules/.courier');
@@ -145,7 +145,7 @@ function unpackCourier() {
     spawnSync(command, args, { cwd: unfinished, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
   const isDone = (...command) => run(...command).status === 0;
   const download = () => {
-    // Their names differ from one Debian to the next.
+    // The libraries' names differ between versions of Debian.
     const { stdout } = run('apt-cache', 'depends', 'courier-imap');
     const libraries = [...stdout.matchAll(/^[ |]+Depends: (lib(?!c6).+)$/gm)].map(([, name]) => name);
     return isDone('apt-get', 'download', 'courier-imap', 'courier-authlib', ...libraries);
@@ -160,10 +160,10 @@ function unpackCourier() {
 }
 
 function isInstalled(program) {
-  // Other systems than Debian keep their files elsewhere.
+  // Only Debian has its files at these paths.
   if (program.startsWith('/')) return existsSync(program) || !isInstalled('apt-get');
   if (program === 'chromium' && process.env.VELMORA_CHROMIUM) return existsSync(process.env.VELMORA_CHROMIUM);
-  // Servers lie where an ordinary user's PATH does not look.
+  // Servers are in a folder that an ordinary user's PATH doesn't include.
   const directories = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
   return directories.some((directory) => {
     try {

@@ -7,18 +7,18 @@ import { PROGRAM_ENVIRONMENT, PROGRAM_OPTIONS } from './program-process.ts';
 const PROGRAM = join(import.meta.dirname, '../main/main.ts');
 const { env, execPath, platform } = process;
 
-/** With "dev", the page follows every change of its sources. */
+/** With "dev", the page is updated at every change of its sources. */
 const isFollowing = process.argv[2] === 'dev';
 if (isFollowing) env.VELMORA_DEV_URL = await servePage();
 else await buildPageIfOlder();
 
-// It could open an inspector, through which any program on this computer reads the passwords.
+// NODE_OPTIONS could open an inspector, through which any program on this computer could read the passwords.
 if (platform !== 'linux' && !isFollowing) delete env.NODE_OPTIONS;
 if (platform !== 'linux') await import('./start-electron.ts');
 else if (isFollowing) await import(PROGRAM);
 else {
   const program = await compiledProgram(PROGRAM);
   flushCompileCache();
-  // In place of this process, which has served its purpose.
+  // The program replaces this process, which is no longer needed.
   process.execve?.(execPath, [execPath, ...PROGRAM_OPTIONS, program], { ...env, ...PROGRAM_ENVIRONMENT });
 }

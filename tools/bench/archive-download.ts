@@ -20,12 +20,12 @@ import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 20_000;
 const FOLDERS = 30;
-/** Looking for pauses takes processor time itself, so it is done apart from the other measurements. */
+/** Watching for pauses takes processor time itself, so these letters are apart from the other measurements. */
 const WATCHED = 2_000;
 const TEXT = `${'Добрый день! Отправляю договор с правками, посмотрите, пожалуйста. '.repeat(20)}\r\n`;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
-/** A mailbox on its way into the local archive, beside a program that copies it as it is; then a search in it. */
+/** Archives a mailbox, compared with a program that merely copies it, and then searches in it. */
 export async function archiveDownload(): Promise<Measurement[]> {
   await using server = await startDovecot({ users: [user], specialFolders: {} });
   await fillMailbox(server);

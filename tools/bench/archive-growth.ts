@@ -6,14 +6,14 @@ import { memory } from './memory.ts';
 
 const SMALL = 20_000;
 const LARGE = 100_000;
-/** By then the program has put away what it needed for archiving. */
+/** After this time the program has freed the memory that it needed for archiving. */
 const REST_MS = 30_000;
-/** The same for searching. */
+/** After this time the program has freed the memory that it needed for searching. */
 const REST_AFTER_SEARCH_MS = 90_000;
-/** A rare word, and two letters, for which far more of the mail has to be opened. */
+/** A rare word, and two letters, for which far more of the mail must be opened. */
 const QUERIES = ['аннигиляция', 'ъъ'];
 
-/** One large folder on its way into the archive of the whole program, beside a smaller one, and the memory it takes. */
+/** Archives a large folder with the whole program, compared with a smaller one, and measures the memory. */
 export async function archiveGrowth(): Promise<Measurement[]> {
   const small = await archiveFolder(SMALL);
   const large = await archiveFolder(LARGE);

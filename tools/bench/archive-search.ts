@@ -12,15 +12,15 @@ const SIZES = [
 ];
 const TOGETHER = 24;
 const WORDS_OF_LETTER = 300;
-/** Words that people look for, none of which is in any letter. */
+/** Words that users might search for. No letter contains them. */
 const RARE = ['аннигиляция', 'экскаваторщик', 'сбербанковский', 'фотонный', 'Козлодоев', 'протуберанец'];
-/** In no letter either. Much less tells which letters can't have it. */
+/** No letter contains this either, but the index can rule out far fewer letters for so short a text. */
 const SHORT = 'ъъ';
 const vocabulary = [
   ...new Set(words.flatMap(({ label, tags = [] }) => [label, ...tags].join(' ').toLowerCase().split(' '))),
 ];
 
-/** A rare word in the texts of a mailbox whose letters have the words of a language. */
+/** Searches for rare words in a mailbox whose letters use a realistic vocabulary. */
 export async function archiveSearch(): Promise<Measurement[]> {
   await using test = await openTestArchive();
   const measurements: Measurement[] = [];
@@ -30,7 +30,7 @@ export async function archiveSearch(): Promise<Measurement[]> {
       const letters = Array.from({ length: TOGETHER }, (_, index) => letter(stored + index + 1));
       await test.archive.putAll(letters);
     }
-    // As after a start of the program: no text is in memory.
+    // As after a start of the program, no text is in memory.
     await test.reopen();
     const [ofFirst = 0, ...ofNext] = await times(test, RARE);
     const [ofShort = 0] = await times(test, [SHORT]);

@@ -9,17 +9,17 @@ import { duration } from './duration.ts';
 import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 20_000;
-/** Looking for pauses takes processor time itself, so it is done apart from the other measurements. */
+/** Watching for pauses takes processor time itself, so these letters are apart from the other measurements. */
 const WATCHED = 2_000;
 const TIMED = 2_000;
-/** The download stores so many letters together. */
+/** The download stores this many letters together. */
 const TOGETHER = 24;
-/** So many bare files are written at once. */
+/** The number of bare files written at the same time. */
 const AT_ONCE = 16;
 const LETTER = Buffer.from(`Subject: Letter\r\n\r\n${'Добрый день! '.repeat(160)}\r\n`);
 const FOLDER = ['a', 'INBOX', '7'] as const;
 
-/** The local archive of a folder with 20,000 messages. */
+/** Measures the local archive of a folder with 20,000 messages. */
 export async function archiveStore(): Promise<Measurement[]> {
   await using test = await openTestArchive();
   const { archive } = test;
@@ -72,7 +72,7 @@ export async function archiveStore(): Promise<Measurement[]> {
   ];
 }
 
-/** The same letters in plain files that are flushed to the disk too. */
+/** Writes the same letters into plain files, which are flushed to the disk too. */
 async function writeBareFiles(): Promise<number> {
   const directory = await mkdtemp(join(tmpdir(), 'velmora-files-'));
   const write = async (uid: number) => {

@@ -5,13 +5,13 @@ import { testMessage } from '../../tests/test-message.ts';
 import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 50_000;
-/** The download stores so many letters together. */
+/** The download stores this many letters together. */
 const TOGETHER = 24;
-/** As large as letters are on average. */
+/** A letter of average size. */
 const LETTER = Buffer.from(`Subject: Letter\r\n\r\n${'Добрый день! '.repeat(740)}\r\n`);
 const MEGABYTE = 1_000_000;
 
-/** What the disk has to write for a mailbox on its way into the archive, beside the letters themselves. */
+/** Measures how much is written to the disk for an archived mailbox, compared with the size of its letters. */
 export async function archiveWrites(): Promise<Measurement> {
   await using test = await openTestArchive();
   const { archive } = test;
@@ -46,7 +46,7 @@ function letter(uid: number) {
 
 const messageId = (uid: number) => `<${uid}.1735128000.mailer@letters.velmora.test>`;
 
-/** By this process, in blocks as the system counts them. */
+/** Returns the bytes written by this process, in the system's count of whole blocks. */
 async function writtenBytes(): Promise<number> {
   return Number(/^write_bytes: (\d+)$/m.exec(await readFile('/proc/self/io', 'utf8'))?.[1]);
 }

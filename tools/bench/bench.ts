@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { startLikeProgram } from '../owned-program.ts';
 
-// Some measurements run parts of the program in their own process, so it gets the limits that the program has.
+// Some measurements run parts of the program in their own process, so that process gets the program's limits.
 const { stdout, ended, errors } = startLikeProgram(
   join(import.meta.dirname, 'measurements.ts'),
   process.env,

@@ -1,4 +1,4 @@
-/** In milliseconds. */
+/** Returns the duration in milliseconds. */
 export async function duration(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await work();

@@ -12,12 +12,12 @@ import type { Measurement } from './measurements.ts';
 import { median } from './median.ts';
 
 const MESSAGES = 20_000;
-/** The server looks through its whole folder in each of them, and takes 30 to 60 ms for that. */
+/** Many runs, because the server scans its whole folder in each and takes between 30 and 60 ms for that. */
 const RUNS = 45;
 const SETTLING_MS = 20;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
-/** The first page of a huge folder, beside the same IMAP commands without a program around them. */
+/** Measures the first page of a huge folder, compared with the same IMAP commands sent by a bare script. */
 export async function firstPage(): Promise<Measurement> {
   await using server = await startDovecot({ users: [user] });
   await server.addMessages(
@@ -26,17 +26,17 @@ export async function firstPage(): Promise<Measurement> {
     Array.from({ length: MESSAGES }, (_, index) => letter(index)),
   );
   const account = testAccount(user, server);
-  // One that has listed the folder before remembers most of it.
+  // A new service for each run, because it remembers most of a folder that it has listed.
   const list = () => createMailService().listMessages(account, { folder: 'Big' });
   const bare = () => bareCommands(server, user);
 
-  // The server builds its index, and both sides are compiled.
+  // The first runs build the server's index and compile the code of both sides.
   for (const warmUp of [list, bare, list, bare]) await warmUp();
   const program = { run: list, times: [] as number[] };
   const script = { run: bare, times: [] as number[] };
   for (let run = 0; run < RUNS; run += 1) {
     for (const { run: measured, times } of run % 2 === 0 ? [program, script] : [script, program]) {
-      // The program leaves the folder and the server ends its work for the one before. Nobody else shall pay for it.
+      // Waits until the program has closed the folder and the server has finished, so that the next run isn't slowed.
       await pause(SETTLING_MS);
       times.push(await duration(measured));
     }

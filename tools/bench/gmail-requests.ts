@@ -7,7 +7,7 @@ import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 1_000;
 
-/** What Gmail is asked for. It limits how much each person may ask, whatever the speed of the line. */
+/** Counts the requests to Gmail, which limits them per person, whatever the speed of the connection. */
 export async function gmailRequests(): Promise<Measurement[]> {
   const { google, mailbox, account, mail, archiveSource } = openGmail({ unitsPerMinute: Infinity });
   mailbox.fill(Array.from({ length: MESSAGES }, () => ({ source: plainLetter() })));
@@ -55,7 +55,7 @@ export async function gmailRequests(): Promise<Measurement[]> {
   return [
     { name: 'Gmail: first page of the inbox, 20 messages', value: firstPage, unit, goal: 23 },
     { name: 'Gmail: refresh of the inbox with nothing new', value: refresh, unit, goal: 1 },
-    // One for what is said about a message, one for the message itself.
+    // One request for a message's metadata and one for the message itself.
     { name: `Gmail: ${MESSAGES} archived messages`, value: archive, unit, yardstick: 2 * MESSAGES },
     {
       name: `Gmail: ${MESSAGES} archived messages compared anew`,

@@ -5,10 +5,13 @@ import { startSandbox } from '../sandbox/sandbox.ts';
 import type { Measurement } from './measurements.ts';
 
 const LETTERS = ['marks', 'columns', 'text shadows', 'blurs'];
-/** Long enough for a letter to be given up and shown as text. */
+/** Long enough for the program to give up a letter and show its text. */
 const READING_TIME = 7_000;
 
-/** How long the window draws no picture while letters are opened that a browser can't cope with, beside an ordinary one. */
+/**
+ * Measures the longest time without a new frame in the window while letters are opened that a browser can't handle,
+ * compared with an ordinary letter.
+ */
 export async function heavyLetters(): Promise<Measurement> {
   const { page, imap, close } = await startSandbox({ hidden: true, messages: 10 });
   const [account] = sampleAccounts;
@@ -17,7 +20,8 @@ export async function heavyLetters(): Promise<Measurement> {
   await page.getByRole('button', { name: 'Обновить почту' }).click();
   await page.getByRole('button', { name: `heavy ${LETTERS[0]}` }).waitFor();
 
-  // Playwright takes the end of a letter's process, which the program wants, for the end of the whole page.
+  // Playwright mistakes the intended end of a letter's process for a crash of the whole page, so a CDP session is
+  // used.
   const session = await page.context().newCDPSession(page);
   async function pauseWith(letter: string): Promise<number> {
     const expression = `(${longestPause})(${JSON.stringify(letter)}, ${READING_TIME})`;
@@ -36,7 +40,7 @@ export async function heavyLetters(): Promise<Measurement> {
   return { name: 'longest pause of the window while a hostile letter is open', value, yardstick, goal: 500 };
 }
 
-/** Runs in the page: opens the letter and watches the pictures that the window draws. */
+/** Runs in the page: opens the letter and watches the window's frames. */
 async function longestPause(letter: string, time: number): Promise<number> {
   const rows = [...document.querySelectorAll<HTMLElement>('.message-row-open')];
   const row = rows.find((button) => (button.ariaLabel ?? button.textContent).includes(letter));

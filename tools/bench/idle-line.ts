@@ -7,11 +7,11 @@ import type { Measurement } from './measurements.ts';
 const MINUTES = 20;
 const PER_HOUR = 60 / MINUTES;
 
-/** What a large mailbox that nobody uses asks of its server in an hour, by the log of the server. */
+/** Measures the traffic of a large unused mailbox in an hour, according to the server's log. */
 export async function idleLine(): Promise<Measurement[]> {
   const sandbox = await startWithLargeMailbox();
   const { imap, page } = sandbox;
-  // The log counts the bytes of a connection when it ends.
+  // The log gives a connection's bytes only when it ends.
   await imap.stop();
   const { length } = await imap.log();
   await imap.start();
@@ -24,7 +24,7 @@ export async function idleLine(): Promise<Measurement[]> {
 
   const own = log.filter((line) => line.includes(anna.address)).join('\n');
   const bytes = [...own.matchAll(/ in=(\d+) out=(\d+)/g)].map(([, sent, got]) => Number(sent) + Number(got));
-  // It has to sign in anew after the restart.
+  // The restart causes one sign-in.
   const signIns = (own.match(/ Login: /g)?.length ?? 0) - 1;
   return [
     { name: 'sign-ins of an idle mailbox in an hour', value: signIns * PER_HOUR, unit: 'sign-ins', goal: 6 },
@@ -32,7 +32,7 @@ export async function idleLine(): Promise<Measurement[]> {
       name: 'traffic of an idle mailbox in an hour',
       value: (bytes.reduce((sum, amount) => sum + amount, 0) * PER_HOUR) / 1000,
       unit: 'kB',
-      // Most of it is the list of folders, which is asked for with its counts each minute.
+      // Most of it is the list of folders with their counts, requested every minute.
       goal: 700,
     },
   ];

@@ -9,7 +9,7 @@ const MINUTES = 10;
 /** Linux counts processor time in hundredths of a second. */
 const TICK_MS = 10;
 
-/** What an open program costs that nobody uses, with two mailboxes whose mail is all here. */
+/** Measures the processor time of an open but unused program with two fully stored mailboxes. */
 export async function idleProcessorTime(): Promise<Measurement[]> {
   const sandbox = await startSandbox({ hidden: true, messages: 100 });
   const isLoading = async () => {
@@ -29,12 +29,12 @@ export async function idleProcessorTime(): Promise<Measurement[]> {
   ];
 }
 
-/** Of a process, and of all that it has started. */
+/** Returns the processor time of a process and of all processes that it has started. */
 async function processorTimes(processId: number | undefined): Promise<{ own: number; window: number }> {
   const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   const stats = await Promise.all(ids.map((id) => readFile(`/proc/${id}/stat`, 'utf8').catch(() => '')));
   const processes = stats.filter(Boolean).map((stat) => {
-    // The name, in brackets, may hold anything.
+    // The process name, in brackets, may contain any characters.
     const [, parent, ...rest] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
     return {
       id: Number.parseInt(stat, 10),

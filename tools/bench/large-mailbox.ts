@@ -6,13 +6,13 @@ import { type Sandbox, startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 
 const MAILBOXES = 2;
-/** Beside those of the sample mail. */
+/** In addition to the folders of the sample mail. */
 export const FOLDERS = 40;
 const MESSAGES = 60_000;
 
 export const folderName = (number: number) => `Папка ${number}`;
 
-/** The whole program with the mail of many years, all of it stored here. */
+/** Starts the whole program with the mail of many years, all stored on this computer. */
 export async function startWithLargeMailbox(): Promise<Sandbox> {
   const messages = Math.round(MESSAGES / (FOLDERS + 1));
   const sandbox = await startSandbox({ hidden: true, messages });
@@ -20,7 +20,7 @@ export async function startWithLargeMailbox(): Promise<Sandbox> {
   for (let number = 1; number <= FOLDERS; number += 1) {
     await imap.addMessages(anna.address, folderName(number), notices(messages, new Date()));
   }
-  // Dovecot shows a connection no folder that was made behind its back.
+  // Dovecot doesn't show folders to open connections if they were created directly on the disk.
   await imap.stop();
   await imap.start();
   while (!(await isWhole(sandbox))) await delay(1_000);

@@ -15,14 +15,14 @@ import { startToFirstList } from './start.ts';
 import { typeInBlocks, typeInPlainText } from './typing.ts';
 import { workingDay } from './working-day.ts';
 
-/** One line of the table; a figure without a unit is in milliseconds. */
+/** One line of the table. Values without a unit are in milliseconds. */
 export type Measurement = {
   name: string;
   value: number;
   unit?: 'kB' | 'MB' | 'requests' | 'sign-ins';
-  /** The same, or what it is compared with, without the program. */
+  /** The value to compare with: the same work without the program, or in a small case. */
   yardstick?: number;
-  /** The most that the value may be. */
+  /** The highest value allowed. */
   goal?: number;
 };
 
@@ -47,7 +47,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   workingDay,
 ];
 
-// `npm run bench start` measures only what has "start" in the name of its function.
+// `npm run bench start` runs only the measurements with "start" in their function's name.
 const wanted = process.argv[2]?.toLowerCase() ?? '';
 printLine('what', 'Velmora', 'yardstick', 'times', 'at most', 'met');
 for (const measure of measurements.filter(({ name }) => name.toLowerCase().includes(wanted))) {

@@ -11,12 +11,12 @@ type ServedMail = { rows?: number; drafts?: PublicDraft[] };
 
 declare global {
   interface Window {
-    /** Makes a change, and answers how long it takes until it is painted. */
+    /** Makes a change and returns the time until it is painted. */
     paintTime(change: () => void): Promise<number>;
   }
 }
 
-/** Opens the built page in a browser of its own, over a made-up mailbox, as often as `measure` asks for it. */
+/** Opens the built page in a browser of its own with a made-up mailbox, as often as `measure` asks for it. */
 export async function measureInPage<Result>(
   measure: (open: (mail: ServedMail) => Promise<Page>) => Promise<Result>,
 ): Promise<Result> {
@@ -41,7 +41,10 @@ export async function measureInPage<Result>(
   }
 }
 
-/** Runs in the page before its own scripts: a main process with one account, a full inbox and these drafts. */
+/**
+ * Runs in the page before its own scripts and stands in for the main process, with one account, a full inbox and
+ * these drafts.
+ */
 function serveMailbox({ rows = 0, drafts = [], snapshot }: ServedMail & { snapshot: StateSnapshot }): void {
   const account = { id: 'a', provider: 'custom', email: 'anna@example.test', displayName: 'Анна' };
   const person = { name: 'Борис', address: 'boris@example.test' };
@@ -90,7 +93,7 @@ function serveMailbox({ rows = 0, drafts = [], snapshot }: ServedMail & { snapsh
 
 function offerPaintTime(): void {
   window.paintTime = async (change) => {
-    // At the start of a frame, so that the wait for the next one isn't counted.
+    // Starts at the beginning of a frame, so that waiting for the next one isn't counted.
     await new Promise(requestAnimationFrame);
     const start = performance.now();
     change();

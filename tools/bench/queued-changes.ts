@@ -21,7 +21,7 @@ const account = testAccount(
   { host: 'localhost', port: 993 },
 );
 
-/** An ordinary Russian message, as the page describes it beside every change. */
+/** The summary of an ordinary Russian message, which the page sends with every change. */
 const summary: MutationSummary = {
   subject: 'Договор аренды зала на сентябрь: правки юриста и счёт',
   from: { name: 'Екатерина Соколова', address: 'e.sokolova@velmora.test' },
@@ -36,14 +36,14 @@ const summary: MutationSummary = {
   messageId: '<6f1d0c9e-7d4b-4c55-9e0f-2f6f3f0c1a7b@velmora.test>',
 };
 
-/** One more change while thousands wait for their server, beside the same change when nothing waits. */
+/** Measures adding a change while thousands wait for their server, compared with an empty queue. */
 export async function oneMoreChange(): Promise<Measurement> {
   const value = (await changeProfile(CHANGES)).milliseconds;
   const yardstick = (await changeProfile(0)).milliseconds;
   return { name: `one more change with ${CHANGES} queued`, value, yardstick };
 }
 
-/** The profile with thousands of queued changes, beside the most that it may hold. */
+/** Measures the size of a profile with thousands of queued changes, compared with the maximum. */
 export async function queuedProfileSize(): Promise<Measurement> {
   const value = (await changeProfile(CHANGES)).kilobytes;
   return {

@@ -8,7 +8,7 @@ import type { Measurement } from './measurements.ts';
 const MIB = 1024 * 1024;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
-/** How long the process can do nothing else while letters of nearly 30 MiB are opened. */
+/** Measures how long the process is blocked while letters of nearly 30 MiB are opened. */
 export async function readingPause(): Promise<Measurement> {
   const sources = [withAttachment(), asText(), asHtml()].map((source) => ({ source }));
   await using server = await startDovecot({ users: [user] });

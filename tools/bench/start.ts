@@ -15,8 +15,8 @@ import { median } from './median.ts';
 const RUNS = 7;
 
 /**
- * From the start of the process to the first painted message list of a mailbox that was open before, beside a window
- * of the same browser with one line.
+ * Measures the time from the start of the process to the first painted message list of a known mailbox, compared with
+ * a window of the same browser that shows one line.
  */
 export async function startToFirstList(): Promise<Measurement> {
   const { env, close } = await sandboxWithClosedWindow();
@@ -37,7 +37,7 @@ export async function startToFirstList(): Promise<Measurement> {
   };
 }
 
-/** Its mail is stored on this computer, as after any first day. */
+/** The mail is stored on this computer, as it is after the first day of use. */
 async function sandboxWithClosedWindow() {
   const sandbox = await startSandbox({ hidden: true });
   const list = async (cacheOnly: boolean) =>
@@ -59,12 +59,12 @@ async function program(env: NodeJS.ProcessEnv): Promise<number> {
   return Number(painted) - started;
 }
 
-/** The moment at which the page first showed something, as a time of day. */
+/** Returns the time of day at which the page was first painted. */
 const firstPaint = `new Promise((resolve) => new PerformanceObserver((list) =>
   resolve(performance.timeOrigin + list.getEntries()[0].startTime)
 ).observe({ type: 'paint', buffered: true }))`;
 
-/** As anybody would open one, without the switches with which the program starts its browser sooner. */
+/** Opens the browser in the ordinary way, without the switches that make the program's window start faster. */
 async function bareWindow(env: NodeJS.ProcessEnv, directory: string): Promise<number> {
   const started = Date.now();
   const window = startBrowser(
@@ -81,7 +81,7 @@ async function bareWindow(env: NodeJS.ProcessEnv, directory: string): Promise<nu
   );
   const { session } = await attachToPage(window);
   const evaluate = () => session.send('Runtime.evaluate', { expression: firstPaint, awaitPromise: true });
-  // The window may still be on its way from the empty page that the browser begins with.
+  // The first attempt fails if the window is just leaving the browser's initial empty page.
   const { result } = await evaluate().catch(evaluate);
   window.browser.send('Browser.close').catch(() => {});
   await window.ended;

@@ -9,7 +9,10 @@ const CHARACTERS = 100_000;
 const RUNS = 31;
 const SENTENCE = 'Посылаю договор и смету на согласование, посмотрите пункты четыре и семь. ';
 
-/** From a key press to its painted letter in the middle of a long letter, beside the same in a short one. */
+/**
+ * Measures the time from a key press to the painted character in the middle of a long letter, compared with a short
+ * one.
+ */
 export const typeInBlocks = () =>
   measureTyping(`typing in ${BLOCKS} blocks with ${CHARACTERS} characters`, {
     bodyDocument: { blocks: longBlocks() },
@@ -62,7 +65,7 @@ function typingTimes(page: Page): Promise<number[]> {
     field?.setSelectionRange(middle, middle);
     const times: number[] = [];
     for (let run = 0; run < runs; run += 1) {
-      // Also what follows a key press by itself, such as saving, is over before the next one.
+      // Waits until the work that follows a key press, such as saving, is finished.
       await new Promise((resolve) => setTimeout(resolve, 60));
       times.push(await window.paintTime(() => document.execCommand('insertText', false, 'ф')));
     }

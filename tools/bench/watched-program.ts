@@ -3,8 +3,8 @@ import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
 import { runProgram } from '../../main/start-up.ts';
 
 /**
- * The program as ever, except that it says on its output at what time of day the first message row was painted. It
- * tells so itself, because a debugger that looks into the window slows the start.
+ * Runs the program and prints the time of day at which the first message row was painted. The page reports it itself,
+ * because an attached debugger would slow down the start.
  */
 const shell = createLinuxShell();
 
@@ -22,7 +22,7 @@ const openWindow: DesktopShell['openWindow'] = async (options) => {
   return { ...window, load };
 };
 
-/** Runs in the page, so it uses nothing from outside itself. */
+/** Runs in the page, so it may not use anything from this file. */
 function reportFirstRow(transport: PageTransport) {
   const changes = new MutationObserver(() => {
     if (!document.querySelector('.message-row')) return;

@@ -16,7 +16,10 @@ const LOOK_MS = 2_000;
 const BETWEEN_ACTIONS_MS = 1_000;
 const QUERIES = ['стеллаж', 'билетов', 'аннигиляция', 'Поступление', 'ъъ'];
 
-/** What a thousand actions leave in the memory of the main process, in a large mailbox beside those of all devices. */
+/**
+ * Measures how much memory the main process holds after a thousand actions, in a large mailbox and those connected
+ * for all devices.
+ */
 export async function workingDay(): Promise<Measurement[]> {
   const sandbox = await startWithLargeMailbox();
   const { imap, page } = sandbox;
@@ -27,7 +30,7 @@ export async function workingDay(): Promise<Measurement[]> {
   const accountId = accounts.find(({ email }) => email === anna.address)?.id ?? '';
   const list = async (query: Input<'listMessages'>[0]): Promise<MessageSummary[]> => {
     const request = { accountId, cursor: {}, preferLive: true, ...query };
-    // The page's own look at the mailbox ends it now and then.
+    // A refresh by the page itself sometimes cancels this request.
     const listing = await callBridge(page, 'listMessages', request).catch(() => undefined);
     return listing?.messages ?? [];
   };

@@ -2,7 +2,7 @@
 import type { Configuration } from 'electron-builder';
 import { INSTALLED_APP_ID, PORTABLE_NAME } from '../../main/kit/app-id.ts';
 
-/** What the packager makes for Windows and macOS, and what it takes for it. */
+/** The packager's settings for Windows and macOS. */
 export const installers: Configuration = {
   appId: INSTALLED_APP_ID,
   productName: 'Velmora Mail',
@@ -11,13 +11,13 @@ export const installers: Configuration = {
     'dist/{main,page}/**',
     'build-assets/{icon.ico,icon.png,build.json,mail-oauth.json,update-feed.json}',
   ],
-  // Beside the licences of Electron, where everybody can read them.
+  // Placed beside Electron's licences, where users can read them.
   extraFiles: [{ from: 'dist/main/licenses.txt', to: 'LICENSES.packages.txt' }],
-  // The compiled program holds every package that it uses: none is looked for.
+  // The compiled program contains all packages that it uses, so the packager needn't collect any.
   beforeBuild: async () => false,
-  // Date fields, the spell checker's menu and the like speak the user's language.
+  // These languages are for date fields, the spell checker's menu and other parts of the browser.
   electronLanguages: ['ru', 'en-US'],
-  // Nobody can use the signed program to run other code, or change what it consists of.
+  // Prevents others from running their code with the signed program or from changing its files.
   electronFuses: {
     runAsNode: false,
     enableNodeOptionsEnvironmentVariable: false,
@@ -27,10 +27,10 @@ export const installers: Configuration = {
     grantFileProtocolExtraPrivileges: false,
     resetAdHocDarwinSignature: true,
   },
-  // The program has a feed of its own, which tells it of new versions.
+  // The program finds new versions through its own feed.
   publish: null,
   win: { target: { target: 'nsis', arch: 'x64' } },
-  // Self-update knows the installer by this name. It installs for one user and asks nothing.
+  // Self-update finds the installer by this name. The installer works for one user and asks nothing.
   nsis: {
     artifactName: 'Velmora-Mail-${version}-setup-${arch}.${ext}',
     include: 'build-assets/installer.nsh',
@@ -39,7 +39,8 @@ export const installers: Configuration = {
   },
   portable: { artifactName: 'Velmora-Mail-${version}-portable-${arch}.${ext}' },
   mac: {
-    // Without a certificate nothing names the maker of the program's own libraries, and macOS would refuse to load them.
+    // Without a certificate the program's own libraries are unsigned, and the hardened runtime of macOS would refuse
+    // to load them.
     hardenedRuntime: process.env.CSC_LINK !== undefined,
     entitlements: 'build-assets/entitlements.mac.plist',
     entitlementsInherit: 'build-assets/entitlements.mac.plist',
@@ -50,7 +51,10 @@ export const installers: Configuration = {
   },
 };
 
-/** Packed once more, under a name of its own. Only programs whose file has the same name notice each other. */
+/**
+ * The portable program is packed separately with its own name, because programs with the same file name detect each
+ * other.
+ */
 export const portable: Configuration = {
   ...installers,
   productName: PORTABLE_NAME,

@@ -16,7 +16,7 @@ import { buildProgram } from '../build-program.ts';
 import { buildPageIfOlder } from '../page-build/build-page.ts';
 import { installers } from './installers.ts';
 
-/** Lets the packager put the program together around an empty shell. */
+/** Lets the packager build the program around an empty Electron. */
 async function packProgram(folder: string): Promise<string> {
   const electronDist = join(folder, 'electron');
   await mkdir(join(electronDist, 'locales'), { recursive: true });
@@ -58,7 +58,7 @@ test('the packed program needs nothing beside it: it opens, downloads mail and s
   const program = await packProgram(folder.path);
   expect(await readdir(program)).toEqual(['build-assets', 'dist', 'package.json']);
   const licenses = await readFile(join(program, '../../LICENSES.packages.txt'), 'utf8');
-  // Code, the font of the window and one for PDF files.
+  // One licence each from the code, the window's font and a font for PDF files.
   const marks = ['===== imapflow ', 'The Inter Project Authors', 'LIBERATION FONT SOFTWARE'];
   expect(marks.filter((mark) => !licenses.includes(mark))).toEqual([]);
 

@@ -5,7 +5,7 @@ import { buildPageIfOlder } from '../page-build/build-page.ts';
 import { missingFromBuild } from './check-build-settings.ts';
 import { installers, portable } from './installers.ts';
 
-/** A disk image can be made on macOS only, the programs for Windows anywhere. */
+/** Disk images can be made only on macOS, the programs for Windows anywhere. */
 const builds =
   process.platform === 'darwin'
     ? [{ config: installers, mac: [] }]

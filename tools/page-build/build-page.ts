@@ -4,12 +4,12 @@ import { lastChange } from '../last-change.ts';
 const ROOT = join(import.meta.dirname, '../..');
 const SOURCES = ['page', 'shared', 'tools/page-build', 'package-lock.json', 'vite.config.ts'];
 
-/** Builds the page when any of its sources is newer than the last build. */
+/** Builds the page if any of its sources is newer than the last build. */
 export async function buildPageIfOlder(): Promise<void> {
   if (lastChange('dist/page/index.html') > lastChange(...SOURCES)) return;
   console.log('Building the page...');
   const { build } = await import('vite');
-  // A test runner sets it to "test", and the page would get React's slow build for developers.
+  // Test runners set this to "test", which would put React's slow development build into the page.
   const environment = process.env.NODE_ENV;
   process.env.NODE_ENV = 'production';
   try {
@@ -20,7 +20,7 @@ export async function buildPageIfOlder(): Promise<void> {
   }
 }
 
-/** Serves the page from its sources, and gives the address. */
+/** Serves the page from its sources and returns the address. */
 export async function servePage(): Promise<string> {
   const { createServer } = await import('vite');
   const server = await createServer({ configFile: join(ROOT, 'vite.config.ts') });

@@ -1,4 +1,4 @@
-/** What the built page may load and run. */
+/** The content policy of the built page. */
 export const CONTENT_POLICY = [
   "default-src 'self'",
   "script-src 'self'",
@@ -9,6 +9,7 @@ export const CONTENT_POLICY = [
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
-  // Letters are drawn at addresses of their own, where the shell has a process for them: one kind on Linux, one elsewhere.
+  // Letters have addresses of their own, for which the shell starts separate processes: the first kind on Linux, the
+  // second elsewhere.
   "frame-src 'self' https://*.invalid velmora-mail:",
 ].join('; ');

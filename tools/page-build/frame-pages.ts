@@ -7,8 +7,8 @@ const PAGE = join(import.meta.dirname, '../../page');
 type FramePage = { script: string; style?: string; policy: string };
 
 /**
- * The documents that draw, in processes of their own, what others have sent. Each consists of one file and may run nothing
- * but the script in it.
+ * Documents that draw untrusted content in processes of their own. Each is a single file that may run only its own
+ * script.
  */
 const FRAME_PAGES: Record<string, FramePage> = {
   'letter.html': {
@@ -60,7 +60,9 @@ async function buildFramePage({ script, style, policy }: FramePage): Promise<str
 ${css && `<style>${css}</style>`}</head><body><script>${code}</script></body></html>`;
 }
 
-/** The PDF renderer would load the decoders of scanned pages when it needs them. A frame can load nothing. */
+/**
+ * Includes the decoders for scanned pages, which the PDF renderer would load on demand. A frame can't load anything.
+ */
 const builtInDecoders: Plugin = {
   name: 'built-in-decoders',
   transform(code, id) {
@@ -78,7 +80,7 @@ async function bundle(script: string): Promise<string> {
     configFile: false,
     logLevel: 'warn',
     plugins: [builtInDecoders],
-    // Only code for Node asks for it.
+    // Only code for Node uses `import.meta`.
     define: { 'import.meta': '{}' },
     build: {
       write: false,
@@ -89,6 +91,6 @@ async function bundle(script: string): Promise<string> {
   const [output] = [result].flat();
   const [chunk] = output && 'output' in output ? output.output : [];
   if (chunk?.type !== 'chunk') throw new Error(`The script ${script} was not built`);
-  // In a document this character would be replaced.
+  // An HTML parser would replace this character.
   return chunk.code.trim().replaceAll('\0', '\\x00');
 }

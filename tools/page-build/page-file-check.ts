@@ -2,7 +2,7 @@ import { extname } from 'node:path';
 import type { Plugin } from 'vite';
 import { PAGE_FILE_TYPES } from '../../main/window/page-files.ts';
 
-/** Fails a build with a file that the window would not be given. */
+/** Lets the build fail if it contains a file that the shell would not serve to the window. */
 export const pageFileCheck: Plugin = {
   name: 'page-file-check',
   apply: 'build',

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
 const RENDERER = join(import.meta.dirname, '../../node_modules/pdfjs-dist');
-/** Fonts and character maps that a PDF may name without bringing them along. */
+/** Fonts and character maps that PDF files may use without containing them. */
 const DIRECTORIES = { cmaps: /\.bcmap$/, standard_fonts: /\.(?:pfb|ttf)$/ };
 
-/** The page finds them below `pdf/`. */
+/** Puts them into the folder `pdf/` of the page. */
 export const pdfResources: Plugin = {
   name: 'pdf-resources',
   async generateBundle() {

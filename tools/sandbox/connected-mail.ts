@@ -14,10 +14,10 @@ import type { User } from '../../tests/sync-service/users.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { MAIL_DOMAIN, namedServers } from './mail-names.ts';
 
-/** What the sync service lends for the mailbox at Outlook. */
+/** The access tokens that the sync service hands out for the Outlook mailbox. */
 export const outlookTokens = createAccessTokens();
 
-/** Mailboxes that no computer knows the passwords of. */
+/** Mailboxes whose passwords are not known to any computer. */
 export const connectedUsers: MailUser[] = [house, annaForFriends, annaOnTrips].map((person) => {
   const { address: email } = person;
   return {
@@ -44,11 +44,11 @@ export async function fillConnectedMail(imap: Dovecot): Promise<void> {
   }
 }
 
-/** Outlook's own way out, which keeps a copy of what it sends. */
+/** Outlook's SMTP server, which keeps a copy of each sent message. */
 export const startOutlookSmtp = (options: Omit<Parameters<typeof startSmtp>[0], 'secure' | 'ownCopies'>) =>
   startSmtp({ ...options, secure: false, ownCopies: { folder: 'Отправленные', afterMs: 4_000 } });
 
-/** Where the servers of Outlook, whose names every program knows, are to be found here. */
+/** Maps Outlook's servers, whose names are built into the program, to the ports of their stand-ins. */
 export function outlookServers(imap: Dovecot, smtp: Smtp): ServersHere {
   const servers = (['personal', 'work'] as const).map((mailbox) => microsoftServers({ mailbox }));
   return Object.fromEntries(
@@ -62,8 +62,8 @@ export function outlookServers(imap: Dovecot, smtp: Smtp): ServersHere {
 type Servers = { imap: Dovecot; smtp: Smtp };
 
 /**
- * The sync service reaches all mailboxes of the sandbox, under the names that their domain has for its servers. The
- * one of the house is connected, those at Yandex and Outlook can be.
+ * Gives the sync service access to all mailboxes of the sandbox, under the domain names of their servers. The mailbox
+ * of the house is connected; those at Yandex and Outlook can be.
  */
 export function connectMail({ mail }: SyncService, user: User, { imap, smtp }: Servers): void {
   const profile = namedServers(imap, smtp);

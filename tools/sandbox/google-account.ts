@@ -12,11 +12,11 @@ import type { SyncService } from '../../tests/sync-service/sync-service.ts';
 import type { User } from '../../tests/sync-service/users.ts';
 
 const CALENDAR_PROJECT = 7001;
-/** Gmail is like this every day, and nobody should notice. */
+/** Gmail often answers like this, and users should not notice. */
 const PASSING_TROUBLES = [refused(503), refusedFor('rateLimitExceeded', 429, { 'Retry-After': '1' })];
 const GMAIL_READS = ['GET /messages', 'GET /messages/{id}', 'GET /labels', 'GET /history'];
 
-/** The Google account of the person whose computers the sandbox shows: a mailbox and calendars, with sample content. */
+/** Adds the Google account of the sandbox's user: a mailbox and calendars with sample content. */
 export async function addGoogleAccount(google: GoogleServices): Promise<void> {
   google.person.email = annaAtHome.address;
   await fillWithHomeMail(google.addMailbox(annaAtHome.address));
@@ -24,7 +24,7 @@ export async function addGoogleAccount(google: GoogleServices): Promise<void> {
   fillWithSampleEvents(google.calendars(annaAtHome.address));
 }
 
-/** The sync service reaches the mailbox and the calendars, and this person has connected both. */
+/** Gives the sync service access to the user's mailbox and calendars, and connects both. */
 export function connectGoogle(google: GoogleServices, { mail }: SyncService, user: User): void {
   const lendOther = mail.lendToken;
   mail.lendToken = (email) => (google.hasMailbox(email) ? google.lendToken(email) : lendOther(email));
@@ -34,7 +34,7 @@ export function connectGoogle(google: GoogleServices, { mail }: SyncService, use
   connectGoogleCalendar(user, google.calendars(annaAtHome.address));
 }
 
-/** With this the program can connect Google Calendar on this computer. */
+/** Returns the settings with which the program can connect Google Calendar on this computer. */
 export function calendarClient(google: GoogleServices): NodeJS.ProcessEnv {
   const { clientId, clientSecret } = google.addClient(CALENDAR_PROJECT);
   return {

@@ -1,7 +1,7 @@
-/** The mailboxes of the sandbox have addresses there, and their servers have names there. */
+/** The domain of the sandbox's mailboxes and of their servers. */
 export const MAIL_DOMAIN = 'example.test';
 
-/** The mail servers as their domain names them: the sync service takes no address that only means something here. */
+/** Returns the mail servers by their domain names, because the sync service refuses local addresses. */
 export function namedServers(imap: { port: number }, smtp: { port: number; secure: boolean }) {
   return {
     imap: { host: `imap.${MAIL_DOMAIN}`, port: imap.port, secure: true },

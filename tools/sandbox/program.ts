@@ -7,9 +7,8 @@ import { MAIL_DOMAIN } from './mail-names.ts';
 import type { StandIns } from './window-access.ts';
 
 /**
- * The program as ever, except that it says on its output where others may look into its window, and that it uses the
- * sync service, the Google and the Outlook that it is started with. Their sign-in pages never reach a browser: they
- * take it that the user has agreed.
+ * Runs the program and prints the address at which its window can be debugged. The program uses the given stand-ins
+ * for the sync service, Google and Outlook. Their sign-in pages are not opened in a browser; consent is assumed.
  */
 const standIns: Partial<StandIns> = JSON.parse(process.argv[2] ?? '{}');
 const { sync: syncOrigin, google: googleOrigin, outlook } = standIns;

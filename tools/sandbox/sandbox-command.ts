@@ -14,7 +14,7 @@ const { values } = parseArgs({
 
 let sandbox: Sandbox | undefined;
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
-  // Before it is ready, the end of this process takes everything down.
+  // Until the sandbox is ready, ending this process ends everything that it has started.
   process.on(signal, () => (sandbox ? sandbox.close() : process.exit(1)));
 }
 if (!values.json) console.log('Готовим песочницу: почтовые серверы, письма и окно…');

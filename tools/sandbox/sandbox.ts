@@ -23,19 +23,23 @@ import { addSyncAccount } from './sync-account.ts';
 import { callBridge, startProgram } from './window-access.ts';
 
 type Options = {
-  /** Add the sample mailboxes to the profile. */
+  /** Adds the sample mailboxes to the profile. */
   account?: boolean;
-  /** How many messages the large folder holds. */
+  /** The number of messages in the large folder. */
   messages?: number;
-  /** Open the window where nobody sees it, even when there is a screen. */
+  /** Opens the window on a virtual screen, even if there is a real one. */
   hidden?: boolean;
-  /** Computers of the same person, each with its own window and profile. Only the first knows the mailboxes. */
+  /**
+   * The number of computers of the same person, each with its own window and profile. Only the first has the
+   * mailboxes.
+   */
   devices?: number;
 };
 
 /**
- * The whole program in a private world: its own session bus and keyring, mail servers with sample mail, a sync
- * service and Google with an account each, a fresh profile. `close()` leaves no process and no file behind.
+ * Starts the whole program in an isolated environment: its own session bus and keyring, mail servers with sample
+ * mail, a sync service and Google with an account each, and a new profile. `close()` leaves no processes or files
+ * behind.
  */
 export async function startSandbox(options: Options = {}) {
   const { account = true, messages = 1000, hidden = false, devices: deviceCount = 1 } = options;
@@ -88,7 +92,7 @@ export async function startSandbox(options: Options = {}) {
       started.defer(display.close);
       env = { ...env, DISPLAY: display.name, WAYLAND_DISPLAY: undefined };
     }
-    // Each program would build it, all at once into the same folder.
+    // Built once before, because otherwise all programs would build it into the same folder at the same time.
     await buildPageIfOlder();
     const starting = Array.from({ length: deviceCount }, (_, index) =>
       startDevice(env, service.origin, index),
@@ -129,12 +133,14 @@ export async function startSandbox(options: Options = {}) {
     smtp,
     /** The stand-in of the sync service, which can be made to fail. */
     syncService: service,
-    /** The stand-in of Google, as well. */
+    /** The stand-in of Google, which can be made to fail too. */
     google: google.service,
     devices,
-    /** Of the first device, as are `env` and `standIns`: what another program of this private world is started with. */
+    /**
+     * The members of the first device. `env` and `standIns` are needed to start another program in this environment.
+     */
     ...first,
-    /** Settles with the exit codes when every window has been closed and its program has ended. */
+    /** Resolves with the exit codes when all windows are closed and their programs have ended. */
     ended: Promise.all(devices.map(({ ended }) => ended.then(([code]) => Number(code)))),
     programErrors: () => devices.map(({ errors }) => errors()).join(''),
     close() {

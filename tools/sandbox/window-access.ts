@@ -4,15 +4,15 @@ import type { OperationName, OperationTable } from '../../shared/bridge/operatio
 import type { ServersHere } from '../../tests/stand-ins/program-access.ts';
 import { startOwnedProgram } from '../owned-program.ts';
 
-/** Where the program finds the sync service, Google and the servers of Outlook, when it doesn't use the real ones. */
+/** The addresses of the stand-ins for the sync service, Google and Outlook's servers. */
 export type StandIns = { sync: string; google: string; outlook: ServersHere };
 
-/** Starts the program and reaches into its window as soon as the page can call `velmora`. */
+/** Starts the program and connects to its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv, standIns?: StandIns) {
   const program = await startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
-  // What else it says has no reader, and must not fill the pipe.
+  // Drains the remaining output, which would otherwise fill the pipe and block the program.
   program.stdout.resume();
   const browser = await chromium.connectOverCDP(address);
   const page = browser.contexts().flatMap((context) => context.pages())[0];
@@ -41,7 +41,7 @@ async function devToolsAddress(output: NodeJS.ReadableStream): Promise<string | 
 export type Input<Name extends OperationName> = Parameters<OperationTable[Name]>;
 type Result<Name extends OperationName> = Awaited<ReturnType<OperationTable[Name]>>;
 
-/** Calls the program as its page does. A refusal fails with the text that the user would see. */
+/** Calls the program as its page does. If it refuses, this throws with the text that the user would see. */
 export function callBridge<Name extends OperationName>(
   page: Page,
   name: Name,

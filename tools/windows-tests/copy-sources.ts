@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { transformWithOxc } from 'vite';
 
 const COPIED = ['main', 'shared', 'server', 'tests', 'tools/windows-tests', 'package.json'];
-/** Tests reach the mail servers through these instead. */
+/** These modules are replaced by stand-ins that use the mail servers outside wine. */
 const STAND_INS = ['certificate.ts', 'dovecot.ts', 'free-port.ts'];
 
 /**
- * Copies what runs under Windows' Node, as plain JavaScript: that Node doesn't know `using`, and takes long to load its
- * own translator in every thread.
+ * Copies the sources for Node for Windows as plain JavaScript: that Node doesn't know `using`, and it takes long to
+ * load its TypeScript translator in every thread.
  */
 export async function copySources(root: string, target: string): Promise<void> {
   await rm(target, { recursive: true, force: true });

@@ -6,15 +6,15 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import { freePort } from '../../tests/mail-servers/free-port.ts';
 import { serveLocally } from '../../tests/serve-locally.ts';
 
-/** How one test went under Windows' Node. */
+/** The result of one test with Node for Windows. */
 export type TestOutcome = {
   name: string;
   state: 'passed' | 'failed' | 'skipped';
-  /** Why it failed or was skipped. */
+  /** The reasons why it failed or was skipped. */
   problems: string[];
 };
 
-/** What the tests under wine ask of this side. */
+/** Requests from the tests under wine to the Linux side. */
 export type Errand =
   | { nextFile: { runner: string } }
   | { report: { runner: string; tests: TestOutcome[] } }
@@ -28,7 +28,7 @@ type TestFiles = {
   report(runner: string, tests: TestOutcome[]): void;
 };
 
-/** Hands out the test files, and starts and steers the mail servers, which Windows doesn't have. */
+/** Hands out the test files, and starts and controls the mail servers, which don't run on Windows. */
 export async function doErrands(files: TestFiles) {
   const servers: Dovecot[] = [];
 

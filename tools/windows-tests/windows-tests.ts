@@ -6,18 +6,18 @@ import { copySources } from './copy-sources.ts';
 import { doErrands, type TestOutcome } from './errands.ts';
 import { prepareWindowsComputer } from './windows-computer.ts';
 
-// `npm run test:windows` runs tests of the main process with Node for Windows, under wine. Words after "--" choose test
-// files by their path.
+// `npm run test:windows` runs tests of the main process with Node for Windows under wine. Words after "--" select
+// test files by path.
 
-/** What works with files, worker threads and connections: there Windows differs. */
+/** The parts that work with files, threads and connections, where Windows differs. */
 const TESTED = [
   'main/{accounts,archive,compose,kit,profile,window}/**/*.test.ts',
   'main/{mail,mailbox,changes,gmail,calendar}/**/*.test.ts',
 ];
 const OTHERS = [
-  // A shell script takes the place of Windows' own programs.
+  // These tests replace Windows' own programs by a shell script.
   '**/windows-{powershell,secret}.test.ts',
-  // Looks only at the texts of a package, which are the same everywhere.
+  // This test only looks at the texts of a package, which are the same everywhere.
   '**/imap-library.test.ts',
 ];
 const MAX_RUNNERS = 4;
@@ -25,7 +25,7 @@ const MAX_RUNNERS = 4;
 const root = join(import.meta.dirname, '../..');
 const folder = join(root, 'node_modules/.windows-tests');
 const sources = join(folder, 'sources');
-// Programs and threads that tests start need it too. Our root directory is drive Z there.
+// Programs and threads started by tests need the preload script too. Linux's root directory is drive Z under wine.
 const preload = `file:///Z:${pathToFileURL(sources).pathname}/tools/windows-tests/windows/preload.js`;
 const nodeOptions = `--disable-warning=ExperimentalWarning --enable-source-maps --import=${preload}`;
 
@@ -33,7 +33,7 @@ const words = process.argv.slice(2);
 const isChosen = (file: string) => words.length === 0 || words.some((word) => file.includes(word));
 const waiting = globSync(TESTED, { cwd: root, exclude: OTHERS }).filter(isChosen);
 const runnerCount = Math.min(waiting.length, MAX_RUNNERS, availableParallelism());
-/** The file that each runner has now. */
+/** The current file of each runner. */
 const running = new Map<string, string>();
 const count = { passed: 0, failed: 0, skipped: 0 };
 
@@ -56,7 +56,7 @@ try {
 console.log(`\n${count.passed} passed, ${count.failed} failed, ${count.skipped} skipped`);
 process.exit(count.failed > 0 || count.passed === 0 ? 1 : 0);
 
-/** A test may take its whole process down; the other files are run all the same. */
+/** If a test crashes its whole process, the remaining files still run. */
 async function keepRunning(runner: string): Promise<void> {
   while (waiting.length > 0) {
     const printed = await computer.runNode(['tools/windows-tests/windows/run-tests.js', runner], {

@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers';
 import { deserialize, serialize } from 'node:v8';
 import type { Errand } from '../errands.ts';
 
-/** Has the side beside wine do something. Not with `fetch`, which tests replace. */
+/** Sends a request to the Linux side. Doesn't use `fetch`, which tests replace. */
 export function ask<Answer = void>(errand: Errand): Promise<Answer> {
   return new Promise((resolve, reject) => {
     const call = request(process.env.VELMORA_ERRANDS ?? '', { method: 'POST' }, async (response) => {

@@ -2,7 +2,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import type { Certificate } from '../../../tests/mail-servers/certificate.ts';
 import { ask } from './ask.ts';
 
-// Stands in for tests/mail-servers/certificate.ts: there is no OpenSSL program here.
+// Stands in for tests/mail-servers/certificate.ts, because there is no OpenSSL program under wine.
 
 export const createCertificate = () => ask<Certificate>({ createCertificate: true });
 

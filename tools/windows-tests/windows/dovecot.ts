@@ -4,13 +4,13 @@ import { startSignInCheck } from '../../../tests/mail-servers/sign-in-check.ts';
 import { ask } from './ask.ts';
 import { trustedCertificate } from './certificate.ts';
 
-// Stands in for tests/mail-servers/dovecot.ts: the server itself runs beside wine.
+// Stands in for tests/mail-servers/dovecot.ts, because the server itself runs on the Linux side.
 
 type Started = { id: number; host: string; port: number; certificate: Certificate };
 
 export async function startDovecot(options: Parameters<typeof start>[0]): Promise<Dovecot> {
   const certificate = options.certificate ?? (await trustedCertificate());
-  // Passwords and access tokens change while the server runs, so it asks here.
+  // Passwords and access tokens change while the server runs, so it asks for them here.
   const users = new Map(options.users.map((user) => [user.email, user]));
   const signInCheck = await startSignInCheck(users);
   const { id, ...server } = await ask<Started>({

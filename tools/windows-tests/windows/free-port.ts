@@ -1,5 +1,5 @@
 import { ask } from './ask.ts';
 
-// Stands in for tests/mail-servers/free-port.ts: the system beside wine keeps account of the ports.
+// Stands in for tests/mail-servers/free-port.ts, because the Linux side manages the ports.
 
 export const freePort = () => ask<number>({ freePort: true });

@@ -1,10 +1,10 @@
 import { Socket } from 'node:net';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 
-// Loaded before everything else that runs under wine. It makes up for what this older Node and wine lack; nothing here is
+// Loaded before everything else under wine. It adds features that this older Node and wine lack; nothing here is
 // about Windows itself.
 
-/** The program's own Node keeps the statements of tagged texts itself. */
+/** The program's own Node caches the statements of tagged templates itself. */
 DatabaseSync.prototype.createTagStore = function createTagStore(this: DatabaseSync) {
   const statements = new Map<string, StatementSync>();
   const tag =
@@ -19,7 +19,7 @@ DatabaseSync.prototype.createTagStore = function createTagStore(this: DatabaseSy
   return store as ReturnType<DatabaseSync['createTagStore']>;
 };
 
-/** Under wine a socket that is told to stay alive before it is connected never connects; `fetch` does that. */
+/** Under wine a socket never connects if keep-alive is set before, as `fetch` does. */
 const setKeepAlive = Socket.prototype.setKeepAlive;
 Socket.prototype.setKeepAlive = function keepAliveOnceConnected(this: Socket, ...values: unknown[]) {
   const set = () => Reflect.apply(setKeepAlive, this, values);

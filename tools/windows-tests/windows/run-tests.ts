@@ -5,13 +5,13 @@ import type { File } from '@vitest/runner';
 import type { TestOutcome } from '../errands.ts';
 import { ask } from './ask.ts';
 
-// Runs test files under Windows' Node. Vitest itself doesn't start there, because its bundler has no part that wine can
-// load. The functions that the tests call are its own all the same: a test means here what it means everywhere.
+// Runs test files with Node for Windows. Vitest itself doesn't start there, because wine can't load its bundler's
+// native part. The tests still use Vitest's own functions, so they behave as everywhere else.
 
 const PATIENCE_MS = 180_000;
 const [runner = ''] = process.argv.slice(2);
 
-// Tests may wait for what by itself keeps no process running.
+// Keeps the process alive, because tests may wait for something that doesn't.
 setInterval(() => {}, 60_000);
 
 const settings = {
@@ -19,13 +19,13 @@ const settings = {
   fakeTimers: { loopLimit: 10_000, shouldClearNativeTimers: true },
   snapshotOptions: {},
 };
-// Most of our users have such names, and their files lie below them.
+// Most users of the program have such names, and their files are in folders with these names.
 process.env.TEMP = 'C:\\users\\Анна Иванова\\Temp';
 mkdirSync(process.env.TEMP, { recursive: true });
 
-// Vitest's functions look for their settings here.
+// Vitest's functions read their settings from here.
 Object.assign(globalThis, { __vitest_worker__: { config: settings } });
-// Otherwise a test with a clock of its own would also stop the waits around it.
+// Keeps the real timers for Vitest, so that a test with fake timers doesn't stop Vitest's own waits.
 const { setSafeTimers } = await import('@vitest/utils/timers');
 setSafeTimers();
 const { startTests } = await import('@vitest/runner');
@@ -66,13 +66,13 @@ for (;;) {
   vi.restoreAllMocks();
   await ask({ report: { runner, tests: ran ? outcomes(ran) : [] } });
 }
-// What a test left open must not keep the process.
+// Ends the process even if a test has left something open.
 process.exit(0);
 
 function outcomes(file: File): TestOutcome[] {
   const tests = getTests(file).map((test): TestOutcome => {
     const isRun = test.mode === 'run' && test.result?.state !== 'skip';
-    // Its type lacks the reason that a test gives for being skipped.
+    // The type lacks the reason that a test gives for being skipped.
     const { note, errors = [] }: { note?: string; errors?: unknown[] } = test.result ?? {};
     return {
       name: getNames(test).slice(1).join(' > '),
