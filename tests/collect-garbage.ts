@@ -3,7 +3,7 @@ import { runInNewContext } from 'node:vm';
 
 let collect: (() => void) | undefined;
 
-/** Frees at once what nothing holds any more, as happens at any time in a running program. */
+/** Collects garbage now, as can happen at any time in a running program. */
 export function collectGarbage(): void {
   if (!collect) {
     setFlagsFromString('--expose-gc');

@@ -1,6 +1,6 @@
 /**
- * The longest stretch in milliseconds for which `work` kept everything else of this process waiting. It counts
- * processor time, so other programs on a busy machine don't change it.
+ * Returns the longest time in milliseconds for which `work` blocked the rest of this process. It measures processor
+ * time, so that other programs on a busy machine don't matter.
  */
 export async function longestPause(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;

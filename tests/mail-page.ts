@@ -4,14 +4,14 @@ import { createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
 
-/** Nobody asks them: no mailbox here is connected through the sync service. */
+/** Never used, because no mailbox here is connected through the sync service. */
 const connectedMailboxes = {
   cloudMail: {} as Parameters<typeof createMailboxRoutes>[0]['cloudMail'],
   gatewayMail: {},
   gmailMail: () => Promise.reject(new Error('There is no Gmail.')),
 };
 
-/** What the page can do with messages and folders in one run of the program, over any server. */
+/** Returns the page's operations on messages and folders in one run of the program, for any server. */
 export function openMailPage(
   store: ProfileInMemory,
   mail: MailProvider,
@@ -60,7 +60,7 @@ export function openMailPage(
     notificationMail,
     readAttachments,
     status: async () => queue.status(await store.load()),
-    /** The newest messages of one folder, named by its path. */
+    /** Lists the newest messages of one folder by its path. */
     async list({ id }: MailAccount, folder: string) {
       const query = { accountId: id, folder, exactFolder: true, cursor: {}, preferLive: true };
       return (await operations.listMessages(query)).messages;

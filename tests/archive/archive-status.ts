@@ -3,7 +3,7 @@ import type { MailArchiveWorker } from '../../main/archive/store/mail-archive-wo
 import type { ArchiveAccountStatus } from '../../shared/archive/operations.ts';
 import { isWholeCopy } from './whole-copy.ts';
 
-/** What a download says of itself as soon as it says this of every account. */
+/** Waits until the download reports the wanted status for every account, and returns it. */
 export function statusWith(
   sync: Pick<MailArchiveWorker, 'status'>,
   isWanted: (account: ArchiveAccountStatus) => boolean,

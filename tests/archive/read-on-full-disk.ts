@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers';
 import { testMessage } from '../test-message.ts';
 import { openTestArchive, putLetter } from './test-archive.ts';
 
-/** Stores a letter, fills the disk of the temporary folder, opens the archive anew and prints the letter. */
+/** Stores a letter, fills the disk of the temporary folder, reopens the archive and prints the letter. */
 const letter = testMessage(1, { subject: 'Смета' });
 const test = await openTestArchive({ measureSpace: async () => ({ bavail: 2 ** 30, bsize: 1 }) });
 await putLetter(test.archive, letter);

@@ -3,7 +3,7 @@ import { createSecretsInMemory } from '../secrets-in-memory.ts';
 import { testMessage } from '../test-message.ts';
 import { letterSize, putLetter } from './test-archive.ts';
 
-// Stores and deletes letters, tells each one that is done and goes on until the process is killed.
+// Stores and deletes letters, reports each finished one and continues until the process is killed.
 const [directory = '', key = '', first = ''] = process.argv.slice(2);
 const secrets = createSecretsInMemory({ key: Buffer.from(key, 'hex') });
 const archive = createMailArchive({ directory, secrets });

@@ -19,7 +19,7 @@ export type TestArchive = AsyncDisposable & {
   messageFiles(): Promise<string[]>;
 };
 
-/** An archive in a folder of its own, which is gone at the end. */
+/** Opens an archive in a folder of its own, which is deleted at the end. */
 export async function openTestArchive(options: Options = {}): Promise<TestArchive> {
   const directory = await mkdtemp(join(tmpdir(), 'velmora-archive-'));
   const secrets = createSecretsInMemory();
@@ -34,7 +34,7 @@ export async function openTestArchive(options: Options = {}): Promise<TestArchiv
     },
     async messageFiles() {
       const blobs = join(directory, 'blobs');
-      // It isn't there before the first message.
+      // The folder doesn't exist before the first message.
       if (!existsSync(blobs)) return [];
       const entries = await readdir(blobs, { recursive: true, withFileTypes: true });
       return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
@@ -47,7 +47,7 @@ export async function openTestArchive(options: Options = {}): Promise<TestArchiv
   return test;
 }
 
-/** Stores a letter under the place that its summary names. */
+/** Stores a letter at the position given by its summary. */
 export function putLetter(
   archive: Pick<MailArchive, 'put'>,
   summary: MessageSummary,

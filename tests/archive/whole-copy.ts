@@ -1,5 +1,8 @@
 import type { ArchiveAccountStatus } from '../../shared/archive/operations.ts';
 
-/** Whether all letters of an account are stored here. Before the download has seen the folders there are none. */
+/**
+ * Returns whether all letters of an account are stored here. `folders` is 0 until the download has listed the
+ * folders.
+ */
 export const isWholeCopy = ({ folders, completedFolders }: ArchiveAccountStatus) =>
   folders > 0 && folders === completedFolders;

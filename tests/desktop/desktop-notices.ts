@@ -4,7 +4,7 @@ const { Message } = dbus;
 const NAME = 'org.freedesktop.Notifications';
 const PATH = '/org/freedesktop/Notifications';
 
-/** Plays the place where a desktop shows its notices. */
+/** Stands in for the desktop's notification service. */
 export async function startDesktopNotices({ DBUS_SESSION_BUS_ADDRESS: busAddress = '' }: NodeJS.ProcessEnv) {
   const desktop = dbus.sessionBus({ busAddress });
   const shown: { title: string; body: string }[] = [];
@@ -22,7 +22,7 @@ export async function startDesktopNotices({ DBUS_SESSION_BUS_ADDRESS: busAddress
   await desktop.requestName(NAME, 0);
   return {
     shown,
-    /** Clicks the notice that was shown last. */
+    /** Clicks the last notification. */
     click: () => desktop.send(Message.newSignal(PATH, NAME, 'ActionInvoked', 'us', [lastId, 'default'])),
     close: () => desktop.disconnect(),
   };

@@ -7,8 +7,8 @@ import { promisify } from 'node:util';
 import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 
 /**
- * A session bus of its own with an unlocked, empty keyring. Programs started with `env` find it; nothing they do
- * reaches the real desktop's keyring. With `keyring: false` the bus offers no service until `startKeyring()`.
+ * Starts a session bus of its own with an unlocked, empty keyring. Programs started with `env` use it and can't reach
+ * the real desktop's keyring. With `keyring: false` the bus has no such service until `startKeyring()`.
  */
 export async function startDesktopSession({ keyring = true, env: base = process.env } = {}) {
   const { path: folder, remove } = temporaryFolder('session');
@@ -28,7 +28,7 @@ export async function startDesktopSession({ keyring = true, env: base = process.
   return {
     env,
     startKeyring: start,
-    /** As the desktop does when the screen locks. There is nobody here to unlock it. */
+    /** Locks the keyring, as the desktop does with the screen. Nothing here can unlock it. */
     lockKeyring: () =>
       ask(env, KEYRING, 'Secret.Service.Lock', 'array:objpath:/org/freedesktop/secrets/collection/login'),
     async close() {
@@ -44,7 +44,7 @@ async function startKeyring(folder: string, env: NodeJS.ProcessEnv) {
   const service = startOwned(
     'gnome-keyring-daemon',
     ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}`],
-    // Where its files lie.
+    // The folder of the keyring's files.
     { ...env, XDG_DATA_HOME: folder },
   );
   service.stdin.end('sandbox');

@@ -5,7 +5,7 @@ import { askService } from '../../main/sync/ask-service.ts';
 import { collectGarbage } from '../collect-garbage.ts';
 import { serveLocally } from '../serve-locally.ts';
 
-/** What the program relies on when it asks services on the web, whatever its connections are. */
+/** Tests what the program expects of any implementation of `fetch`. */
 export function testFetchContract(start: () => Promise<typeof fetch>) {
   const cancelled = () => {
     const caller = new AbortController();

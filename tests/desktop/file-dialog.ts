@@ -5,13 +5,16 @@ const { Message, Variant } = dbus;
 const CHOSEN = 0;
 const CANCELLED = 1;
 
-/** Where the desktop tells what became of a file dialog. */
+/** Returns the bus object on which the desktop reports the result of a file dialog. */
 export function requestPath({ body, sender = '' }: BusMessage): string {
   const owner = sender.slice(1).replaceAll('.', '_');
   return `/org/freedesktop/portal/desktop/request/${owner}/${body[2].handle_token.value}`;
 }
 
-/** Opens a file dialog as a desktop does. The user chooses these files at once, or none; without a list, nothing yet. */
+/**
+ * Opens a file dialog as a desktop does. The user chooses these files at once, or cancels if the list is empty;
+ * without a list, the dialog stays open.
+ */
 export function openFileDialog(desktop: MessageBus, request: BusMessage, paths?: readonly string[]): void {
   const path = requestPath(request);
   desktop.send(Message.newMethodReturn(request, 'o', [path]));
@@ -26,7 +29,7 @@ export function openFileDialog(desktop: MessageBus, request: BusMessage, paths?:
   );
 }
 
-/** A desktop whose file dialogs are answered at once, with what the test lays ready. */
+/** Starts a desktop that answers file dialogs at once with the files that the test has set. */
 export async function startFileDialogs({ DBUS_SESSION_BUS_ADDRESS: busAddress = '' }: NodeJS.ProcessEnv) {
   const desktop = dbus.sessionBus({ busAddress });
   const dialogs = { chosen: [] as string[], [Symbol.dispose]: () => desktop.disconnect() };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SecretStore } from '../../main/shell/desktop-shell.ts';
 
-/** What every desktop's secret store does. Each call of `start` is another start of the program. */
+/** Tests what every desktop's secret store must do. Each call of `start` stands for another start of the program. */
 export function testSecretStoreContract(start: () => SecretStore) {
   test('what one start has sealed, another one opens, however large', async () => {
     const [store, beside] = [start(), start()];

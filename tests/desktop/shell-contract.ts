@@ -6,14 +6,14 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { CONTENT_POLICY } from '../../tools/page-build/content-policy.ts';
 import { serveLocally } from '../serve-locally.ts';
 
-/** A desktop with the user in front of it. */
+/** A desktop with a user. */
 export type TestedDesktop = {
-  /** Where its windows keep what their pages store. */
+  /** The folder in which windows keep their pages' storage. */
   folder: string;
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
-  /** Runs an expression in the page of the newest window, as its own script would, and gives its value. */
+  /** Runs an expression as a script in the page of the newest window and returns its value. */
   inPage(expression: string): Promise<unknown>;
-  /** Presses a key in the page: only one that was used may refuse to be left. */
+  /** Presses a key in the page, because only a page that was used may prevent leaving it. */
   pressKey(): Promise<void>;
   close(): Promise<void>;
 };
@@ -29,7 +29,9 @@ const FILES: Record<string, string> = {
 };
 const table = { getState() {}, saveDraft() {}, sendMessage() {} } as unknown as OperationTable;
 
-/** Runs in the page. What is to be opened is worked off in turn, so this frame comes after all that was asked for. */
+/**
+ * Runs in the page. Addresses are opened in order, so once this frame has loaded, all earlier ones have been opened.
+ */
 export const AFTER_ALL_OPENED = `new Promise((loaded) => {
   const frame = document.createElement('iframe');
   frame.srcdoc = 'x';
@@ -37,7 +39,7 @@ export const AFTER_ALL_OPENED = `new Promise((loaded) => {
   document.body.append(frame);
 })`;
 
-/** What the program relies on in every window, whatever shows it. Gives the calls that its page makes. */
+/** Tests what the program expects of any window, and returns the calls made by its page. */
 export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
   const served: string[] = [];
   const calls: PageCall[] = [];

@@ -20,7 +20,7 @@ let window: BrowserWindow;
 const press = (...keys: string[]) =>
   execFileSync('xdotool', ['key', ...keys], { env: { ...process.env, DISPLAY: display.name } });
 
-/** The real window, whose page also runs what a test tells it. */
+/** Opens the real window with a page that also runs expressions from the test. */
 async function openWindow(options: WindowOptions): Promise<DesktopWindow> {
   window = await openBrowserWindow(options, { env: { ...process.env, DISPLAY: display.name } });
   const load: DesktopWindow['load'] = (target, { script, values, onCall }) =>
@@ -56,7 +56,7 @@ const { calls } = testWindowContract(async () => {
     openWindow,
     inPage,
     async pressKey() {
-      // A busy screen can lose a key.
+      // On a busy screen a key press can get lost, so it is repeated.
       await vi.waitUntil(
         () => {
           press('a');
@@ -113,9 +113,9 @@ test('links, keys and dropped files leave the page where it is', async () => {
       env: { ...process.env, DISPLAY: display.name },
       encoding: 'utf8',
     });
-  // A window that goes while they are counted makes xdotool fail.
+  // xdotool fails if a window closes while the windows are counted.
   const before = await vi.waitFor(windows);
-  // The browser would open it in a window of its own.
+  // By default the browser would open a dropped file in a window of its own.
   const isDropTaken = `(() => {
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File([], 'Смета.pdf'));
@@ -176,7 +176,7 @@ test('a page that crashes leaves no copy of its memory', async () => {
 
 test('nothing that is typed into the page lies in a file', async () => {
   await inPage(`field.value = 'СекретноеПисьмо', field.focus()`);
-  // A browser that keeps what is typed writes it down after a few seconds, and tells nobody.
+  // A browser that stores typed text does so after a few seconds, without any event.
   await pause(5000);
   const files = await readdir(folder.path, { recursive: true, withFileTypes: true });
   const contents = await Promise.all(

@@ -10,13 +10,13 @@ import { openProgram } from './harness.ts';
 const DAY_MS = 86_400_000;
 const HOUR_MS = 3_600_000;
 
-/** As it is typed into a field for dates: all digits in one go. */
+/** All digits of a date in one row, as they are typed into a date field. */
 const dayAsTyped = (date: Date) =>
   [date.getDate(), date.getMonth() + 1, date.getFullYear()]
     .map((part) => String(part).padStart(2, '0'))
     .join('');
 
-/** What the server itself holds, oldest first. */
+/** Returns the subjects stored on the server, oldest first. */
 async function subjectsIn(
   { host, port }: { host: string; port: number },
   { email, password }: { email: string; password: string },
@@ -51,7 +51,7 @@ test('what a new user types on the first day arrives as it was typed, and nowher
   tomorrow.setHours(9, 30, 0, 0);
   const tomorrowAtHalfPastNine = `${dayAsTyped(tomorrow)}\t0930`;
 
-  // The address tells which fields there are, and the password goes into the one that was clicked.
+  // The address decides which fields appear, and the password goes into the field that was clicked.
   await click(button('Подключить почтовый аккаунт'));
   await opened();
   await click(button('Пароль приложения'));

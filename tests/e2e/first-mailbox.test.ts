@@ -38,7 +38,7 @@ test('a first mailbox is connected after a refused password, its folders and pas
   await person.write(field('Название папки'), 'Счета и чеки');
   await person.press('Enter');
   await page.getByText('Папка переименована').waitFor();
-  // The rail has a button of the same name.
+  // The sidebar has a button of the same name.
   await button('Счета и чеки').dragTo(button('Уведомления').last());
   await page.getByText('Папка перемещена').waitFor();
   await button('Счета и чеки').and(page.getByTitle('Уведомления/Счета и чеки')).waitFor();

@@ -42,7 +42,7 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
   for (const name of Object.keys(heavy)) {
     await page.getByRole('button', { name: `Просмотреть ${name}.pdf` }).click();
     await page.getByText('Страница 1 из 1').waitFor();
-    // By now it is being drawn.
+    // Wait until drawing has begun.
     await page.waitForTimeout(2_000);
     const longest = await page.evaluate(async () => {
       let longest = 0;
@@ -53,7 +53,7 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
       }
       return longest;
     });
-    // Measured: 30 ms. While the window itself drew, it stood still for minutes.
+    // Measured: 30 ms. When the window drew letters itself, it was blocked for minutes.
     expect(longest, name).toBeLessThan(2_000);
     await page.keyboard.press('Escape');
   }
@@ -61,10 +61,10 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
   await page.getByRole('img', { name: 'Страница 1 из' }).waitFor();
   await page.keyboard.press('Escape');
 
-  // The browser ends a process that takes too much memory. Nobody waits for its drawing any longer.
+  // The browser ends a process that takes too much memory. The program then stops waiting for it.
   await page.getByRole('button', { name: 'Просмотреть curves.pdf' }).click();
   await page.getByText('Страница 1 из 1').waitFor();
-  // After the end of any frame's process the page object refuses to look.
+  // After any frame's process has ended, Playwright's page object no longer works.
   const window = await page.context().newCDPSession(page);
   process.kill(await newestRenderer(page), 'SIGKILL');
   await expect
@@ -78,7 +78,7 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
     .toContain('Не удалось открыть PDF.');
 });
 
-/** The process that draws the PDF file opened last. */
+/** Returns the process that draws the last opened PDF file. */
 async function newestRenderer(page: OpenProgram['page']): Promise<number> {
   const browser = await page.context().browser()?.newBrowserCDPSession();
   const { processInfo } = (await browser?.send('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
@@ -87,7 +87,7 @@ async function newestRenderer(page: OpenProgram['page']): Promise<number> {
   return started.reduce((newest, one) => (one.at > newest.at ? one : newest)).id;
 }
 
-/** In ticks since the computer started. The ids of processes begin anew now and then, so they tell no order. */
+/** Returns the start time in ticks since boot. Process ids are reused, so they don't show the order. */
 async function startOf(processId: number): Promise<number> {
   return Number((await readFile(`/proc/${processId}/stat`, 'utf8')).split(' ')[21]);
 }

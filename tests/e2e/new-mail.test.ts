@@ -32,12 +32,12 @@ test('new mail goes where its rule says, the rest is announced, and a click open
   await app.call('setMailRules', [rule]);
   const preferences = await app.call('getNotificationPreferences');
   const wanted = { ...preferences, accountIds: [accountId], showPreview: true };
-  /** Saving the settings has the program look at once. */
+  /** Saving the settings makes the program check for new mail at once. */
   const receive = async (...letters: ReturnType<typeof letter>[]) => {
     await app.imap.addMessages(anna.address, 'INBOX', letters);
     await app.call('setNotificationPreferences', wanted);
   };
-  // The first look only remembers what was there before.
+  // The first check only remembers which messages exist.
   for (let number = 1; desktop.shown.length === 0; number += 1) {
     await receive(letter(`first${number}@example.org`, 'Первое'));
     await vi.waitUntil(() => desktop.shown.length > 0, 2_000).catch(() => {});
@@ -59,9 +59,9 @@ test('new mail goes where its rule says, the rest is announced, and a click open
   const archived = await vi.waitUntil(() => find('archive', 'Скидки'));
   expect(desktop.shown.filter(({ title }) => title !== 'Первое')).toEqual([notice]);
 
-  // What the person takes back stays, and is no news.
+  // A letter that the user moves back to the inbox is not new.
   await app.call('batchMessages', [{ ...archived, action: 'move', destination: 'INBOX', summary: archived }]);
-  // The list finds this one, long before anybody looks for something to announce.
+  // The list finds this letter long before the next check for new mail.
   await app.imap.addMessages(anna.address, 'INBOX', [letter('egor@example.org', 'Ключи у вахтёра')]);
   await app.page.getByRole('button', { name: 'Обновить почту' }).click();
   const isAnnounced = () => desktop.shown.some(({ title }) => title === 'Ключи у вахтёра');

@@ -24,7 +24,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   );
 
   await imap.stop();
-  // These words stand in the middle of one letter.
+  // These words are in the middle of one letter.
   await person.write(page.getByLabel('Поиск писем'), 'наследники обещали');
   await list.getByText('1 письмо').waitFor();
   await list.getByText('Re: Подписи к работам, вторая редакция').click();

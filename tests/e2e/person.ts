@@ -5,7 +5,7 @@ const KEY_MS = 25;
 const PRESS_MS = 60;
 const PATIENCE_MS = 60_000;
 
-/** The keys under the letters of a Russian keyboard, in the order of the rows. */
+/** The letters of a Russian keyboard in the order of its rows; the Latin keys in the same places are below. */
 const RUSSIAN_LETTERS = 'йцукенгшщзхъфывапролджэячсмитьбюё';
 const KEYS_BELOW = "QWERTYUIOP[]ASDFGHJKL;'ZXCVBNM,.`";
 const SIGN_KEYS: Record<string, string> = {
@@ -57,7 +57,7 @@ export function personAt(page: Page) {
     }
   }
 
-  /** A letter of the Russian keyboard, of which Playwright knows no keys. */
+  /** Presses the key of a Russian letter, which Playwright doesn't know. */
   async function pressLetter(letter: string): Promise<void> {
     const below = KEYS_BELOW[RUSSIAN_LETTERS.indexOf(letter.toLowerCase())] ?? '';
     const code = SIGN_KEYS[below] ?? `Key${below}`;
@@ -81,13 +81,13 @@ export function personAt(page: Page) {
     click,
     press,
     type,
-    /** Clicks into a field and types, instead of what stands in it. */
+    /** Clicks into a field and replaces its text. */
     async write(field: Locator, text: string): Promise<void> {
       await click(field);
       await press('Control+a');
       await type(text);
     },
-    /** Opens a selection list and types what it is to show. */
+    /** Opens a selection list and chooses an entry by typing its text. */
     async choose(list: Locator, entry: string): Promise<void> {
       await click(list);
       await type(entry);
@@ -100,11 +100,14 @@ export function personAt(page: Page) {
 type ClickOptions = {
   button?: 'left' | 'right';
   times?: number;
-  /** Where a date has its day. */
+  /** Clicks at the start, where date fields have the day. */
   atStart?: boolean;
 };
 
-/** Waits until a thing stands still and is seen at its middle, and says what covers it if that never happens. */
+/**
+ * Waits until an element stands still and its middle is visible. If that never happens, the error names the element
+ * that covers it.
+ */
 async function visiblePlace(target: Locator) {
   const deadline = Date.now() + PATIENCE_MS;
   let problem = '';
@@ -125,7 +128,7 @@ function whatCovers(element: Element): string {
   const { left, top, width, height } = element.getBoundingClientRect();
   const hit = element.ownerDocument.elementFromPoint(left + width / 2, top + height / 2);
   if (element.matches(':disabled, [aria-disabled=true]')) return 'it is disabled';
-  // A label stands for its control.
+  // A click on a label reaches its control.
   const isHit = hit && (element.contains(hit) || (element as HTMLInputElement).labels?.[0]?.contains(hit));
   return isHit ? '' : `${hit?.outerHTML.slice(0, 200) ?? 'nothing'} is in its place`;
 }

@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** Everything by which a letter could tell its sender that it is being read. */
+/** A letter with everything that could tell its sender that it is being read. */
 const curiousLetter = (address: string) => `From: Spy <spy@example.com>
 To: ${anna.address}
 Subject: =?utf-8?B?${Buffer.from('Любопытное письмо').toString('base64')}?=
@@ -56,7 +56,7 @@ test('a letter reaches no address while it is read, and runs nothing', async () 
   await app.page.getByRole('button', { name: /Любопытное письмо/ }).click();
   const { letter } = app;
   await letter.getByText('Прочитано').waitFor();
-  // The letter's last attempt is ours: once that one is refused, none of its own is still on its way.
+  // The test itself makes the last request: once it is refused, none from the letter is still pending.
   const last = `${address}/last`;
   const lastRefused = app.page.waitForEvent('requestfailed', (request) => request.url() === last);
   await letter.locator('body').evaluate((body, source) => {
@@ -67,7 +67,7 @@ test('a letter reaches no address while it is read, and runs nothing', async () 
   await lastRefused;
   await letter.getByText('ссылка').hover();
   expect(reached).toEqual([]);
-  // The letter's own frame refuses it, before the window that has no network would.
+  // The letter's own frame refuses the requests, although the window has no network either.
   expect([...refusals]).toEqual(['csp']);
   expect(await letter.locator('script, iframe, object, video, svg, link, meta[content^="0"]').count()).toBe(
     0,
@@ -91,6 +91,6 @@ test('the browser under the window takes no key that is pressed in a letter', as
       new KeyboardEvent('keydown', { code, ctrlKey: true, bubbles: true, cancelable: true }),
     );
   const left = (code: string) => app.letter.locator('body').evaluate(isLeftToBrowser, code);
-  // Its search and its list of downloads; copying is for it to do.
+  // The keys for the browser's search and downloads are suppressed; copying is left to the browser.
   expect(await Promise.all(['KeyF', 'KeyJ', 'KeyC'].map(left))).toEqual([false, false, true]);
 });

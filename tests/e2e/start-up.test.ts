@@ -31,7 +31,7 @@ function start(profile: string, env: NodeJS.ProcessEnv = { DISPLAY: display.name
   return startOwned(process.execPath, [MAIN], environment);
 }
 
-/** What xdotool says about the windows on the display, line by line. */
+/** Asks xdotool about the windows on the display and returns its output by lines. */
 async function askWindows(...question: string[]): Promise<string[]> {
   const asked = startOwned('xdotool', question, { ...process.env, DISPLAY: display.name });
   let answer = '';
@@ -71,7 +71,7 @@ test('mail behind a locked keyring is not taken for an empty mailbox, and opens 
   await session.lockKeyring();
   const { page, stop } = await startProgram(session.env);
   onTestFinished(stop);
-  /** A prompt that has just appeared may lose what is typed into it, and then asks again. */
+  /** A prompt that has just appeared may lose typed text, and then asks again. */
   const answerPrompt = async (text: Locator, ...keys: string[]) => {
     const isThere = async () => {
       const [prompt] = await askWindows('search', '--onlyvisible', '--name', 'Keyring');
@@ -97,7 +97,7 @@ test('mail behind a locked keyring is not taken for an empty mailbox, and opens 
   await vi.waitUntil(
     async () => (await askWindows('search', '--onlyvisible', '--name', 'Keyring')).length > 0,
   );
-  // Nobody answers, and the program ends all the same.
+  // The prompt gets no answer, but the program must still end.
   abandoned.kill('SIGTERM');
   expect(await abandoned.ended).toEqual([0, null]);
 });
@@ -110,7 +110,7 @@ test('another profile runs beside the first; a second start with the same one br
   await vi.waitUntil(async () => (await countWindows()) === 2);
   await expect.poll(focusedWindow).not.toEqual(firstWindow);
 
-  // The other one may take the focus once more while it opens.
+  // The other program may take the focus once more while it is opening.
   await vi.waitUntil(async () => {
     expect(await start('first').ended).toEqual([0, null]);
     return (await focusedWindow())[0] === firstWindow[0];
@@ -127,7 +127,7 @@ test('the window also opens when the disk is full, and a killed program leaves n
   const memory = join(folder.path, 'memory');
   await mkdir(full);
   await mkdir(memory);
-  // The small disk is gone with the program.
+  // The small disk disappears with the program.
   const fill =
     'mount --bind "$1" /dev/shm && mount -t tmpfs -o size=64k tmpfs "$0" && cat /dev/zero > "$0/mail"; shift; exec "$@"';
   async function open() {
@@ -163,7 +163,7 @@ test('where private windows are forbidden, nothing of the window is on the disk,
     );
   const program = startUnder(forbid);
   onTestFinished(program.stop);
-  // The program's own file there has the widths of the panes and the like.
+  // The program's own file there holds the widths of the panes and similar values.
   const kept = async () =>
     (await readdir(join(folder.path, 'forbidden', 'window'))).filter((name) => name !== 'page-storage.json');
   await vi.waitUntil(async () => (await countWindows()) === 1 && (await kept()).length === 0);
@@ -173,7 +173,7 @@ test('where private windows are forbidden, nothing of the window is on the disk,
   const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=64k tmpfs /dev/shm`);
   onTestFinished(withoutMemory.stop);
   await vi.waitUntil(() => withoutMemory.errors().includes('Администратор запретил браузеру приватные окна'));
-  // The window that says so goes with the program.
+  // The window with this message closes with the program.
   withoutMemory.kill('SIGTERM');
   expect(await withoutMemory.ended).toEqual([1, null]);
   await vi.waitUntil(async () => (await countWindows()) === 0);

@@ -127,7 +127,7 @@ test('a mailbox at Outlook or Gmail connected in one window works in the other, 
     const { messages } = await callBridge(here, 'listMessages', { ...(await outlook(here)), folder });
     return messages.map(({ subject }) => subject);
   };
-  // Whoever is refused first has the token replaced for all.
+  // After the first refusal, the service replaces the token for all devices.
   outlookTokens.revoke();
   await expect.poll(() => subjects('Архив')).toEqual(['Билеты до Выборга']);
   await expect.poll(() => subjects('Отправленные')).toEqual(['Едем', 'Re: Комната у крепости']);

@@ -28,7 +28,7 @@ test('a letter is written over two sittings, arrives as it was written, and is a
     return simpleParser(smtp.received.at(-1)?.source ?? '');
   }
 
-  // Whom the account has written to is suggested.
+  // Addresses that the account has written to are suggested.
   const [anna] = (await app.call('getState')).accounts;
   const known = { to: 'studio@example.test, dina@muzey.example', subject: 'Проверка', text: 'Привет' };
   await app.call('sendMessage', { ...known, accountId: anna?.id ?? '' });
@@ -90,7 +90,7 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   await app.letter.getByRole('cell', { name: '12 марта' }).waitFor();
   await app.letter.getByRole('img', { name: 'Афиша' }).waitFor();
 
-  // A click in the moment of scrolling would still meet the letter, which another process draws.
+  // Scroll first: a click during scrolling could still hit the letter, which another process draws.
   await button('Ответить').scrollIntoViewIfNeeded();
   await person.click(button('Ответить'));
   await expect.poll(() => field('Кому').inputValue()).toBe('anna@example.test');
@@ -105,7 +105,7 @@ test('a letter is written over two sittings, arrives as it was written, and is a
     await person.click(page.getByRole('checkbox', { name: filename }));
     await button('Прикрепить выбранные').press('Enter');
     await button(`Убрать ${filename}`).waitFor();
-    // A second Enter must neither send the letter nor open what stands above.
+    // A second Enter must neither send the letter nor open the element above.
     await person.press('Enter');
   }
   await person.write(field('Кому'), 'anna@example.test');
@@ -133,7 +133,7 @@ test('the keyboard alone writes a letter, sends it and answers one', async () =>
 
   await person.click(page.getByText('План выставки').first());
   const reply = page.getByRole('button', { name: 'Ответить', exact: true });
-  // It can be pressed once the whole letter is there.
+  // The button is enabled once the whole letter is loaded.
   await expect.poll(() => reply.isEnabled()).toBe(true);
   await reply.press('Enter');
   await page.getByRole('dialog').waitFor();

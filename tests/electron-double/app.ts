@@ -18,7 +18,7 @@ class App extends ShellEvents {
   }
   isPackaged = false;
   name = 'Velmora Mail';
-  /** Inside the program's file. No call changes it. */
+  /** The name in the program's file, which no call changes. */
   productName = 'Velmora Mail';
   identity = '';
   readonly switches = new Map<string, string | undefined>();
@@ -46,7 +46,7 @@ class App extends ShellEvents {
     if (desktop.isReady) throw new Error(`The browser already keeps its data elsewhere than in ${path}`);
     paths.set(name, path);
   }
-  /** Also false where the file that it needs for it can't be made. */
+  /** Returns false also if the lock file can't be created. */
   requestSingleInstanceLock() {
     const directory = this.getPath('userData');
     try {
@@ -56,7 +56,10 @@ class App extends ShellEvents {
     }
     return !desktop.lockedDirectories.has(directory);
   }
-  /** The shell then also puts the program into the Start menu, for its notices, under the name in its file. */
+  /**
+   * Electron then also adds the program to the Start menu under the name in its file, because notifications need
+   * that.
+   */
   setAppUserModelId(id: string) {
     requirePlatform('app.setAppUserModelId', 'win32');
     this.identity = id;
@@ -95,7 +98,7 @@ class App extends ShellEvents {
 export const application = new App() satisfies Partial<Record<keyof Electron.App, unknown>>;
 export const app = strict('app', application);
 
-/** The system only gets ready when the file that the program starts with is worked off. */
+/** The `ready` event comes only after the program's start file has run. */
 export function becomeReady(): void {
   if (schemes === undefined) throw new Error('The scheme of the page was not registered in time');
   desktop.isReady = true;

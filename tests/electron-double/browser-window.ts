@@ -3,7 +3,7 @@ import { desktop, requirePlatform, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 import { DoubleContents } from './web-contents.ts';
 
-/** What the program has asked the window to be, and what the user does with it. */
+/** A window with the options that the program gave it, and the user's actions on it. */
 export class DoubleWindow extends ShellEvents {
   readonly options: Electron.BrowserWindowConstructorOptions;
   readonly contents: DoubleContents;
@@ -49,7 +49,7 @@ export class DoubleWindow extends ShellEvents {
     });
   }
 
-  /** Also what the close button does. */
+  /** The close button does the same. */
   close() {
     if (this.ask('close')) return;
     setImmediate(async () => {
@@ -66,7 +66,7 @@ export class DoubleWindow extends ShellEvents {
   }
 }
 
-/** The program's view of it. */
+/** The window as the program sees it. */
 export const BrowserWindow = new Proxy(DoubleWindow, {
   construct(_, [options]) {
     const window = new DoubleWindow(options);

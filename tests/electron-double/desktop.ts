@@ -1,39 +1,39 @@
 import type { DoubleWindow } from './browser-window.ts';
 import type { Notification, Tray } from './electron.ts';
 
-/** What the desktop around the program holds, for a test to look at and to change. */
+/** The state of the desktop around the program, for tests to read and change. */
 export const desktop = {
   isReady: false,
   exitCode: Promise.withResolvers<number>(),
   windows: [] as DoubleWindow[],
   /** The data directories of other running programs. */
   lockedDirectories: new Set<string>(),
-  /** Addresses outside the program that something in the window has reached. */
+  /** Addresses outside the program that the window has requested. */
   reached: [] as string[],
-  /** The room that the system leaves to windows. */
+  /** The part of the screen that windows can use. */
   workAreaSize: { width: 1920, height: 1040 },
   clipboard: '',
   hasBrowser: true,
-  /** Addresses that the user's own programs were asked to open. */
+  /** Addresses opened in the user's other programs. */
   opened: [] as string[],
   trays: [] as Tray[],
   notices: [] as Notification[],
-  /** The context menus that came up. */
+  /** The context menus that were shown. */
   menus: [] as Parameters<typeof Electron.Menu.buildFromTemplate>[0][],
   errors: [] as { title: string; content: string }[],
-  /** How the user answers the next file dialogs. */
+  /** The files that the user chooses in the next dialogs. */
   chosenFiles: [] as string[],
-  /** The questions that the system has asked for the program, and the button that answers the next one. */
+  /** The system's message boxes so far; `chosenButton` answers the next one. */
   questions: [] as Electron.MessageBoxOptions[],
   chosenButton: 0,
   isStartedAnew: false,
   dialogs: [] as (Electron.OpenDialogOptions | Electron.SaveDialogOptions)[],
   /**
-   * Whether the system gives the program its key when that is first asked for, and who keeps it on Linux. What one Windows
-   * has locked, another never opens.
+   * Whether the system gives the program its key at the first request, and which service stores it on Linux. A key
+   * locked by one Windows can't be opened by another.
    */
   keyring: { givesKey: true, windows: 'old', backend: 'gnome_libsecret' as 'gnome_libsecret' | 'basic_text' },
-  /** What a process takes, in kilobytes. */
+  /** The memory of each process in kilobytes. */
   memory: new Map<number, number>(),
 };
 

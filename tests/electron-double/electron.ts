@@ -4,8 +4,8 @@ import { desktop, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 /**
- * Stands in for the shell of Windows and macOS where its program can't be had: `import ... from 'electron'` leads here.
- * It does what the shell's declarations say, and fails loudly when it is asked for anything else.
+ * Stands in for Electron where it can't be installed: `import ... from 'electron'` leads here. It behaves as
+ * Electron's type declarations say, and throws at any use beyond that.
  */
 export { app, protocol } from './app.ts';
 export { BrowserWindow } from './browser-window.ts';
@@ -86,7 +86,7 @@ export const clipboard = strict('clipboard', {
 
 export const shell = strict('shell', {
   async openExternal(url) {
-    // More than Windows takes.
+    // Longer than Windows accepts.
     if (process.platform === 'win32' && url.length > 2081) throw new Error('Failed to open: Invalid URL');
     if (!desktop.hasBrowser) throw new Error('Failed to open: no application is associated');
     desktop.opened.push(url);
@@ -98,11 +98,14 @@ export const shell = strict('shell', {
   },
 } satisfies Partial<Electron.Shell>);
 
-/** The browser sets them itself, and nobody else may. */
+/** Only the browser itself may set these headers. */
 const RESTRICTED_HEADERS = new Set([
   ...['content-length', 'host', 'trailer', 'te', 'upgrade', 'cookie2', 'keep-alive', 'transfer-encoding'],
 ]);
-/** The shell holds its own copy of each request until the answer is there. What the caller made of it, nobody holds. */
+/**
+ * Like the shell, keeps its own copy of each request until the answer. The caller's request object may be collected
+ * meanwhile.
+ */
 const copies = new Set<Request>();
 export const net = strict('net', {
   async fetch(input, options) {
@@ -122,7 +125,7 @@ export const net = strict('net', {
   },
 } satisfies Partial<Electron.Net>);
 
-/** The window comes first, unless the dialog belongs to none. */
+/** The window is the first argument, unless the dialog belongs to none. */
 const askForFiles = (...values: unknown[]) => {
   requireReady('dialog');
   const options = values.at(-1) as Electron.OpenDialogOptions;
@@ -157,7 +160,7 @@ class PowerMonitor extends ShellEvents {
     return super.on(event, listener);
   }
 }
-/** The computer is shut down, or its user logs off. Unless the program asks for time, it is gone at once. */
+/** Shuts the computer down or logs the user off. The program ends at once unless it asks for time. */
 export function shutDown(): void {
   if (process.platform === 'win32') {
     const isHeld = openWindows().map((window) => window.ask('query-session-end', { reasons: ['shutdown'] }));
@@ -168,7 +171,7 @@ export function shutDown(): void {
 const WINDOWS_PATIENCE = 5_000;
 const openWindows = () => desktop.windows.filter((window) => !window.isDestroyed());
 
-/** Nothing waits for what these last handlers have only begun. */
+/** The process ends without waiting for work that these last handlers have started. */
 function endWindowsSession(): void {
   for (const window of openWindows()) window.emit('session-end', { reasons: ['shutdown'] });
   application.exit();
@@ -176,6 +179,6 @@ function endWindowsSession(): void {
 const power = new PowerMonitor('resume', 'shutdown');
 export const powerMonitor = strict('powerMonitor', power);
 
-/** For whoever plays the user and the system. Also there for a driver that only has the bundle. */
+/** For tests that act as the user and the system, including a driver that has only the bundled program. */
 export const electronDouble = { desktop, application, power, becomeReady, quit, shutDown };
 Object.assign(globalThis, { electronDouble });

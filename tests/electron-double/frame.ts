@@ -1,14 +1,14 @@
 import { type Context, createContext, runInContext } from 'node:vm';
 import type { DoubleContents } from './web-contents.ts';
 
-/** Above every number that a real process can have. */
+/** Higher than any real process id. */
 const FIRST_PROCESS = 2 ** 23;
-/** The browser draws each site in a process of its own. */
+/** The process of each site; the browser draws every site in a separate one. */
 const sites = new Map<string, number>();
 
 type Element = { src?: string; srcdoc?: string; onload?: () => void; remove(): void };
 
-/** One frame of a page with the document that it shows. Its scripts run in a world of their own. */
+/** A frame of a page with its document. Its scripts run in a context of their own. */
 export class DoubleFrame {
   url = 'about:blank';
   detached = false;
@@ -36,7 +36,7 @@ export class DoubleFrame {
     return this.detached || this.contents.isDestroyed();
   }
 
-  /** Loads a document, as the browser does for the page or for the program. */
+  /** Loads a document for the page or for the program. */
   async load(url: string, isAskedByPage: boolean): Promise<void> {
     const isMainFrame = this.parent === null;
     const details = { url, isMainFrame, frame: this, initiator: this.parent ?? this, isSameDocument: false };
@@ -56,7 +56,7 @@ export class DoubleFrame {
   }
 
   #embedded: string[] = ['*'];
-  /** What the document's own policy says of its frames. */
+  /** Returns whether the document's own policy allows a frame with this address. */
   mayEmbed(url: string): boolean {
     const { protocol, host, origin } = new URL(url);
     const own = new URL(this.url);
@@ -145,7 +145,7 @@ export class DoubleFrame {
       this.frames.splice(this.frames.indexOf(frame), 1);
     };
     const address = element.srcdoc === undefined ? new URL(element.src ?? '', this.url).href : 'about:srcdoc';
-    // A frame that was refused its document loads too: it is empty.
+    // A frame also fires `load` if its document was refused; it is then empty.
     frame
       .load(address, true)
       .catch(() => {})

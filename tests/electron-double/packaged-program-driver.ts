@@ -6,8 +6,9 @@ import { type Context, runInContext } from 'node:vm';
 import { electronDouble } from './electron.ts';
 
 /**
- * Compiled, this file runs the program in the folder that it is started with, and is the shell that the program imports.
- * Each line that comes in is an expression for the program's page; its value or failure goes back as a line of JSON.
+ * Compiled, this file runs the program in the folder in which it is started, and is the `electron` module that the
+ * program imports. Each input line is an expression for the program's page; its value or error is returned as a line
+ * of JSON.
  */
 export * from './electron.ts';
 
@@ -37,5 +38,5 @@ async function run(folder: string) {
   }
   quit();
 }
-// The program imports this file, so this file can't wait for the program.
+// Not awaited, because the program imports this file and would wait for it in turn.
 void run(process.argv[2] ?? '');

@@ -3,7 +3,7 @@ import { compileFunction, createContext, runInContext } from 'node:vm';
 import type { DoubleFrame } from './frame.ts';
 import { ShellEvents, strict } from './strict.ts';
 
-/** Runs the preload script as the shell does in a sandboxed page: apart from the page, with three modules to ask for. */
+/** Runs the preload script as Electron does for a sandboxed page: separate from the page, with only three modules. */
 export function runPreload(path: string, frame: DoubleFrame): ShellEvents {
   const { contents } = frame;
   const messages = new ShellEvents('velmora:event');
@@ -41,7 +41,10 @@ export function runPreload(path: string, frame: DoubleFrame): ShellEvents {
 
 const clone = (value: unknown) => structuredClone(value);
 
-/** A value on its way between the worlds of a page: plain data is copied, a function is called from afar. */
+/**
+ * Passes a value between the page and the preload script: plain data is copied, functions are called through a
+ * wrapper.
+ */
 function passOver(value: unknown): unknown {
   if (typeof value === 'function') return (...values: unknown[]) => passOver(value(...values.map(passOver)));
   if (typeof value === 'symbol') throw new TypeError('A symbol cannot pass the context bridge');

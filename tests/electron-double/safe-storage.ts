@@ -6,12 +6,12 @@ import { application } from './app.ts';
 import { desktop, requirePlatform } from './desktop.ts';
 import { strict } from './strict.ts';
 
-/** The keychain's entry. On Windows the key lies in a file instead. */
+/** The key in the system's keychain. On Windows it is in a file instead. */
 const keychain = randomBytes(32).toString('base64');
 let keys: ReturnType<typeof createSecretsInMemory> | undefined;
 let isAsked = false;
 
-/** Asks the system once. What it answers then holds until the program ends. */
+/** Asks the system once; the answer holds until the program ends. */
 function systemKeys() {
   if (!desktop.isReady) throw new Error('safeStorage cannot be used before app is ready');
   if (!isAsked) {
@@ -22,7 +22,7 @@ function systemKeys() {
   return keys;
 }
 
-/** A key that is missing or that Windows doesn't open gets a successor, which is written over it. */
+/** Returns the key from the file. A key that is missing, or that this Windows can't open, is replaced by a new one. */
 function windowsKey(): string {
   const file = join(application.getPath('userData'), 'Local State');
   let state: { os_crypt?: { encrypted_key?: string } } = {};
@@ -44,7 +44,7 @@ function requireKeys() {
 }
 
 export const safeStorage = strict('safeStorage', {
-  /** Says that the system was asked, whatever that gave. */
+  /** Returns true once the system was asked, even if it gave no key. */
   async isAsyncEncryptionAvailable() {
     if (desktop.isReady) systemKeys();
     return desktop.isReady;

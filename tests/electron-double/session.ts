@@ -10,11 +10,11 @@ type RequestListener = (
   callback: (response: Electron.CallbackResponse) => void,
 ) => void;
 
-/** What an address outside the program answers, in a session that lets the page go there. */
+/** The answer of any address outside the program, if the session lets the page go there. */
 const OUTSIDE = '<title>Outside</title>';
 
 export class DoubleSession extends ShellEvents {
-  /** What pages have stored, by their origin, and the zoom of each host. Both outlive the window. */
+  /** The pages' storage by origin, and the zoom of each host. Both outlive the window. */
   readonly storage = new Map<string, Map<string, string>>();
   readonly zoom = new Map<string, number>();
   #handler: ((request: Request) => Response | Promise<Response>) | undefined;
@@ -60,7 +60,7 @@ export class DoubleSession extends ShellEvents {
   }
   setDevicePermissionHandler() {}
 
-  /** Without handlers, the shell grants whatever a page asks for. Most things are checked first and then asked for. */
+  /** Without handlers, Electron grants every permission. Most are first checked and then requested. */
   permission(name: string): 'granted' | 'denied' {
     let isGranted = this.#check?.(null, name as 'unknown', '', {} as never) ?? true;
     const answer = (granted: boolean) => {
@@ -71,7 +71,7 @@ export class DoubleSession extends ShellEvents {
     return isGranted ? 'granted' : 'denied';
   }
 
-  /** One request of a page, without following where it is sent on to. */
+  /** Makes one request for a page without following redirects. */
   async request(
     url: string,
     resourceType: 'mainFrame' | 'subFrame' | 'xhr',

@@ -14,13 +14,13 @@ async function buildPreload(): Promise<string> {
 }
 
 type Options = {
-  /** Goes on with the profile of an earlier start. */
+  /** The profile of an earlier start, to continue with it. */
   earlierProfile?: string | undefined;
-  /** The program as others get it, started with this switch. */
+  /** Starts the packaged program with this switch. */
   packedWith?: string;
 };
 
-/** The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. */
+/** Starts the adapter for Windows and macOS on the Electron stand-in, each time in a fresh state. */
 export async function startDesktop(
   platform: 'win32' | 'darwin' | 'linux',
   { earlierProfile, packedWith }: Options = {},

@@ -1,9 +1,11 @@
 import { EventEmitter } from 'node:events';
 
-/** What every program may ask of any object without calling it, such as whether it can be awaited. */
+/**
+ * Properties that the language and test tools read from any object, for example to find out whether it is a promise.
+ */
 const ASKED_BY_THE_LANGUAGE = new Set(['then', 'toJSON', 'constructor', 'asymmetricMatch', 'nodeType']);
 
-/** An object of the shell that fails loudly when it is asked for something it doesn't have here. */
+/** Wraps an object of the stand-in so that using an unknown property throws. */
 export function strict<T extends object>(name: string, target: T, isGone: () => boolean = () => false): T {
   return new Proxy(target, {
     get(_, property) {
@@ -22,7 +24,7 @@ export function strict<T extends object>(name: string, target: T, isGone: () => 
 }
 const WORKS_WHEN_GONE = new Set(['isDestroyed', 'on', 'once', 'off', 'emit', 'id']);
 
-/** Tells only of events that the shell has under these names. */
+/** An event emitter that accepts only the events that Electron has under these names. */
 export class ShellEvents extends EventEmitter {
   readonly #known: readonly string[];
   constructor(...known: string[]) {
@@ -37,7 +39,7 @@ export class ShellEvents extends EventEmitter {
     if (!this.#known.includes(event)) throw new Error(`The double of the shell has no event "${event}"`);
     return super.once(event, listener as (...values: unknown[]) => void);
   }
-  /** Tells of something that a listener may prevent. True when one did. */
+  /** Emits an event that listeners may prevent, and returns whether one did. */
   ask(event: string, details: object = {}, ...values: unknown[]): boolean {
     const question = preventable(details);
     this.emit(event, question, ...values);

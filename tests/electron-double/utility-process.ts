@@ -2,7 +2,10 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
-/** Runs before the script: what the shell gives it in place of Node's own channel. It stays until it is ended. */
+/**
+ * Runs before the script and provides Electron's `parentPort` instead of Node's channel. The process stays until it
+ * is ended.
+ */
 const PARENT_PORT = `
   const send = process.send.bind(process);
   process.parentPort = { postMessage: (message) => void send(structuredClone(message)) };
@@ -15,7 +18,7 @@ class UtilityProcess extends ShellEvents {
     super('spawn', 'exit', 'message', 'error');
     const execArgv = ['--import', `data:text/javascript,${encodeURIComponent(PARENT_PORT)}`];
     this.#child = fork(path, args, { execArgv });
-    // It is no reason for the program to stay.
+    // The child doesn't keep the program running.
     this.#child.unref();
     this.#child.channel?.unref();
     for (const event of ['spawn', 'message']) {

@@ -14,7 +14,7 @@ export class DoubleContents extends ShellEvents {
   readonly pages: DoubleSession;
   readonly width: number;
   main = new DoubleFrame(this);
-  /** Only a page that the user has used may refuse to be left. */
+  /** Only a page that the user has used may prevent leaving it. */
   isUsed = false;
   #isDestroyed = false;
   readonly #preload: string;
@@ -68,7 +68,7 @@ export class DoubleContents extends ShellEvents {
       const code = error instanceof Error ? error.message : '';
       throw Object.assign(new Error(`${code} (-2) loading '${url}'`), { code, url });
     }
-    // The window may have closed meanwhile; then nobody hears of this page again.
+    // If the window has closed meanwhile, this never returns, and the page sends no more events.
     if (this.#isDestroyed) await new Promise(() => {});
     this.emit('did-finish-load');
   }
@@ -82,7 +82,7 @@ export class DoubleContents extends ShellEvents {
     try {
       this.#messages = runPreload(this.#preload, frame);
     } catch (error) {
-      // The shell shows the page all the same, which then has no bridge.
+      // Electron still shows the page, but without a bridge.
       this.emit('preload-error', {}, this.#preload, error);
     }
   }
@@ -91,14 +91,14 @@ export class DoubleContents extends ShellEvents {
     return {
       type: 'frame',
       sender: this,
-      /** Also null for somebody who asks too late. */
+      /** Null if the frame no longer exists when this is read. */
       get senderFrame() {
         return frame.isDestroyed() ? null : strictFrame(frame);
       },
       returnValue: undefined as unknown,
     };
   }
-  /** A message from the page; what comes back goes to the page if it waits for that. */
+  /** Receives a message from the page and returns the answer if the page waits for one. */
   receive(frame: DoubleFrame, channel: string, values: unknown[]): unknown {
     const event = this.#eventFrom(frame);
     this.#listeners.get(channel)?.(event, ...values);
@@ -121,7 +121,7 @@ export class DoubleContents extends ShellEvents {
     return {};
   }
 
-  /** The page may refuse, if the user has used it. */
+  /** Asks the page, which may refuse if the user has used it. */
   async mayBeLeft(): Promise<boolean> {
     let refuses = false;
     this.main.onbeforeunload?.({
@@ -131,7 +131,7 @@ export class DoubleContents extends ShellEvents {
     });
     return !(refuses && this.isUsed) || this.ask('will-prevent-unload');
   }
-  /** The process of the page ends by itself. */
+  /** Ends the page's process unexpectedly. */
   crash() {
     this.main.detached = true;
     this.main = new DoubleFrame(this);
@@ -143,7 +143,7 @@ export class DoubleContents extends ShellEvents {
   }
 }
 
-/** What the program may know of a frame. */
+/** The properties of a frame that the program may read. */
 function strictFrame(frame: DoubleFrame): Electron.WebFrameMain {
   const seen = {
     isDestroyed: () => frame.isDestroyed(),

@@ -5,7 +5,7 @@ const BASES = {
   calendar: 'https://www.googleapis.com/calendar/v3',
 };
 
-/** What every client says, unless the test itself says something else. */
+/** Parameters that every client sends, unless the test sets its own. */
 const USUAL: readonly [RegExp, string, string][] = [
   [/^GET |\/(?:modify|trash|untrash)/, 'fields', '*'],
   [/^GET .*\/(?:messages|history|events|calendarList)(?:\?|$)/, 'maxResults', '25'],
@@ -21,7 +21,10 @@ function withUsual(route: string, path: string): string {
   return parameters.size > 0 ? `${place}?${parameters}` : path;
 }
 
-/** Asks as the program does, and gives the status together with the members of the reply, whose own `status` wins. */
+/**
+ * Sends a request as the program does. Returns the status together with the members of the reply, whose own `status`
+ * takes precedence.
+ */
 export function client({ fetch }: GoogleServices, service: keyof typeof BASES, accessToken: string) {
   return async (route: string, body?: object, more: Record<string, string> = {}) => {
     const [method = '', path = ''] = route.split(' ');

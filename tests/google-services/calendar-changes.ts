@@ -19,7 +19,7 @@ const isGuest = (value: unknown): value is { email: string; responseStatus?: str
 const guests = { attendees: listOf(isGuest, 200) };
 const texts = { summary: isText, location: isText, description: isText };
 
-/** The calendar that a change is for. Whoever has only the right to read must not even ask for a change. */
+/** Returns the calendar to change. With read-only access, a correct client doesn't even try. */
 function writable({ calendars, params, query, grant }: Call & CalendarCall): GoogleCalendar {
   if (!grant.scopes.includes(WRITE_EVENTS_SCOPE)) throw new MalformedRequest('a change by a reader');
   if (!['all', 'none'].includes(query.get('sendUpdates') ?? '')) throw new MalformedRequest('sendUpdates');
@@ -28,7 +28,7 @@ function writable({ calendars, params, query, grant }: Call & CalendarCall): Goo
   return calendar;
 }
 
-/** The event in the version that the change starts from. */
+/** Returns the event if its version is the one on which the change is based. */
 function requireVersion({ events }: GoogleCalendar, { params, headers }: Call): GoogleEvent {
   const event = events.get(params.event ?? '');
   if (!event) throw new GoogleRefusal(404, 'notFound', 'Not Found');
@@ -42,7 +42,7 @@ function requireVersion({ events }: GoogleCalendar, { params, headers }: Call): 
 const notify = ({ calendars, query }: Call & CalendarCall, event: GoogleEvent) =>
   query.get('sendUpdates') === 'all' && calendars.notify(event);
 
-/** Single events: read, made under an id that the client chose, changed and deleted in a known version. */
+/** Single events: reading, creating with an id chosen by the client, and changing and deleting a known version. */
 export const eventChangeEndpoints: Record<string, Endpoint<CalendarCall>> = {
   'GET /calendars/{id}/events/{event}': {
     parameters: ['maxAttendees'],
@@ -85,7 +85,7 @@ export const eventChangeEndpoints: Record<string, Endpoint<CalendarCall>> = {
         {},
         { ...texts, ...guests, start: isTime, end: isTime, attendeesOmitted: isTrue },
       );
-      // An answer names only the person who gives it; the other guests stay.
+      // An answer contains only the guest who gives it; the other guests stay.
       const answered = known.attendees?.map(
         (guest) => attendees?.find(({ email }) => email === guest.email) ?? guest,
       );

@@ -4,7 +4,7 @@ import { GoogleRefusal } from './refusals.ts';
 
 type Role = 'none' | 'freeBusyReader' | 'reader' | 'writerWithoutPrivateAccess' | 'writer' | 'owner';
 
-/** All-day events have dates, the end being the day after; all others moments with their offset. */
+/** All-day events have dates, with the day after as end; all others have times with an offset. */
 export type GoogleTime = { date?: string; dateTime?: string; timeZone?: string };
 type Guest = { email: string; responseStatus?: string; self?: boolean; organizer?: boolean };
 
@@ -20,9 +20,9 @@ export type GoogleEvent = {
   end: GoogleTime;
   organizer: { email: string; self?: boolean };
   attendees?: Guest[];
-  /** Of a series; it is never listed itself. */
+  /** Set for a series, which is never listed itself. */
   recurrence?: string[];
-  /** Of one occurrence: the series that it belongs to. */
+  /** Set for one occurrence: the id of its series. */
   recurringEventId?: string;
   locked?: boolean;
   eventType?: string;
@@ -42,7 +42,7 @@ export type GoogleCalendar = {
 };
 type NewCalendar = Partial<Omit<GoogleCalendar, 'events'>> & Pick<GoogleCalendar, 'summary'>;
 
-/** The calendars of one person. Tests look into them, and change them as the person's other devices do. */
+/** The calendars of one person. Tests read them, and change them as the person's other devices do. */
 export function createCalendars(email: string) {
   const calendars = new Map<string, GoogleCalendar>();
   let versions = 3_500_000_000_000_000;
@@ -58,12 +58,12 @@ export function createCalendars(email: string) {
       if (guests.length > 0) store.notified.push({ eventId: id, guests: [...new Set(guests)] });
     },
 
-    /** Everybody has one, named like the address. */
+    /** The main calendar, which everybody has and whose id is the address. */
     get primary() {
       return store.calendar(email);
     },
     list: calendars as ReadonlyMap<string, GoogleCalendar>,
-    /** Who was written to about a change of an event. */
+    /** The guests who were notified about a change of an event. */
     notified: [] as { eventId: string; guests: string[] }[],
 
     addCalendar(calendar: NewCalendar): GoogleCalendar {
@@ -73,7 +73,7 @@ export function createCalendars(email: string) {
       calendars.set(added.id, added);
       return added;
     },
-    /** It is no longer shared with this person. */
+    /** Ends sharing the calendar with this person. */
     removeCalendar: (id: string) => calendars.delete(id),
     calendar(id = ''): GoogleCalendar {
       const calendar = calendars.get(id);
@@ -88,7 +88,7 @@ export function createCalendars(email: string) {
       events.set(id, stored);
       return stored;
     },
-    /** `starts` are the moments at which the event takes place again, each as long as the first. */
+    /** Adds a series. `starts` are the times of the further occurrences, each as long as the first. */
     addSeries(
       calendar: GoogleCalendar,
       event: NewEvent & { recurrence: string[] },
@@ -114,7 +114,7 @@ export function createCalendars(email: string) {
       events.set(id, changed);
       return changed;
     },
-    /** It can still be read for a while, as cancelled. */
+    /** A deleted event can still be read for a while, as cancelled. */
     deleteEvent: (calendar: GoogleCalendar, id: string) =>
       store.changeEvent(calendar, id, { status: 'cancelled' }),
   };
@@ -123,12 +123,12 @@ export function createCalendars(email: string) {
 }
 export type GoogleCalendars = ReturnType<typeof createCalendars>;
 
-/** When it is, in milliseconds. A day begins at midnight where the calendar is. */
+/** Returns a time in milliseconds. A day begins at midnight in the calendar's time zone. */
 export function momentOf({ date, dateTime = '' }: GoogleTime, { timeZone }: GoogleCalendar): number {
   return date ? (namedZone(timeZone)?.(Date.parse(date)) ?? Date.parse(date)) : Date.parse(dateTime);
 }
 
-/** Google marks the person who asks. */
+/** Marks the guest who is the person asking, as Google does. */
 function withSelf(event: GoogleEvent, email: string): GoogleEvent {
   const mark = <Entry extends { email: string }>({ ...entry }: Entry) =>
     entry.email.toLowerCase() === email.toLowerCase() ? { ...entry, self: true } : entry;

@@ -29,7 +29,7 @@ test('a month holds what touches it, a series by its occurrences, and nothing ca
   add('reaches in', '2026-02-28T22:00:00Z', '2026-03-01T00:00:01Z');
   add('begins as it ends', '2026-04-01T00:00:00Z', '2026-04-01T01:00:00Z');
   calendars.deleteEvent(primary, add('cancelled', '2026-03-02T10:00:00Z', '2026-03-02T11:00:00Z').id);
-  // Midnight in Moscow is still March in London.
+  // Midnight of 1 April in Moscow is still March in London.
   calendars.addEvent(primary, { summary: 'day', start: { date: '2026-04-01' }, end: { date: '2026-04-02' } });
   const weekly = { summary: 'weekly', recurrence: ['RRULE:FREQ=WEEKLY;COUNT=3'] };
   const times = { start: at('2026-03-20T10:00:00+03:00'), end: at('2026-03-20T11:00:00+03:00') };

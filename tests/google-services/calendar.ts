@@ -8,7 +8,7 @@ import type { Grant } from './grants.ts';
 import type { Pages } from './pages.ts';
 import { CALENDAR_LIST_SCOPE, READ_EVENTS_SCOPE, WRITE_EVENTS_SCOPE } from './sign-in.ts';
 
-/** What an endpoint is given besides the request: the calendars of the person whose access token it is. */
+/** The context of an endpoint besides the request: the calendars of the access token's owner. */
 export type CalendarCall = { calendars: GoogleCalendars; pages: Pages; grant: Grant };
 
 const READABLE = ['reader', 'writerWithoutPrivateAccess', 'writer', 'owner'];
@@ -24,7 +24,7 @@ const entry: Shape = {
 };
 const entryOf = ({ events: _, ...calendar }: GoogleCalendar) => calendar;
 
-/** Those that end after `timeMin` and begin before `timeMax`. Of a series only what takes place. */
+/** Returns the events that end after `timeMin` and begin before `timeMax`. Of a series, only the occurrences. */
 function eventsBetween(calendar: GoogleCalendar, query: URLSearchParams): GoogleEvent[] {
   const [from, until] = [momentParameter(query, 'timeMin'), momentParameter(query, 'timeMax')];
   return [...calendar.events.values()].filter(
@@ -49,7 +49,7 @@ function requireParameters(query: URLSearchParams, expected: Record<string, stri
   }
 }
 
-/** A moment as the service writes it: with seconds and no fraction of them. */
+/** Writes times as the service does: with seconds but no fraction. */
 function inUtc({ start, end, ...event }: GoogleEvent): GoogleEvent {
   const written = ({ dateTime, ...time }: GoogleEvent['start']) =>
     dateTime ? { ...time, dateTime: new Date(dateTime).toISOString().replace(/\.\d+/, '') } : time;
@@ -97,7 +97,7 @@ export const calendarChapter: Chapter<CalendarCall> = {
         requireParameters(query, { singleEvents: 'true', showDeleted: 'false', timeZone: 'UTC' });
         const calendar = calendars.calendar(params.id);
         const { accessRole } = calendar;
-        // Who sees only when somebody is busy gets no event at all.
+        // With access only to free and busy times, the list is empty.
         const all = READABLE.includes(accessRole) ? eventsBetween(calendar, query) : [];
         const { page, nextPageToken } = pages.cut({ ...inOrder(all), query, defaultSize: 250, maxSize: 250 });
         return { accessRole, items: page.map(inUtc), nextPageToken };
@@ -107,7 +107,7 @@ export const calendarChapter: Chapter<CalendarCall> = {
   },
 };
 
-/** By id, so that a page can begin behind what has been deleted meanwhile. */
+/** Sorted by id, so that a page can continue after an item that was deleted meanwhile. */
 function inOrder<Item extends { id: string }>(all: readonly Item[]) {
   const items = all.toSorted((one, other) => (one.id < other.id ? -1 : 1));
   return { items, isAfter: (item: Item, last: Item) => item.id > last.id };

@@ -1,27 +1,27 @@
 import type { Shape } from './field-mask.ts';
 
-/** Some endpoints of one interface, by "METHOD /path/{name}" below its base. */
+/** A group of endpoints of one API, by "METHOD /path/{name}" below its base address. */
 export type Chapter<Context> = {
   base: string;
-  /** The access token must have been given for one of these. */
+  /** The access token needs one of these scopes. */
   scopes: readonly string[];
   endpoints: Record<string, Endpoint<Context>>;
 };
 export type Endpoint<Context> = {
-  /** What it costs of the person's quota. */
+  /** The cost in units of the person's quota. */
   units?: number;
-  /** In place of those of the whole interface. */
+  /** Replaces the scopes of the whole group. */
   scopes?: readonly string[];
-  /** Query parameters that it knows besides `fields`. */
+  /** The accepted query parameters besides `fields`. */
   parameters?: readonly string[];
-  /** Those among them, or `fields`, that every client sends. */
+  /** The query parameters that every correct client sends. */
   needs?: readonly string[];
-  /** All that its reply can hold; absent when there is no reply. */
+  /** All possible members of the reply; undefined if there is no reply. */
   reply?: Shape;
   answer: (call: Call & Context) => unknown;
 };
 export type Call = {
-  /** The text that stands in the path for `{name}` of the route. */
+  /** The texts in the path for each `{name}` of the route. */
   params: Record<string, string>;
   query: URLSearchParams;
   headers: Headers;

@@ -5,12 +5,12 @@ import type { Grant, Grants } from './grants.ts';
 import type { Quota } from './quota.ts';
 import { GoogleRefusal } from './refusals.ts';
 
-/** One interface as the address of a request chooses it. */
+/** One API, chosen by the address of a request. */
 export type Interface = {
-  /** Its endpoints are below this address. */
+  /** The address below which its endpoints are. */
   base: string;
   routes: readonly string[];
-  /** `path` is what follows the base, without the query. */
+  /** `path` is the part after the base, without the query. */
   routeOf: (method: string, path: string) => string | undefined;
   answer: (request: Request, body: unknown) => Promise<Response>;
 };
@@ -18,12 +18,12 @@ export type Interface = {
 type Dependencies<Context> = {
   chapter: Chapter<Context>;
   grants: Grants;
-  /** Absent where nobody comes near it. */
+  /** Undefined if no client comes near the limit. */
   quota?: Quota;
   contextOf: (grant: Grant) => Context;
 };
 
-/** Finds the endpoint of each request of one interface, checks what all have in common, and answers. */
+/** Finds the endpoint for each request to one API, makes the common checks and answers. */
 export function createEndpoints<Context>(dependencies: Dependencies<Context>): Interface {
   const { chapter, grants, quota, contextOf } = dependencies;
   const endpoints = Object.entries(chapter.endpoints).map(([route, endpoint]) => {
@@ -63,7 +63,7 @@ export function createEndpoints<Context>(dependencies: Dependencies<Context>): I
   };
 }
 
-/** Google leaves empty lists out. */
+/** Google leaves out empty lists. */
 function jsonReply(value: unknown): Response {
   const text = JSON.stringify(value, (_, member) =>
     Array.isArray(member) && member.length === 0 ? undefined : member,

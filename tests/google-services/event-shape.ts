@@ -2,7 +2,7 @@ import type { Shape } from './field-mask.ts';
 
 const time: Shape = { date: true, dateTime: true, timeZone: true };
 const person: Shape = { email: true, self: true, organizer: true, resource: true, responseStatus: true };
-/** All that Google tells of an event. */
+/** All members of an event that Google can return. */
 export const eventShape: Shape = {
   id: true,
   etag: true,

@@ -1,13 +1,13 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { GoogleRefusal } from './refusals.ts';
 
-/** Every name that a reply can have. `true` stands for a value that has no names of its own. */
+/** All possible names in a reply. `true` stands for a value without names of its own. */
 export type Shape = { readonly [name: string]: Shape | true };
 
-/** The named members, each whole or again a selection. */
+/** The selected members, each either whole or with a selection of its own. */
 type Selection = Map<string, Selection | undefined>;
 
-/** The part of a reply that `fields` asks for, such as "id,payload(headers(name,value))". */
+/** Returns the part of a reply that `fields` selects, such as "id,payload(headers(name,value))". */
 export function selectFields(reply: unknown, fields: string, shape: Shape): unknown {
   if (fields === '*') return reply;
   return select(reply, readSelection(fields, shape));

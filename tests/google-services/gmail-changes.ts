@@ -14,7 +14,7 @@ const record: Shape = {
   labelsAdded: entry,
   labelsRemoved: entry,
 };
-/** As `historyTypes` names them. */
+/** The values of `historyTypes` and the names in the reply. */
 const kindNames = {
   messageAdded: 'messagesAdded',
   messageDeleted: 'messagesDeleted',
@@ -23,7 +23,7 @@ const kindNames = {
 } as const;
 type KindName = keyof typeof kindNames;
 
-/** What has changed since an earlier look at the mailbox. */
+/** The changes since an earlier request. */
 export const historyEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /history': {
     units: 2,

@@ -3,7 +3,7 @@ import { createGmail } from '../../main/gmail/gmail.ts';
 import { createSecretsInMemory } from '../secrets-in-memory.ts';
 import { createGoogleServices } from './google-services.ts';
 
-/** A mailbox that the sync service lends tokens for, and the program that reads it. */
+/** Creates a mailbox, for which the sync service hands out tokens, and the program that reads it. */
 export function openGmail(options?: Parameters<typeof createGoogleServices>[0] & { indexFile?: string }) {
   const google = createGoogleServices(options);
   const mailbox = google.addMailbox('anna@gmail.com');
@@ -24,7 +24,7 @@ export function openGmail(options?: Parameters<typeof createGoogleServices>[0] &
   const gmail = createGmail({
     async fetchImpl(...request) {
       const reply = await google.fetch(...request);
-      // Gmail would only refuse these, and some refusals have an ordinary meaning.
+      // Throws for malformed requests. Gmail would only refuse them, and some refusals also have an ordinary meaning.
       if (google.malformed.length > 0) throw new Error(google.malformed.join('\n'));
       return reply;
     },

@@ -9,14 +9,14 @@ export type Change = {
 };
 
 /**
- * So large that no number holds them exactly, and about to get a digit more: they can be compared neither as numbers
- * nor as texts.
+ * Too large for an exact number, and about to get one more digit, so that ids can be compared neither as numbers nor
+ * as texts.
  */
 const FIRST_ID = 9_999_999_999_999_999_967n;
-/** Ids rise with gaps. */
+/** Ids increase with gaps. */
 const STEP = 7n;
 
-/** What has happened to a mailbox since it was filled. */
+/** The changes to a mailbox since it was filled. */
 export function createHistory() {
   let changes: Change[] = [];
   let current = FIRST_ID;
@@ -28,12 +28,12 @@ export function createHistory() {
       changes.push({ id: current, kind, message: { id, threadId }, labelIds });
       return current;
     },
-    /** Undefined when the mailbox doesn't know any more what came after `start`, or never had it. */
+    /** Returns undefined if the changes after `start` are no longer known, or if `start` never existed. */
     since(start: bigint): Change[] | undefined {
       if (start < oldestStart || start > current) return undefined;
       return changes.filter(({ id }) => id > start);
     },
-    /** All that has happened is forgotten: no id that a client has leads anywhere. */
+    /** Forgets all changes, so that every id held by a client is invalid. */
     expire() {
       changes = [];
       current += STEP;

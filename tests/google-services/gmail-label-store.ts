@@ -10,7 +10,7 @@ const SYSTEM = [...GIVEN_BY_HAND, 'SENT', 'DRAFT', 'CHAT'];
 
 export const isGivenByHand = (id: string) => !SYSTEM.includes(id) || GIVEN_BY_HAND.includes(id);
 
-/** The labels of a mailbox. A name may hold "/", and that is all there is of nesting. */
+/** The labels of a mailbox. They nest only by "/" in their names. */
 export function createLabels() {
   const labels = new Map<string, GmailLabel>(SYSTEM.map((id) => [id, { id, name: id, type: 'system' }]));
   let count = 0;
@@ -37,7 +37,7 @@ export function createLabels() {
       if (!label) throw new GoogleRefusal(404, 'notFound', 'Requested entity was not found.');
       return label;
     },
-    /** Fails as a change does that names a label which isn't there. */
+    /** Throws like a change that names an unknown label. */
     require(id: string) {
       if (!labels.has(id)) throw new GoogleRefusal(400, 'invalidArgument', `Invalid label: ${id}`);
     },
@@ -48,14 +48,14 @@ export function createLabels() {
       labels.set(label.id, label);
       return label;
     },
-    /** Those below it keep their names. */
+    /** Labels below it keep their names. */
     rename(id: string, name: string): GmailLabel {
       const label = requireOwn(id);
       requireFreeName(name, id);
       label.name = name;
       return label;
     },
-    /** See `deleteLabel` of the mailbox, which also takes it from the letters. */
+    /** Only removes the label itself; `deleteLabel` of the mailbox also removes it from the letters. */
     remove(id: string) {
       requireOwn(id);
       labels.delete(id);

@@ -19,15 +19,15 @@ export const letterBytes = (source: Source): Buffer =>
     ? Buffer.from(source)
     : Buffer.from(source.buffer, source.byteOffset, source.byteLength);
 
-/** One character a byte, so that lengths and cuts are those of the bytes. */
+/** One character per byte, so that lengths and positions are those of the bytes. */
 const asLatin = (source: Source) => letterBytes(source).toString('latin1');
 const asUtf8 = (text: string) => (/[\x80-\xff]/.test(text) ? Buffer.from(text, 'latin1').toString() : text);
 
 const headerEnd = /\r?\n\r?\n/;
 
-/** The fields as they travelled, encoded words included, each on one line. */
+/** Returns the header fields as sent, with encoded words, each on one line. */
 export function letterHeaders(source: Source): Header[] {
-  // Far more than any header, and the letter may be large.
+  // Longer than any header; the letter itself may be large.
   const start = typeof source === 'string' ? source.slice(0, 128_000) : source.subarray(0, 128_000);
   return readHeaders(asLatin(start).split(headerEnd, 1)[0] ?? '');
 }
@@ -64,7 +64,7 @@ function readPart(source: string, partId: string): Part {
     mimeType,
     filename,
     headers,
-    // Most replies leave it out, and decoding takes the longest.
+    // Decoded on demand, because decoding takes longest and most replies leave it out.
     get body() {
       const bytes = isMultipart ? Buffer.alloc(0) : decodeContent(content, headers);
       if (filename) return { size: bytes.length, attachmentId: `file-${below(0)}` };
@@ -79,7 +79,7 @@ function readPart(source: string, partId: string): Part {
 function splitParts(content: string, boundary: string): string[] {
   const escaped = boundary.replace(/[^\w]/g, '\\$&');
   const [, ...rest] = `\n${content}`.split(new RegExp(`\\r?\\n--${escaped}(--)?[ \\t]*(?=\\r?\\n|$)`));
-  // The captured "--" of the last boundary stands before the epilogue, and nothing before each part.
+  // The splitting captures "--" before the epilogue and nothing before each part.
   const parts: string[] = [];
   for (let index = 0; index < rest.length && rest[index] === undefined; index += 2) {
     parts.push((rest[index + 1] ?? '').replace(/^\r?\n/, ''));
@@ -97,7 +97,7 @@ function decodeContent(content: string, headers: readonly Header[]): Buffer {
   return Buffer.from(text, 'latin1');
 }
 
-/** What a person reads in the letter, on one line. */
+/** Returns the readable text of a letter on one line. */
 export function letterText(letter: Part): string {
   const texts = allParts(letter).filter(({ filename }) => !filename);
   const plain = texts.find(({ mimeType }) => mimeType === 'text/plain');
@@ -117,7 +117,7 @@ const withoutTags = (html: string) =>
     .replace(/&gt;/g, '>')
     .replace(/&amp;/g, '&');
 
-/** Gmail escapes it for HTML, though it is no HTML. */
+/** Gmail escapes the snippet for HTML, although it is plain text. */
 export const snippetOf = (letter: Part) => escapeHtml(letterText(letter).slice(0, SNIPPET_LENGTH));
 
 export function allParts(part: Part): Part[] {

@@ -14,15 +14,15 @@ export type GmailMessage = {
 };
 export type NewMessage = {
   source: string | Uint8Array;
-  /** When it arrived; now by default. */
+  /** The time of arrival; now by default. */
   receivedAt?: Date;
-  /** A new letter by default. Names of the person's own labels must exist, see `addLabel`. */
+  /** By default those of a new letter. The person's own labels must exist, see `addLabel`. */
   labelIds?: readonly string[];
-  /** By default it joins the letters that it answers; with null it begins a conversation. */
+  /** By default the letter joins those that it answers; null begins a conversation. */
   threadId?: string | null | undefined;
 };
 
-/** A mailbox as Gmail keeps it. Tests look into it, and change it as the person's other devices do. */
+/** A Gmail mailbox. Tests read it, and change it as the person's other devices do. */
 export function createGmailMailbox(email: string, now: () => number) {
   const messages = new Map<string, GmailMessage>();
   const byMessageId = new Map<string, GmailMessage[]>();
@@ -47,13 +47,14 @@ export function createGmailMailbox(email: string, now: () => number) {
     messages.set(id, message);
     const messageId = headerValue(headers, 'Message-ID');
     byMessageId.set(messageId, [...(byMessageId.get(messageId) ?? []), message]);
-    // Mail mostly arrives at the top, and sorting 20,000 letters anew for each one takes too long.
+    // New mail is mostly the newest and is put at the top, because sorting 20,000 letters for each one would take too
+    // long.
     const isNewest = sorted?.[0] && isOlder(sorted[0], message);
     sorted = isNewest && sorted ? [message, ...sorted] : undefined;
     return message;
   }
 
-  /** Letters belong together when one refers to the other and both have the same subject. */
+  /** Two letters belong together if one refers to the other and both have the same subject. */
   function answeredThread(headers: ReturnType<typeof letterHeaders>): string | undefined {
     const references = `${headerValue(headers, 'References')} ${headerValue(headers, 'In-Reply-To')}`;
     const subject = plainSubject(headerValue(headers, 'Subject'));
@@ -69,9 +70,9 @@ export function createGmailMailbox(email: string, now: () => number) {
     history,
     messages: messages as ReadonlyMap<string, GmailMessage>,
 
-    /** Letters that have been there for long: the history doesn't tell of them. */
+    /** Adds old letters, which don't appear in the history. */
     fill: (letters: Iterable<NewMessage>) => Array.from(letters, store),
-    /** A letter that arrives now. */
+    /** Adds a letter that arrives now. */
     receive(letter: NewMessage): GmailMessage {
       const message = store(letter);
       message.historyId = history.add('messagesAdded', message);
@@ -94,7 +95,7 @@ export function createGmailMailbox(email: string, now: () => number) {
         .toReversed(),
     answeredThread,
 
-    /** Adding what is there and removing what isn't changes nothing. */
+    /** Adding present labels or removing missing ones changes nothing. */
     changeLabels(message: GmailMessage, add: readonly string[], remove: readonly string[] = []) {
       const added = add.filter((label) => !message.labelIds.includes(label));
       const removed = remove.filter((label) => message.labelIds.includes(label));
@@ -112,7 +113,7 @@ export function createGmailMailbox(email: string, now: () => number) {
       labels.remove(id);
       for (const message of messages.values()) mailbox.changeLabels(message, [], [id]);
     },
-    /** What a person can do with labels. SENT and DRAFT are Gmail's own business. */
+    /** Checks that a person may set these labels. Only Gmail itself sets SENT and DRAFT. */
     requireGivenByHand(labelIds: readonly string[]) {
       for (const id of labelIds) {
         labels.require(id);
@@ -124,7 +125,7 @@ export function createGmailMailbox(email: string, now: () => number) {
 }
 export type GmailMailbox = ReturnType<typeof createGmailMailbox>;
 
-/** The order of listings, newest first. Letters of the same moment have an order too. */
+/** The order of listings, newest first; letters of the same moment are ordered by id. */
 export const isOlder = (one: GmailMessage, other: GmailMessage) =>
   one.internalDate === other.internalDate ? one.id < other.id : one.internalDate < other.internalDate;
 

@@ -83,7 +83,7 @@ function changed(name: string, change: (call: Call & GmailCall, message: GmailMe
   return { [`POST /messages/{id}/${name}`]: endpoint };
 }
 
-/** Listing, reading and labelling letters, and whole conversations. */
+/** Listing, reading and labelling letters and whole conversations. */
 export const messageEndpoints: Record<string, Endpoint<GmailCall>> = {
   'GET /messages': {
     units: 5,
@@ -115,7 +115,7 @@ export const messageEndpoints: Record<string, Endpoint<GmailCall>> = {
     mailbox.requireGivenByHand([...add, ...remove]);
     mailbox.changeLabels(message, add, remove);
   }),
-  // Whatever else the letter has stays, INBOX too.
+  // All other labels stay, even INBOX.
   ...changed('trash', ({ mailbox }, message) => mailbox.changeLabels(message, ['TRASH'])),
   ...changed('untrash', ({ mailbox }, message) => mailbox.changeLabels(message, [], ['TRASH'])),
 

@@ -5,7 +5,7 @@ import { notices } from '../sample-mail/notices.ts';
 import { anna, annaAtHome } from '../sample-mail/people.ts';
 import type { GmailMailbox, NewMessage } from './gmail-mailbox.ts';
 
-/** Every other folder is a label of the person's own. */
+/** Every other folder is one of the person's own labels. */
 const LABELS: Record<string, string[]> = {
   INBOX: ['INBOX'],
   Отправленные: ['SENT'],
@@ -15,13 +15,13 @@ const LABELS: Record<string, string[]> = {
   Архив: [],
 };
 
-/** Some weeks of mail that ends now, and as many notices as wanted under a label of their own. */
+/** Adds some weeks of mail up to now, and any number of notices under a label of their own. */
 export async function fillWithSampleMail(mailbox: GmailMailbox, { messages = 1000, now = new Date() } = {}) {
   const folders = await sampleFolders(anna, now);
   fillFromFolders(mailbox, folders.set(LARGE_FOLDER, notices(messages, now)));
 }
 
-/** The mail of the same person outside of work, so that two mailboxes side by side don't show the same. */
+/** Adds the same person's private mail, so that two mailboxes side by side differ. */
 export async function fillWithHomeMail(mailbox: GmailMailbox, now = new Date()) {
   fillFromFolders(mailbox, await sampleFolders(annaAtHome, now, homeMail));
 }
@@ -43,7 +43,7 @@ function labelled({ source, receivedAt, read, starred }: StoredMessage, labelIds
 
 type PlainLetter = { subject?: string; text?: string; from?: string; to?: string; more?: string[] };
 
-/** The source of a small letter. `more` are further lines of its header. */
+/** Returns the source of a small letter. `more` are additional header lines. */
 export function plainLetter({
   subject = 'Привет',
   text = 'Как дела?',

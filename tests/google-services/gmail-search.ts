@@ -4,7 +4,7 @@ import type { GmailMessage } from './gmail-mailbox.ts';
 
 type Condition = (message: GmailMessage) => boolean;
 
-/** What a search looks at, read once for each letter. */
+/** The searchable texts, read once for each letter. */
 const readTexts = new WeakMap<GmailMessage, ReturnType<typeof readSearched>>();
 
 function searched(message: GmailMessage) {
@@ -44,7 +44,7 @@ const operators: Record<string, (value: string) => Condition> = {
   rfc822msgid: (value) => (message) => searched(message).messageId === value,
 };
 
-/** The letters that `q` of a listing asks for. All its terms must hold; a word stands for itself, never for its beginning. */
+/** Returns the condition for the `q` parameter. All terms must match; a word matches only whole words. */
 export function searchCondition(query: string): Condition {
   const terms = query.toLowerCase().match(/-?(?:\w+:)?(?:"[^"]*"|[^\s"]+)/g) ?? [];
   const conditions = terms.map(readTerm);
@@ -60,9 +60,9 @@ function readTerm(term: string): Condition {
   return minus ? (message) => !condition(message) : condition;
 }
 
-/** Seconds since 1970, or a day. */
+/** Reads a time in seconds since 1970, or a day. */
 const momentOf = (value: string) =>
   /^\d{5,}$/.test(value) ? Number(value) * 1000 : Date.parse(value.replaceAll('/', '-'));
 
-/** The words of a text in a row, so that a phrase is found in it and a part of a word is not. */
+/** Joins the words of a text, so that phrases are found but parts of words are not. */
 const words = (text: string) => ` ${(text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' ')} `;

@@ -6,13 +6,13 @@ import { letterHeaders } from './gmail-letter.ts';
 import { GMAIL_SCOPE } from './grants.ts';
 import { GoogleRefusal } from './refusals.ts';
 
-/** Longer requests must come to the address for uploads. */
+/** Longer requests must use the upload address. */
 const MAX_PLAIN_BYTES = 5 * 1024 * 1024;
 const MAX_UPLOAD_BYTES = 35 * 1024 * 1024;
 
 export type SentLetter = { from: string; recipients: string[]; source: Buffer };
 
-/** Gmail delivers to everyone in To, Cc and Bcc, and files the copy in Sent by itself. */
+/** Gmail delivers to everyone in To, Cc and Bcc, and saves the copy in Sent itself. */
 export const sendingEndpoints: Record<string, Endpoint<GmailCall>> = {
   'POST /messages/send': {
     units: 100,
@@ -26,7 +26,7 @@ export const sendingEndpoints: Record<string, Endpoint<GmailCall>> = {
   },
 };
 
-/** Takes letters of any size, as they are, behind a part that says the rest in JSON. */
+/** Accepts letters of any size in their original form, after a part with the other fields in JSON. */
 export const uploadChapter: Chapter<GmailCall> = {
   base: 'https://gmail.googleapis.com/upload',
   scopes: [GMAIL_SCOPE],
@@ -68,7 +68,7 @@ function readUpload(body: Buffer, boundary: string): { metadata: unknown; source
   };
 }
 
-/** Undefined leaves the conversation to Gmail, null begins one. */
+/** Sends a letter. With undefined Gmail chooses the conversation; null begins a new one. */
 export function send(
   { mailbox, deliver }: Pick<GmailCall, 'mailbox' | 'deliver'>,
   source: Buffer,
@@ -81,7 +81,7 @@ export function send(
   if (wanted && mailbox.thread(wanted).length === 0) {
     throw new GoogleRefusal(404, 'notFound', 'Requested entity was not found.');
   }
-  // The named conversation takes only a letter that also answers it by its headers and its subject.
+  // A letter joins the named conversation only if its headers and subject also answer it.
   const answered = mailbox.answeredThread(letterHeaders(source));
   const threadId = wanted === undefined || answered === wanted ? answered : null;
   const toSelf = recipients.includes(mailbox.email);
@@ -91,7 +91,7 @@ export function send(
   return { id: sent.id, threadId: sent.threadId, labelIds };
 }
 
-/** Whom the letter goes to, and what they get: nobody learns of the others in Bcc. */
+/** Returns the recipients and the letter as they receive it, without Bcc. */
 function readEnvelope(source: Buffer) {
   const end = source.indexOf('\r\n\r\n');
   if (end < 0) throw new MalformedRequest('raw is no letter');

@@ -34,7 +34,7 @@ test('a mailbox of 20,000 letters is listed newest first, page by page, while le
   expect(google.malformed).toEqual([]);
 });
 
-/** One mailbox for all searches, which change nothing in it. */
+/** All searches share one mailbox, because they change nothing. */
 const searched = (async () => {
   const google = connected();
   await fillWithSampleMail(google.mailbox, { messages: 0, now: new Date('2026-03-05T12:00:00Z') });

@@ -7,7 +7,7 @@ import { type SentLetter, sendingEndpoints } from './gmail-sending.ts';
 import { GMAIL_SCOPE } from './grants.ts';
 import type { Pages } from './pages.ts';
 
-/** What an endpoint of Gmail is given besides the request: the mailbox is the one of the access token. */
+/** The context of a Gmail endpoint besides the request; the mailbox is that of the access token. */
 export type GmailCall = { mailbox: GmailMailbox; pages: Pages; deliver: (letter: SentLetter) => void };
 
 export const gmailChapter: Chapter<GmailCall> = {

@@ -2,7 +2,7 @@ import { startLocalServer } from '../stand-ins/local-server.ts';
 import { createGoogleServices } from './google-services.ts';
 import { SIGN_IN_PAGE } from './sign-in.ts';
 
-/** All hosts of Google behind one local address, which names them at the start of its paths. */
+/** Starts all of Google's hosts behind one local address, whose paths begin with the host name. */
 export const startGoogleServer = (options: Parameters<typeof createGoogleServices>[0] = {}) =>
   startLocalServer(() => {
     const service = createGoogleServices(options);

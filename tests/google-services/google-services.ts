@@ -62,7 +62,7 @@ import { createSignIn, type Person } from './sign-in.ts';
  */
 type Options = {
   unitsPerMinute?: number;
-  /** Is told of every letter that is sent, also to those who have no mailbox here. */
+  /** Called with every sent letter, also for recipients without a mailbox here. */
   onSent?: (letter: SentLetter) => void;
 };
 
@@ -96,7 +96,7 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
     },
   };
 
-  /** Gives a letter to those of its recipients who have a mailbox here. */
+  /** Delivers a letter to those recipients who have a mailbox here. */
   function arrive({ from, recipients, source }: SentLetter) {
     for (const recipient of recipients) {
       if (recipient !== from) mailboxes.get(recipient)?.receive({ source });
@@ -117,7 +117,7 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
         grants,
         quota,
         contextOf({ email, clientId }) {
-          // The sign-in of this computer is good for IMAP and SMTP only.
+          // A token from this computer's own sign-in works only for IMAP and SMTP.
           if (clientId !== undefined) throw new GoogleRefusal(403, 'SERVICE_DISABLED');
           return { mailbox: services.mailbox(email), pages, deliver };
         },
@@ -142,7 +142,7 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
     ...requests,
     ...signIn,
     arrive,
-    /** A letter that leaves this mailbox by other hands, such as those of the sync service. */
+    /** Sends a letter from this mailbox on behalf of another party, such as the sync service. */
     sendFrom: (email: string, source: Buffer) => send({ mailbox: services.mailbox(email), deliver }, source),
     person,
     malformed,

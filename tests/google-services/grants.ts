@@ -3,12 +3,15 @@ import { randomBytes } from 'node:crypto';
 const HOUR = 60 * 60 * 1000;
 export const GMAIL_SCOPE = 'https://mail.google.com/';
 
-/** What an access token was given for. */
+/** The owner and the scopes of an access token. */
 export type Grant = {
   email: string;
   scopes: readonly string[];
   expiresAt: number;
-  /** The program's own client that it was given to. The sync service lends tokens of a client that nobody else has. */
+  /**
+   * The client that received the token. Undefined for tokens from the sync service, whose client no other program
+   * has.
+   */
   clientId?: string;
 };
 
@@ -25,10 +28,10 @@ export function createGrants(now: () => number) {
       grants.set(accessToken, { ...grant, expiresAt });
       return { accessToken, expiresAt };
     },
-    /** A new access token to this person's mail, in the form in which the sync service lends it. */
+    /** Issues a new access token for this person's mail, in the form in which the sync service hands it out. */
     lendToken: (email: string, { scopes = [GMAIL_SCOPE], lasts = HOUR } = {}) =>
       store.issue({ email, scopes }, lasts),
-    /** No access token of this person works any more. New ones can be had. */
+    /** Revokes the person's access tokens. New ones can be requested. */
     revokeTokens(email: string) {
       for (const [token, grant] of grants) if (grant.email === email) grants.delete(token);
     },

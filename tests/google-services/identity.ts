@@ -5,13 +5,13 @@ import { EMAIL_SCOPE } from './sign-in.ts';
 
 type IdentityCall = { grant: Grant };
 
-/** A number of 21 digits that stays when the address changes. */
+/** Returns a number of 21 digits, which identifies the account. */
 const accountId = (email: string) =>
   `1${BigInt(`0x${createHash('sha256').update(email).digest('hex')}`)
     .toString()
     .slice(0, 20)}`;
 
-/** Who has signed in, in the two forms in which Google tells it. */
+/** Returns the signed-in person, in Google's two forms. */
 export const identityChapters: Chapter<IdentityCall>[] = [
   {
     base: 'https://openidconnect.googleapis.com',

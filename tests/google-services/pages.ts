@@ -3,7 +3,7 @@ import { MalformedRequest } from '../stand-ins/forms.ts';
 import { GoogleRefusal } from './refusals.ts';
 
 type PagedList<Item> = {
-  /** In their order, all that could be on a page. */
+  /** All items of the list, in order. */
   items: Iterable<Item>;
   isAfter: (item: Item, last: Item) => boolean;
   query: URLSearchParams;
@@ -11,7 +11,10 @@ type PagedList<Item> = {
   maxSize: number;
 };
 
-/** Cuts lists into pages. A page begins behind the last item of the one before, whatever has come or gone meanwhile. */
+/**
+ * Cuts lists into pages. Each page begins after the last item of the previous one, even if items were added or
+ * removed meanwhile.
+ */
 export function createPages() {
   const positions = new Map<string, { request: string; last: unknown }>();
 
@@ -36,13 +39,13 @@ export function createPages() {
       }
       return { page, nextPageToken: undefined };
     },
-    /** Every token that is on its way is refused. */
+    /** Makes all page tokens invalid. */
     expirePageTokens: () => positions.clear(),
   };
 }
 export type Pages = ReturnType<typeof createPages>;
 
-/** A token is good only for the question that it was an answer to. */
+/** A token is valid only for the query that returned it. */
 function requestOf(query: URLSearchParams): string {
   const question = new URLSearchParams(query);
   for (const name of ['pageToken', 'maxResults', 'fields']) question.delete(name);

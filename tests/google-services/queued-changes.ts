@@ -6,7 +6,7 @@ import { GoogleRefusal } from './refusals.ts';
 
 type FolderChange = { path: string; parentPath?: string; name: string };
 
-/** What the sync service does at Gmail for a program that has queued a change. */
+/** Makes a queued change at Gmail as the sync service does. */
 export function carryOutChange(mailbox: GmailMailbox, operation: string, input: object): unknown {
   try {
     return operation === 'gmailModify' || operation === 'gmailTrash'
@@ -19,7 +19,7 @@ export function carryOutChange(mailbox: GmailMailbox, operation: string, input: 
   }
 }
 
-/** A change of letters as the sync service is asked for it. The person's own labels are named by their folders. */
+/** A change of letters as sent to the sync service. The person's own labels are given by their folder paths. */
 type LetterChange = {
   ids: string[];
   addLabelIds?: string[];
@@ -44,7 +44,7 @@ function changeLetters(
   return { missingIds: ids.filter((id) => !mailbox.messages.has(id)) };
 }
 
-/** Folders are labels whose names hold "/", so those below one are renamed with it. */
+/** Folders are labels with "/" in their names, so those below a folder are renamed with it. */
 function changeFolder({ labels, ...mailbox }: GmailMailbox, operation: string, input: FolderChange) {
   const { path, parentPath, name } = input;
   const below = (parent: string | undefined, leaf: string) => (parent ? `${parent}/${leaf}` : leaf);
@@ -68,7 +68,7 @@ function changeFolder({ labels, ...mailbox }: GmailMailbox, operation: string, i
 const labelsOf = ({ labels }: GmailMailbox, folder: string | undefined): string[] =>
   folder === undefined ? [] : [labelOf(labels.all(), folder).id];
 
-/** A label whose name is taken by one of Gmail's own folders has a path with its id. */
+/** Finds a folder's label. If the name is also that of a Gmail folder, the path contains the label's id. */
 function labelOf(labels: readonly GmailLabel[], folder: string): GmailLabel {
   const label = labels.find(
     ({ id, name, type }) => type === 'user' && (name === folder || `@gmail/label/${id}` === folder),

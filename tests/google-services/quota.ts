@@ -1,10 +1,10 @@
 const MINUTE = 60_000;
 
-/** What each person has asked of Google in this minute. */
+/** Counts each person's requests to Google in the current minute. */
 export function createQuota({ unitsPerMinute, now }: { unitsPerMinute: number; now: () => number }) {
   const spent = new Map<string, { since: number; units: number }>();
   return {
-    /** False when nothing is left; then it costs nothing. */
+    /** Returns false if the quota is used up; then nothing is spent. */
     spend(email: string, units: number): boolean {
       const last = spent.get(email);
       const current = last && now() - last.since < MINUTE ? last : { since: now(), units: 0 };

@@ -9,7 +9,7 @@ const STATUS_NAMES: Record<number, string> = {
   429: 'RESOURCE_EXHAUSTED',
 };
 
-/** What Google answers instead of doing what it was asked. */
+/** An error that Google returns instead of carrying out the request. */
 export class GoogleRefusal extends Error {
   readonly status: number;
   readonly reason: string;
@@ -20,7 +20,7 @@ export class GoogleRefusal extends Error {
   }
 }
 
-/** Older reasons ("rateLimitExceeded") and newer ones ("RATE_LIMIT_EXCEEDED") stand in different places. */
+/** Older reasons ("rateLimitExceeded") and newer ones ("RATE_LIMIT_EXCEEDED") are in different places of the reply. */
 export function errorBody(status: number, reason: string, message = reason) {
   const isNew = /^[A-Z_]+$/.test(reason);
   const domain = /limit|quota/i.test(reason) ? 'usageLimits' : 'global';
@@ -29,7 +29,7 @@ export function errorBody(status: number, reason: string, message = reason) {
   return { error: { code: status, message, status: STATUS_NAMES[status] ?? 'UNKNOWN', ...detail } };
 }
 
-/** Nothing is done; Google names this reason. */
+/** Refuses the request with this reason, without carrying it out. */
 export function refusedFor(reason: string, status = 403, headers: Record<string, string> = {}): Play {
   return refused(status, errorBody(status, reason), headers);
 }

@@ -6,14 +6,14 @@ import { errorBody, GoogleRefusal } from './refusals.ts';
 export type SeenRequest = {
   /** "GET /messages/{id}" */
   route: string;
-  /** Below the base of its interface, with the query. */
+  /** The path below the API's base address, with the query. */
   path: string;
   body: unknown;
-  /** Absent until the request has been carried out, and when a play kept it from being so. */
+  /** Undefined until the request has been carried out, and if a play prevented that. */
   status?: number;
 };
 
-/** Gives each request to the interface it is for, and remembers it. `malformed` takes what no correct client sends. */
+/** Passes each request to its API and records it. `malformed` collects requests that no correct client sends. */
 export function createRequests(interfaces: readonly Interface[], malformed: string[]) {
   const { playOf, ...plays } = createPlays(new Set(interfaces.flatMap(({ routes }) => routes)));
   const requests: SeenRequest[] = [];
@@ -41,7 +41,9 @@ export function createRequests(interfaces: readonly Interface[], malformed: stri
       }, path);
     },
 
-    /** By route, and for letters also by format: `{ 'GET /history': 1, 'GET /messages/{id} raw': 7 }`. */
+    /**
+     * Counts requests by route, and for letters also by format: `{ 'GET /history': 1, 'GET /messages/{id} raw': 7 }`.
+     */
     countRequests(): Record<string, number> {
       const counts: Record<string, number> = {};
       for (const { route, path } of requests.splice(0)) {

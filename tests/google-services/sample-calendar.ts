@@ -2,7 +2,7 @@ import { localDay } from '../../main/calendar/calendar-events.ts';
 import { annaAtHome, coach, gleb, ilya, zhanna } from '../sample-mail/people.ts';
 import type { GoogleCalendars, NewEvent } from './calendar-store.ts';
 
-/** Calendars with some events before and after now. */
+/** Adds calendars with some events before and after now. */
 export function fillWithSampleEvents(calendars: GoogleCalendars, now = new Date()) {
   const moment = (inDays: number, hour: number) =>
     new Date(now.getFullYear(), now.getMonth(), now.getDate() + inDays, hour);

@@ -16,7 +16,7 @@ function signIn() {
     env: {},
   });
   const start = () => oauth.authorize('gmail', client, undefined, async (grant) => grant);
-  /** `fields` go to the token endpoint beside the client. */
+  /** `fields` are sent to the token endpoint along with the client. */
   async function askToken(fields: Record<string, string>, { clientId, clientSecret } = client) {
     const body = new URLSearchParams({ client_id: clientId, client_secret: clientSecret, ...fields });
     const reply = await google.fetch('https://oauth2.googleapis.com/token', { method: 'POST', body });
@@ -37,7 +37,7 @@ test('the program signs a mailbox in, and the person can refuse, withhold and ta
   const { email, accessToken, refreshToken = '' } = await start();
   expect(email).toBe('vera@gmail.com');
 
-  // It is good for IMAP and SMTP, not for the interface of Gmail.
+  // This token works for IMAP and SMTP but not for Gmail's API.
   google.addMailbox(email);
   const headers = { Authorization: `Bearer ${accessToken}` };
   const profile = await google.fetch('https://gmail.googleapis.com/gmail/v1/users/me/profile', { headers });

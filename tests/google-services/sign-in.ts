@@ -24,12 +24,12 @@ const KNOWN_SCOPES = [
 type Consent = { clientId: string; email: string; scopes: string[] };
 type IssuedCode = Consent & { challenge: string; redirectUri: string; expiresAt: number };
 
-/** The person in front of the browser. */
+/** The person at the browser. */
 export type Person = {
   email: string;
   /** "leaves" closes the page without an answer. */
   answer: 'agrees' | 'refuses' | 'leaves';
-  /** Boxes that the person unticks on Google's page. */
+  /** The permissions that the person deselects on Google's page. */
   withheld: string[];
 };
 
@@ -37,17 +37,17 @@ type Dependencies = {
   now: () => number;
   grants: Grants;
   person: Person;
-  /** Takes what no correct client sends. */
+  /** Collects requests that no correct client sends. */
   malformed: string[];
 };
 
-/** Sign-ins in the browser, and the tokens that come of them. */
+/** Handles sign-ins in the browser and issues tokens. */
 export function createSignIn({ now, grants, person, malformed }: Dependencies) {
   const clients = new Map<string, string>();
   const codes = new Map<string, IssuedCode>();
   const refreshTokens = new Map<string, Consent>();
 
-  /** What Google sends the browser back with, or nothing when it shows an error instead. */
+  /** Returns the parameters for the redirect, or undefined if Google shows an error instead. */
   function authorize(query: URLSearchParams): URLSearchParams | undefined {
     const problem = authorizationProblem(query, clients);
     if (problem) {
@@ -70,7 +70,7 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
     return new URLSearchParams({ state, code, scope: scopes.join(' '), prompt: 'consent' });
   }
 
-  /** A code works once, whatever comes of it. */
+  /** A code works only once, even if the attempt fails. */
   function takeCode(form: URLSearchParams): Consent | undefined {
     const code = form.get('code') ?? '';
     const issued = codes.get(code);
@@ -100,7 +100,7 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
       expires_in: HOUR_SECONDS,
       token_type: 'Bearer',
       scope: scopes.join(' '),
-      // A refresh brings no new one.
+      // A refresh returns no new refresh token.
       ...(isFirst && { refresh_token: refreshToken }),
     });
   }
@@ -127,7 +127,7 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
   return {
     tokenEndpoint,
 
-    /** A client of the desktop type, in a project of its own. */
+    /** Adds a client of the desktop type in a project of its own. */
     addClient(project: number) {
       const client = {
         clientId: `${project}-x.apps.googleusercontent.com`,
@@ -137,7 +137,10 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
       return client;
     },
 
-    /** What the system does with an address that the program opens: `person` answers the page, on the real loopback. */
+    /**
+     * Opens an address as the system does: `person` answers the page, and the redirect really goes to the loopback
+     * address.
+     */
     async openBrowser(address: string): Promise<void> {
       const { origin, pathname, searchParams } = new URL(address);
       if (`${origin}${pathname}` !== SIGN_IN_PAGE) {
@@ -147,7 +150,7 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
       if (answer) await fetch(`${searchParams.get('redirect_uri')}/?${answer}`);
     },
 
-    /** What the person does in the settings of the Google account: no sign-in from before is good for anything. */
+    /** Revokes all access, as the person can in the settings of the Google account. A new sign-in is needed. */
     revokeAccess(email: string) {
       grants.revokeTokens(email);
       for (const [token, consent] of refreshTokens) if (consent.email === email) refreshTokens.delete(token);
