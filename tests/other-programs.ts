@@ -9,7 +9,10 @@ import { workspaceDocument } from './sync-service/workspace-document.ts';
 const EMAIL = 'anna@example.org';
 type Computer = Pick<ProfileStore, 'load'>;
 
-/** Changes the settings that all clients share, as the browser would, or another version of the program. It only looks when it answers false. */
+/**
+ * Changes the settings that all clients share, as the browser or another version of the program would. If `change`
+ * returns false, nothing is written.
+ */
 export async function editDocument(
   service: SyncService,
   { load }: Computer,
@@ -23,7 +26,7 @@ export async function editDocument(
   Object.assign(record, { revision, payload: await sealWorkspace(document, sync, revision) });
 }
 
-/** Changes the sealed copy of accounts and settings, as another version of the program would. */
+/** Changes the encrypted copy of accounts and settings, as another version of the program would. */
 export async function editCopy(
   service: SyncService,
   { load }: Computer,

@@ -7,14 +7,14 @@ import { join } from 'node:path';
 
 const abandon = new Set<() => void>();
 process.once('exit', () => {
-  // The newest first: a program still writes into the folder that was made for it.
+  // Newest first, because programs write into folders that were created before them.
   for (const clear of [...abandon].reverse()) clear();
 });
 
-/** A folder that is removed at the latest when this process ends. */
+/** Creates a folder that is removed at the latest when this process ends. */
 export function temporaryFolder(name: string) {
   const path = mkdtempSync(join(tmpdir(), `velmora-${name}-`));
-  // A program that has just been killed may still be writing its last file.
+  // A killed program may still be writing its last file, so removing is retried.
   const patiently = { recursive: true, force: true, maxRetries: 5, retryDelay: 50 };
   const clear = () => rmSync(path, patiently);
   abandon.add(clear);
@@ -27,12 +27,15 @@ export function temporaryFolder(name: string) {
   };
 }
 
-/** Starts a program that ends, with all it started itself, at the latest when this process ends or is killed. */
+/**
+ * Starts a program. It ends, with all processes that it has started, at the latest when this process ends or is
+ * killed.
+ */
 export function startOwned(command: string, args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
   const child = spawn('setpriv', ['--pdeathsig', 'TERM', command, ...args], {
     stdio: ['pipe', 'pipe', 'pipe'],
     detached: true,
-    // Servers lie where an ordinary user's PATH does not look.
+    // Servers are in a folder that an ordinary user's PATH doesn't include.
     env: { ...env, PATH: `${process.env.PATH}:/usr/sbin` },
   });
   const ended = once(child, 'exit');
@@ -53,7 +56,7 @@ export function startOwned(command: string, args: readonly string[], env: NodeJS
     stdout: child.stdout,
     ended,
     isRunning: () => isRunning(child),
-    /** The end of what it wrote to its error output. */
+    /** Returns the end of the program's error output. */
     errors: () => errors,
     kill,
     async stop() {
@@ -69,7 +72,7 @@ export type OwnedProcess = ReturnType<typeof startOwned>;
 
 const isRunning = (child: ChildProcess) => child.exitCode === null && child.signalCode === null;
 
-/** Its children get the signal too, which spares waiting until each notices that its parent is gone. */
+/** Signals the children too, so that nobody waits until they notice the end of their parent. */
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid && isRunning(child)) process.kill(-child.pid, signal);
 }

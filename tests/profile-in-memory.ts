@@ -4,16 +4,16 @@ import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import type { QueuedProfileStore } from '../main/profile/profile-store.ts';
 
 export type ProfileInMemory = QueuedProfileStore & {
-  /** Successful writes so far. */
+  /** The number of successful writes. */
   writes: number;
-  /** When set, the next write fails with it and nothing is stored. */
+  /** If set, the next write fails with this error and stores nothing. */
   failure: Error | undefined;
 };
 
 /**
- * A profile store without a file. Like the real one it queues its writes, works on copies and keeps only what
- * survives as JSON, so a service built anew on the same store sees what it would see after a restart. Whoever changes
- * what it loaded, which the real one would not write, fails here.
+ * A profile store without a file. Like the real one it queues writes, works on copies and keeps only what JSON can
+ * hold, so that a new service on the same store sees the state after a restart. Changing a loaded document throws,
+ * because the real store would not save that.
  */
 export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): ProfileInMemory {
   let document: ProfileDocument = unchangeable(JSON.parse(JSON.stringify({ accounts: [], ...initial })));

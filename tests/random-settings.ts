@@ -3,11 +3,11 @@ import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import type { AccountGroup } from '../shared/accounts/account-group.ts';
 import { DEFAULT_APPEARANCE } from '../shared/appearance/appearance.ts';
 
-/** Few of everything, so that two random profiles meet in the same groups, searches and folders. */
+/** Only few ids and names, so that two random profiles often have groups, searches and folders in common. */
 const id = (kind: number) => (number: number) => `00000000-0000-4000-8000-00000000${kind}00${number}`;
 const IDS = { group: [1, 2, 3].map(id(1)), search: [1, 2, 3].map(id(2)), template: [1, 2].map(id(3)) };
 const NAMES = ['Работа', 'Дом', 'Счета'];
-/** A folder may be called like the hidden member of every object. */
+/** A folder may be named like a hidden member of every object. */
 const PATHS = ['Work', 'Счета/2024', '__proto__'];
 
 const oneOf = <Value>(...values: Value[]) => fc.constantFrom(...values);
@@ -23,7 +23,7 @@ const record = <Value>(
     .tuple(fc.subarray([...keys]), fc.array(value, { minLength: keys.length, maxLength: keys.length }))
     .map(([chosen, values]) => Object.fromEntries(chosen.map((key, index) => [key, values[index] as Value])));
 
-/** Everything that a user may have set up for these accounts, as the program stores it. */
+/** Generates every setting that a user may have for these accounts, as the program stores it. */
 export function randomSettings(
   accountIds: readonly string[],
 ): fc.Arbitrary<Omit<ProfileDocument, 'accounts'>> {

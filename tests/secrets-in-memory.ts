@@ -3,7 +3,7 @@ import { cipherInto } from '../main/kit/cipher-into.ts';
 import { contentUnreadable } from '../main/shell/desktop-failures.ts';
 import type { SecretStore } from '../main/shell/desktop-shell.ts';
 
-/** Encrypts like a desktop's secret store, with a key that the test holds. */
+/** Encrypts like a desktop's secret store, with a key from the test. */
 export function createSecretsInMemory({
   key = randomBytes(32),
   isAvailable = true,

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import type { AddressInfo, Server, Socket } from 'node:net';
 
-/** Opens a server of any kind on a free port of this computer. Its end also ends the connections that are still open. */
+/** Starts any kind of server on a free local port. Closing it also ends its open connections. */
 export async function serveLocally(server: Server) {
   const sockets = new Set<Socket>();
   server.on('connection', (socket) => {

@@ -14,17 +14,17 @@ type StoredFolder = {
 };
 
 /**
- * One mailbox as a mail server keeps it, in memory, behind the operations that change and list it. For tests that need
- * thousands of runs; what a real server does is tested with the real one.
+ * A mailbox in memory with the operations that list and change it, for tests with thousands of runs. The behaviour of
+ * real servers is tested with real servers.
  */
 export class SimulatedMailbox {
   readonly folders = new Map<string, StoredFolder>();
   /**
-   * Most servers tell the new UIDs of moved messages, some do not. With stable UIDs every folder has the same
-   * UIDVALIDITY and a message keeps its UID wherever it is.
+   * Whether the server reports the new UIDs of moved messages, as most do. With "stable", all folders have the same
+   * UIDVALIDITY, and a message keeps its UID everywhere.
    */
   readonly uids: 'told' | 'untold' | 'stable';
-  /** False while the server can be read but not reached with changes. */
+  /** If false, the server can be read but accepts no changes. */
   takesChanges = true;
   #account: MailAccount;
   #folderCount = 0;

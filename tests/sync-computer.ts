@@ -21,7 +21,7 @@ type Outside = Pick<ProfileStore, 'load' | 'mutate'> & {
   keepLetters?: KeepLetters;
 };
 
-/** Everything around the user's account, put together as the program does it. */
+/** Starts all services around the user's account, connected as in the program. */
 export function startSyncServices(outside: Outside) {
   const { load, mutate, origin, fetchImpl, testConnection, runEnded = () => {} } = outside;
   const { keepLetters = (_, end) => end() } = outside;
@@ -59,12 +59,12 @@ export function startSyncServices(outside: Outside) {
   return { settings, cloudMail, accountSync };
 }
 
-/** One computer of a person with all that a sign-in sets going. */
+/** One of a person's computers, with everything that starts after signing in. */
 export function createSyncComputer(
   service: SyncService,
   initial: Partial<ProfileDocument> = {},
   { testConnection } = createMailDoors(),
-  /** The profile of a program that has ended. */
+  /** The profile left by an earlier run of the program. */
   store = createProfileInMemory(initial),
 ) {
   const told: SyncPublicState[] = [];
@@ -87,17 +87,17 @@ export function createSyncComputer(
     syncMailboxChanges,
     settings,
     cloudMail,
-    /** What the page was told after each run. */
+    /** The states that the page received after each run. */
     told,
     signIn: (mode: 'login' | 'register' = 'login', email = EMAIL) =>
       operations.syncAuth({ mode, email, password: PASSWORD }),
-    /** What "Синхронизировать сейчас" does. */
+    /** Does the same as the button "Синхронизировать сейчас". */
     async sync() {
       await operations.syncRunAuto();
       await cloudMail.refresh().catch(() => {});
       await settings.refresh(true);
     },
-    /** What a choice is offered for, or what failed. */
+    /** Returns the settings about which the user is asked, or the error. */
     async trouble() {
       const { auto } = await publicState();
       const { conflicts = [], settingsConflicts = [], error } = auto ?? {};

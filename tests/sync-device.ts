@@ -4,11 +4,11 @@ import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-sett
 import { createProfileInMemory } from './profile-in-memory.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 
-/** Two mailboxes that the service has for the person; their ids there. */
+/** The ids of the person's two mailboxes at the service. */
 export const MAILBOXES = [1, 2].map((number) => `00000000-0000-4000-8000-00000000000${number}`);
 const VAULT_KEY = Buffer.alloc(32, 7).toString('base64url');
 
-/** One computer of a person: both connected mailboxes, each under an id of this computer, and a mailbox of its own. */
+/** One of a person's computers, with both connected mailboxes under its own ids, and a local mailbox. */
 export function createSyncDevice(service: SyncService, name: string, more: Partial<ProfileDocument> = {}) {
   const email = 'anna@example.org';
   const user = service.findUser(email) ?? service.addUser({ email, credential: 'x' });
@@ -44,7 +44,7 @@ export function createSyncDevice(service: SyncService, name: string, more: Parti
     store,
     changes: 0,
     settings: start(),
-    /** Changes the profile as the program does: whoever follows it learns of the change. */
+    /** Changes the profile as the program does, so that listeners are notified. */
     async edit(change: (profile: ProfileDocument) => void) {
       const before = await store.load();
       await store.mutate(change);

@@ -2,7 +2,7 @@ import type { MailAccount, PasswordAccount } from '../shared/accounts/account.ts
 
 type Server = { host: string; port: number };
 
-/** The account of a person on a test server, as the program would store it. */
+/** Returns the account of a person on a test server, as the program stores it. */
 export function testAccount(
   { email, password }: { email: string; password: string },
   imap: Server,
@@ -13,7 +13,7 @@ export function testAccount(
   return { ...identity, username: email, password, imap: config(imap), smtp: config(smtp) };
 }
 
-/** The same mailbox at Yandex, signed in by the sync service for all devices of its owner. */
+/** Returns the same mailbox at Yandex, connected through the sync service for all of its owner's devices. */
 export function connectedAccount(
   { password, ...account }: PasswordAccount,
   connection: { id: string; ownerId: string },

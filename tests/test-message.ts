@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../shared/mail/message.ts';
 
-/** A message as a listing shows it. */
+/** Returns a message as a listing shows it. */
 export function testMessage(uid: number, fields: Partial<MessageSummary> = {}): MessageSummary {
   return {
     id: `a:INBOX:${uid}`,

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 
 const HOUR = 60 * 60 * 1000;
 
-/** The access tokens that open one mailbox, each for a while. */
+/** The access tokens for one mailbox, each valid for a limited time. */
 export function createAccessTokens() {
   const ends = new Map<string, number>();
   return {
@@ -13,7 +13,7 @@ export function createAccessTokens() {
       return { accessToken, expiresAt };
     },
     accept: (token: string) => (ends.get(token) ?? 0) > Date.now(),
-    /** None of those issued so far is good any more. */
+    /** Makes all tokens issued so far invalid. */
     revoke: () => ends.clear(),
   };
 }

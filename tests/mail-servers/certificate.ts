@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 
 const NAMES = ['localhost', '*.example.test', '*.office365.com', '*.outlook.com'];
 
-/** A self-signed certificate for all names under which the test servers are asked for, and its key, as PEM texts. */
+/** A self-signed certificate for all names of the test servers, and its key, in PEM format. */
 export type Certificate = { cert: string; key: string };
 
 export async function createCertificate(): Promise<Certificate> {
@@ -20,10 +20,11 @@ export async function createCertificate(): Promise<Certificate> {
 
 let trusted: Promise<Certificate> | undefined;
 
-/** The certificate that all test servers of this process show, and that TLS clients in this process trust. */
+/** Returns the certificate that all test servers of this process use and that this process trusts. */
 export function trustedCertificate(): Promise<Certificate> {
   trusted ??= createCertificate().then((certificate) => {
-    // Node reads NODE_EXTRA_CA_CERTS only when it starts, so this process is told here; another one needs it.
+    // Node reads NODE_EXTRA_CA_CERTS only at its start, so this process is told here; other processes use the
+    // variable.
     setDefaultCACertificates([...getCACertificates('default'), certificate.cert]);
     return certificate;
   });

@@ -12,7 +12,7 @@ import { trustedCertificate } from './certificate.ts';
 
 const installed = join(import.meta.dirname, '../../node_modules/.courier');
 const program = join(installed, 'usr/bin/imapd');
-/** `tools/prepare.mjs` unpacks it where Debian's packages can be had. */
+/** `tools/prepare.mjs` unpacks Courier on systems with Debian's packages. */
 export const hasCourier = existsSync(program);
 
 const ENVIRONMENT = {
@@ -28,8 +28,8 @@ const ENVIRONMENT = {
 };
 
 /**
- * Courier, a mail server of another kind than Dovecot: every folder lies below the inbox, it has no MOVE, and it gives
- * no code for a refusal. It has one empty mailbox, which opens with any password.
+ * Starts Courier, a mail server that differs from Dovecot: all folders are below the inbox, it has no MOVE, and its
+ * refusals have no codes. It has one empty mailbox, which any password opens.
  */
 export async function startCourier() {
   const { path: home, remove } = temporaryFolder('courier');
@@ -43,7 +43,7 @@ export async function startCourier() {
     void signIn(socket);
   });
 
-  /** The sign-in is another program's business: the server itself begins after it. */
+  /** Signing in is the task of another program; Courier itself starts after it. */
   async function signIn(socket: TLSSocket) {
     const [line] = await once(socket, 'data');
     const [tag, command] = String(line).split(' ');
@@ -71,14 +71,17 @@ export async function startCourier() {
   return { host: 'localhost', port: served.port, [Symbol.asyncDispose]: close };
 }
 
-/** Courier looks over a second for a service that tells of changed files. This one is there and never tells. */
+/**
+ * Courier waits more than a second for a service that reports changed files. This one accepts the connection and
+ * reports nothing.
+ */
 async function startFileWatch() {
   const id = randomUUID();
   const service = createSocketServer((client) => {
     client.on('error', () => {});
     client.write('\0');
   });
-  // Courier's library asks for the name with all the room that an address has for it.
+  // Courier's library pads the socket's name to the full length of an address.
   const name = `\0/tmp/fam-${userInfo().username}-${id}`.padEnd(108, '\0');
   await once(service.listen(name), 'listening');
   return { id, close: () => service.unref().close() };

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 
-/** What a server announces after sign-in; taking a name out makes clients treat it as a server without it. */
+/** The extensions that the server announces after sign-in. Clients treat one that is left out as missing. */
 const CAPABILITIES = [
   ...['IMAP4rev1', 'SASL-IR', 'LOGIN-REFERRALS', 'ID', 'ENABLE', 'IDLE', 'SORT', 'SORT=DISPLAY'],
   ...['THREAD=REFERENCES', 'THREAD=REFS', 'THREAD=ORDEREDSUBJECT', 'MULTIAPPEND', 'URL-PARTIAL', 'CATENATE'],
@@ -18,7 +18,7 @@ type SpecialUse = '\\Sent' | '\\Drafts' | '\\Trash' | '\\Junk' | '\\Archive';
 export type SpecialFolders = Partial<Record<SpecialUse, string>>;
 
 const isRoot = process.getuid?.() === 0;
-/** Dovecot serves no mail as root, so then the mailboxes belong to "nobody". */
+/** Dovecot refuses to serve mail as root, so root's mailboxes belong to "nobody". */
 export const mailOwner = {
   uid: isRoot ? 65534 : (process.getuid?.() ?? 0),
   gid: isRoot ? 65534 : (process.getgid?.() ?? 0),
@@ -31,11 +31,14 @@ type Options = {
   separator: string;
   without: readonly Capability[];
   connections: number;
-  /** Dovecot asks this address whether a password or access token is right, so they can change at any time. */
+  /** Dovecot asks this address whether a password or access token is valid, so both can change at any time. */
   signInAddress: string;
 };
 
-/** The settings in the words of the installed version. They differ between 2.3, as in Debian 12, and 2.4, as in Debian 13. */
+/**
+ * Returns the settings for the installed version. Versions 2.3, as in Debian 12, and 2.4, as in Debian 13, use
+ * different names.
+ */
 export function dovecotSettings(options: Options): string {
   const { folder, port, without } = options;
   const { first, own, anyNumberOfClients } = isOlder() ? olderSettings(options) : newerSettings(options);

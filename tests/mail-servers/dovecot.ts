@@ -22,7 +22,7 @@ import { startSignInCheck } from './sign-in-check.ts';
 export type MailUser = {
   email: string;
   password: string;
-  /** They open the mailbox too, through XOAUTH2. */
+  /** Tokens that open the mailbox too, through XOAUTH2. */
   accessTokens?: AccessTokens;
 };
 
@@ -35,21 +35,21 @@ const SPECIAL_FOLDERS: SpecialFolders = {
 };
 
 /**
- * A real IMAP server of its own for a test: `const imap = await startDovecot({ users: [...] })`, then connect to
- * `imap.host` and `imap.port` with TLS and a user's e-mail and password. It ends with `imap.close()`, at the latest
- * with the test process. Folder paths are written with "/" here, whatever separator the server shows.
+ * Starts a real IMAP server for a test: `const imap = await startDovecot({ users: [...] })`, then connect to
+ * `imap.host` and `imap.port` with TLS and a user's e-mail and password. `imap.close()` ends it, at the latest the
+ * end of the test process. Folder paths here use "/", whatever separator the server shows.
  */
 export async function startDovecot(options: {
   users: readonly MailUser[];
-  /** Extensions this server shall not have, such as MOVE, UIDPLUS or SPECIAL-USE. */
+  /** Extensions that this server lacks, such as MOVE, UIDPLUS or SPECIAL-USE. */
   without?: readonly Capability[];
   specialFolders?: SpecialFolders;
   separator?: string;
-  /** How many each user may have at once. */
+  /** The maximum number of simultaneous connections per user. */
   connections?: number;
   /** By default one that this process trusts. */
   certificate?: Certificate;
-  /** Another process that knows the users' passwords, instead of a check of its own. */
+  /** The address of another process that checks the users' passwords, instead of a check in this process. */
   signInAddress?: string;
 }) {
   const { without = [], specialFolders = SPECIAL_FOLDERS, separator = '/' } = options;
@@ -77,7 +77,7 @@ export async function startDovecot(options: {
     return createMaildir(mailRoot(email), path);
   }
 
-  /** Starts the server again, on the port it had. */
+  /** Starts the server again on the same port. */
   async function start() {
     server = startOwned('dovecot', ['-F', '-c', join(folder, 'dovecot.conf')]);
     while (!(await greets(port, certificate.cert))) {
@@ -86,7 +86,7 @@ export async function startDovecot(options: {
     }
   }
 
-  /** Ends the server and every connection to it; the mail stays. */
+  /** Ends the server and all its connections; the mail stays. */
   async function stop() {
     await server?.stop();
   }
@@ -106,7 +106,7 @@ export async function startDovecot(options: {
     stop,
     close,
     [Symbol.asyncDispose]: close,
-    /** What the server wrote down, to see why it refused something. */
+    /** Returns the server's log, for example to see why it refused something. */
     log,
     createFolder,
     async addMessages(email: string, path: string, messages: readonly StoredMessage[]) {
@@ -123,14 +123,14 @@ export async function startDovecot(options: {
     async backUp(email: string) {
       await copyFolder(mailRoot(email), backupOf(email));
     },
-    /** Sets the whole mailbox back to its backup, as after a broken disk. */
+    /** Restores the whole mailbox from its backup, as after a broken disk. */
     async restore(email: string) {
       await stop();
       await rm(mailRoot(email), { recursive: true });
       await copyFolder(backupOf(email), mailRoot(email));
       await start();
     },
-    /** Another password; the old one no longer opens the mailbox. */
+    /** Changes the password; the old one no longer opens the mailbox. */
     changeUser(user: MailUser) {
       users.set(user.email, user);
     },

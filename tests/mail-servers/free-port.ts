@@ -3,14 +3,14 @@ import { once } from 'node:events';
 import { createServer, type ListenOptions, type Server } from 'node:net';
 
 /**
- * A free port below those that the system gives to outgoing connections. Until this process ends no other test is given
- * it, so that a server finds it free at its start and again when it is restarted.
+ * Returns a free port below those that the system uses for outgoing connections. No other test gets it until this
+ * process ends, so a server can use it again after a restart.
  */
 export async function freePort(): Promise<number> {
   for (;;) {
-    // The test pages lie above.
+    // The test pages use higher ports.
     const port = randomInt(10_000, 20_000);
-    // A name that the system gives up by itself with this process.
+    // The system releases this socket name when the process ends.
     const claim = await listen({ path: `\0velmora-test-port-${port}` });
     const server = claim && (await listen({ port, host: '127.0.0.1' }));
     claim?.unref();

@@ -5,8 +5,8 @@ import { serveLocally } from '../serve-locally.ts';
 import type { Dovecot } from './dovecot.ts';
 
 /**
- * What Gmail adds to IMAP: one lasting number for a letter in all the folders that stand for its labels. Letters come there
- * with `addLabelled()`. It counts what it sends, as Google does.
+ * Adds Gmail's extension to IMAP: a letter has the same lasting number in all folders that stand for its labels.
+ * `addLabelled()` adds letters. The sent bytes are counted, as Google does.
  */
 export async function startGmailImap(dovecot: Dovecot) {
   const sent = { bytes: 0 };
@@ -14,7 +14,7 @@ export async function startGmailImap(dovecot: Dovecot) {
     const upstream = connect({ port: dovecot.port, host: 'localhost', ca: dovecot.certificate.cert });
     const end = () => [client, upstream].forEach((socket) => void socket.destroy());
     for (const socket of [client, upstream]) socket.on('error', end).on('close', end);
-    // Dovecot has such a number as well, under another name.
+    // Dovecot has such a number too, under another name.
     client.pipe(eachLine((line) => line.replace('X-GM-MSGID', 'X-GUID'))).pipe(upstream);
     const answers = upstream.pipe(
       eachLine((line) => {

@@ -16,16 +16,16 @@ import { mailOwner } from './dovecot-settings.ts';
 
 export type StoredMessage = {
   source: string | Uint8Array;
-  /** When the server says it arrived; now by default. */
+  /** The time of arrival reported by the server; now by default. */
   receivedAt?: Date;
   read?: boolean;
   starred?: boolean;
   answered?: boolean;
-  /** The server itself can't open it, as after a damaged disk or a careless restore. */
+  /** The server itself can't open the message, as after a damaged disk or an incomplete restore. */
   damaged?: boolean;
 };
 
-/** Makes the folder and those above it; the ones above can't hold mail unless they are made themselves. */
+/** Creates a folder and its parents. Parents can't hold mail unless they are created themselves. */
 export async function createMaildir(root: string, path: string): Promise<string> {
   let folder = root;
   await makeOwned(root);
@@ -44,7 +44,10 @@ async function makeOwned(folder: string): Promise<void> {
 
 let delivered = 0;
 
-/** Far faster than IMAP APPEND: a folder of 20,000 messages takes seconds. The server sees them at its next look. */
+/**
+ * Much faster than IMAP APPEND: a folder of 20,000 messages takes seconds. The server notices the messages when it
+ * next reads the folder.
+ */
 export async function addToMaildir(folder: string, messages: readonly StoredMessage[]): Promise<void> {
   const batch = 50;
   for (let start = 0; start < messages.length; start += batch) {
@@ -52,7 +55,7 @@ export async function addToMaildir(folder: string, messages: readonly StoredMess
   }
 }
 
-/** The same letters in several folders: the server knows them for one letter each. */
+/** Adds the same letters to several folders; the server recognises them as the same. */
 export async function addToMaildirs(folders: readonly string[], messages: readonly StoredMessage[]) {
   const [first = '', ...others] = folders;
   for (const message of messages) {
@@ -61,7 +64,7 @@ export async function addToMaildirs(folders: readonly string[], messages: readon
   }
 }
 
-/** Gives the name of its file. */
+/** Returns the name of the message's file. */
 async function addMessage(folder: string, message: StoredMessage): Promise<string> {
   const { source, receivedAt = new Date(), read, starred, answered, damaged } = message;
   // Dovecot numbers new messages in the order of these names.
@@ -78,7 +81,7 @@ async function addMessage(folder: string, message: StoredMessage): Promise<strin
   return name;
 }
 
-/** What a restored or recreated mailbox looks like to a client: the same mail under a new UIDVALIDITY. */
+/** Gives the same mail a new UIDVALIDITY, as when a mailbox was restored or created again. */
 export async function renewUidValidity(folder: string): Promise<void> {
   const list = join(folder, 'dovecot-uidlist');
   const header = await readFile(list, 'utf8').catch(() => '');

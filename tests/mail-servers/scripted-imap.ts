@@ -4,8 +4,8 @@ import { serveLocally } from '../serve-locally.ts';
 import { trustedCertificate } from './certificate.ts';
 
 /**
- * Lines to send, where "$" stands for the tag of the command. Null: never an answer. "drop": hang up. "drip": never an
- * answer, but a line every now and then.
+ * The lines to send, where "$" stands for the command's tag. Null never answers, "drop" closes the connection, and
+ * "drip" never answers but sends a line from time to time.
  */
 export type Answer = string | null;
 export type Script = Record<string, Answer | ((command: string, tag: string) => Answer)>;
@@ -20,8 +20,8 @@ const DEFAULTS: Script = {
 };
 
 /**
- * An IMAP server for what a real one never does: it refuses, hangs, hangs up or leaves something out. The script
- * names commands by how they begin ("UID COPY"); the others succeed. `commands` holds all it was told.
+ * Starts an IMAP server that refuses, hangs, disconnects or leaves something out, which a real one never does. The
+ * script finds commands by their beginning ("UID COPY"); all others succeed. `commands` records everything received.
  */
 export async function startScriptedImap(script: Script) {
   const { cert, key } = await trustedCertificate();

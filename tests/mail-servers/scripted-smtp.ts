@@ -4,11 +4,11 @@ import { serveLocally } from '../serve-locally.ts';
 import { trustedCertificate } from './certificate.ts';
 
 /**
- * "hang" never answers, "flood" never ends its answer, "stop reading" answers as ever and then takes nothing more. A code
- * with its text is a refusal.
+ * "hang" never answers, "flood" never ends its answer, and "stop reading" answers normally but then reads nothing
+ * more. A code with a text is a refusal.
  */
 type Trouble = 'hang' | 'flood' | 'stop reading' | `${number} ${string}`;
-/** "." is the end of the letter, "TLS" what follows the consent to STARTTLS. */
+/** "." is the end of the letter, "TLS" the handshake after STARTTLS was accepted. */
 type Moment = 'greeting' | 'EHLO' | 'STARTTLS' | 'TLS' | 'AUTH' | 'MAIL' | 'RCPT' | 'DATA' | '.';
 
 const ANSWERS: Partial<Record<string, string>> = {
@@ -20,7 +20,10 @@ const ANSWERS: Partial<Record<string, string>> = {
 };
 const ENDLESS = '250-One moment\r\n'.repeat(1_000);
 
-/** An SMTP server that gets stuck or refuses at one moment of the sending. It begins without encryption and offers STARTTLS. */
+/**
+ * Starts an SMTP server that gets stuck or refuses at one moment of the sending. It begins without encryption and
+ * offers STARTTLS.
+ */
 export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
   const { cert, key } = await trustedCertificate();
 

@@ -3,7 +3,7 @@ import { serveLocally } from '../serve-locally.ts';
 
 const TICK_MS = 50;
 
-/** A line to a server that carries only so many bytes a second each way. */
+/** Starts a proxy to a server that passes on only this many bytes per second in each direction. */
 export async function startSlowLine(server: { port: number }, bytesPerSecond: number) {
   const relay = createServer((client) => {
     const upstream = connect(server.port, '127.0.0.1');
@@ -14,7 +14,7 @@ export async function startSlowLine(server: { port: number }, bytesPerSecond: nu
       from.on('error', () => {});
       const timer = setInterval(() => {
         const waiting = Math.min(from.readableLength, (bytesPerSecond * TICK_MS) / 1000);
-        // Reading nothing asks for more.
+        // `read()` without data asks the stream for more.
         const piece = from.read(waiting) as Buffer | null;
         if (piece && to.writable) to.write(piece);
       }, TICK_MS);

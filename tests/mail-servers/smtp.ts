@@ -11,21 +11,21 @@ type OwnCopies = { folder: string; afterMs: number };
 type SentMail = { from: string; to: string[]; source: Buffer };
 
 /**
- * A real SMTP server of its own for a test. Mail to a mailbox of `deliverTo` arrives there; everything it accepted
- * stands in `received`. How it answers can be changed at any time: `smtp.onMessage = 'hang'`.
+ * Starts a real SMTP server for a test. Mail for a mailbox of `deliverTo` is stored there, and `received` holds
+ * everything accepted. Its answers can be changed at any time: `smtp.onMessage = 'hang'`.
  */
 export async function startSmtp(options: {
   users: readonly MailUser[];
-  /** False: plain at first, then STARTTLS, which it insists on before a password. */
+  /** If false, connections begin in plain text, and STARTTLS is required before a password. */
   secure?: boolean;
   knowsSignIn?: boolean;
   deliverTo?: Dovecot;
   /**
-   * Puts a copy of what its users send into this folder, as Outlook does: some seconds later, and under another Message-ID.
+   * Stores copies of sent letters in this folder, as Outlook does: some seconds later, and with another Message-ID.
    * Most servers leave that to the mail program.
    */
   ownCopies?: OwnCopies;
-  /** Is given every letter that was accepted, for recipients elsewhere. */
+  /** Called with every accepted letter, for recipients elsewhere. */
   passOn?: (mail: SentMail) => void;
   certificate?: Certificate;
 }) {
@@ -34,8 +34,8 @@ export async function startSmtp(options: {
   const sockets = new Set<Socket>();
   const behaviour = {
     /**
-     * What happens once a message is there whole. "drop" takes it and closes the connection without an answer;
-     * "hang" takes it and never answers; "drip" keeps beginning an answer and never ends it.
+     * The reaction to a complete message. "drop" accepts it and closes the connection without an answer; "hang"
+     * accepts it and never answers; "drip" begins an answer and never ends it.
      */
     onMessage: 'accept' as 'accept' | 'refuse' | 'drop' | 'hang' | 'drip',
     refusedRecipients: new Set<string>(),
@@ -116,7 +116,7 @@ export async function startSmtp(options: {
     await closed;
   }
 
-  // Clients that go away in the middle are part of the tests.
+  // Tests also disconnect clients in the middle of a letter.
   server.on('error', () => {});
   server.server.on('connection', (socket: Socket) => {
     sockets.add(socket);

@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib';
 
-/** What a page is drawn with: a few kilobytes when packed, and minutes of work. */
+/** The drawing commands of a page: a few kilobytes when compressed, and minutes of work. */
 const drawings = {
   curves: `[.01 .01] 0 d .01 w\n${'0 0 m 9 900 900 9 612 792 c S\n'.repeat(20_000)}`,
   path: `[.1 .1] 0 d 0 0 m\n${'612 792 l 0 9 l\n'.repeat(200_000)}S`,
@@ -10,7 +10,7 @@ const drawings = {
 const SHADING =
   '<</ShadingType 3/ColorSpace/DeviceRGB/Coords[300 400 0 310 410 600]/Extend[true true]/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 0 1]/N 1>>>>';
 
-/** A PDF file of a few kilobytes that a browser draws for minutes. */
+/** Returns a PDF file of a few kilobytes that takes a browser minutes to draw. */
 export function heavyPdf(drawing: keyof typeof drawings): Buffer {
   const content = deflateSync(drawings[drawing], { level: 9 });
   const objects = [

@@ -1,11 +1,11 @@
-/** Letters that are small and valid, and keep a browser busy for seconds or take its memory. */
+/** Small, valid letters that block a browser for seconds or use up its memory. */
 const row = (index: number, style = '') => `<p class="c${index}" style="${style}">Строка ${index}</p>`;
 const rows = (count: number, style = '') =>
   Array.from({ length: count }, (_, index) => row(index, style)).join('');
 const nested = (depth: number, style: string, inside: string) =>
   `<div style="${style}">`.repeat(depth) + inside + '</div>'.repeat(depth);
 
-/** Each group shows the one before ten times. */
+/** Each group draws the previous one ten times. */
 function multipliedPicture(): string {
   const groups = Array.from({ length: 8 }, (_, level) => {
     const uses = Array.from({ length: 10 }, (_, at) => `<use href="#g${level}" x="${at}"/>`).join('');

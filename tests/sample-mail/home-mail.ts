@@ -1,7 +1,7 @@
 import type { Conversation, Letter } from './letter.ts';
 import { annaAtHome, coach, courier, ilya, mother, neighbour, railway, school, vera } from './people.ts';
 
-/** What Anna gets at home. */
+/** Anna's private mail. */
 const home = (letter: Omit<Letter, 'to'>): Letter => ({ ...letter, to: [annaAtHome] });
 const fromHome = (letter: Omit<Letter, 'from'>): Letter => ({ ...letter, from: annaAtHome });
 

@@ -13,7 +13,7 @@ import {
 
 const toHouse = (letter: Omit<Letter, 'to'>): Letter => ({ ...letter, to: [house] });
 
-/** What the neighbours write to the mailbox of their house, which Anna looks after. */
+/** Letters from neighbours to the mailbox of their house, which Anna looks after. */
 export const houseMail: Conversation[] = [
   {
     subject: 'Собрание в четверг',
@@ -61,7 +61,7 @@ export const houseMail: Conversation[] = [
   },
 ];
 
-/** Mailboxes that can be connected in the browser. */
+/** The mail of the mailboxes that can be connected in the browser. */
 export const friendsMail: Conversation[] = [
   {
     subject: 'Открытка из Лиссабона',

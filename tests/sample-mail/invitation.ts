@@ -4,7 +4,7 @@ import { anna } from './people.ts';
 const HOUR = 3_600_000;
 const stamp = (date: Date) => date.toISOString().replace(/[-:]|\.\d+/g, '');
 
-/** A request to take part in a meeting of one hour, as calendars send it. */
+/** Returns an invitation to a meeting of one hour, as calendar programs send it. */
 export function invitationText(
   { title, place, inDays, hour }: NonNullable<Letter['invitation']>,
   { from, to = [anna] }: Letter,

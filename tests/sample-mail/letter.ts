@@ -4,27 +4,27 @@ import type { Attachment } from 'nodemailer/lib/mailer';
 import { invitationText } from './invitation.ts';
 import { anna, type Person } from './people.ts';
 
-/** How long before now: "25m", "3h", or "2d 09:41" for a time of day two days ago. */
+/** The age of a letter: "25m", "3h", or "2d 09:41" for a time of day two days ago. */
 type Ago = `${number}m` | `${number}h` | `${number}d ${number}:${number}`;
 
-/** A file in `files/`, sent under a name of its own. `inline` shows it in the text as `cid:` and that name. */
+/** A file in `files/`, sent under another name. With `inline` the text shows it through `cid:` and that name. */
 type LetterFile = { file: string; name: string; inline?: boolean };
 
 export type Letter = {
   from: Person;
-  /** Anna alone by default. */
+  /** Only Anna by default. */
   to?: Person[];
   cc?: Person[];
   ago: Ago;
-  /** Paragraphs, parted by an empty line. */
+  /** Paragraphs, separated by empty lines. */
   text: string;
-  /** Made of `text` by default. */
+  /** Made from `text` by default. */
   html?: string;
   files?: LetterFile[];
   invitation?: { title: string; place: string; inDays: number; hour: number };
   unread?: boolean;
   starred?: boolean;
-  /** Where it lies in the mailbox; Inbox or Sent by default. */
+  /** The letter's folder; Inbox or Sent by default. */
   folder?: string;
 };
 
@@ -41,7 +41,7 @@ function sentAt(ago: Ago, now: Date): Date {
 
 const writer = createTransport({ streamTransport: true, buffer: true, newline: 'windows' });
 
-/** The letters of a conversation as they travel: each answers the one before it and quotes it. */
+/** Returns the sources of a conversation's letters. Each answers and quotes the one before it. */
 export async function conversationSources(
   { subject, letters }: Conversation,
   now: Date,

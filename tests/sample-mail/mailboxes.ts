@@ -13,7 +13,7 @@ export const sampleAccounts: (MailUser & { displayName: string })[] = [
   { email: studio.address, password: 'studio-vhod-7', displayName: studio.name },
 ];
 
-/** Gives the owners of the sample accounts some weeks of mail that ends now. */
+/** Fills the sample mailboxes with some weeks of mail up to now. */
 export async function fillMailboxes(imap: Dovecot, { messages = 1000, now = new Date() } = {}) {
   for (const owner of [anna, studio]) {
     for (const [folder, stored] of await sampleFolders(owner, now)) {
@@ -23,7 +23,7 @@ export async function fillMailboxes(imap: Dovecot, { messages = 1000, now = new 
   await imap.addMessages(anna.address, LARGE_FOLDER, notices(messages, now));
 }
 
-/** What lies in each folder of this person, oldest first. */
+/** Returns this person's letters by folder, oldest first. */
 export async function sampleFolders(
   owner: Person,
   now: Date,
@@ -42,7 +42,7 @@ export async function sampleFolders(
   return folders;
 }
 
-/** Undefined when the letter passes this mailbox by. */
+/** Undefined if the letter doesn't concern this mailbox. */
 function folderFor(owner: Person, { from, to = [anna], cc = [], folder }: Letter): string | undefined {
   if (from === owner) return folder ?? 'Отправленные';
   return [...to, ...cc].includes(owner) ? (folder ?? 'INBOX') : undefined;

@@ -20,7 +20,7 @@ const prices = [
   ['Бумага 300 г/м², 20 листов', '1 940 ₽', '1 552 ₽'],
 ] as const;
 
-/** What firms send: tables for layout, pictures from the network, a picture of one pixel that counts readers. */
+/** Newsletters as companies send them: layout tables, pictures from the network and a tracking pixel. */
 export const newsletters: Conversation[] = [
   {
     subject: 'Что смотреть в этом месяце: семь новых экспозиций',

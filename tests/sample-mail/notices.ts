@@ -29,12 +29,12 @@ const machines: [Machine, ...Machine[]] = [
   },
 ];
 
-/** As many short messages of machines as wanted, oldest first, the newest a few minutes old. */
+/** Returns any number of short automatic messages, oldest first, the newest a few minutes old. */
 export function notices(count: number, now: Date): StoredMessage[] {
   return Array.from({ length: count }, (_, index) => notice(count - index, now));
 }
 
-/** Written by hand: the mail library takes two seconds for a thousand. */
+/** Built by hand, because the mail library takes two seconds for a thousand messages. */
 function notice(number: number, now: Date): StoredMessage {
   const { from, subject, text } = machines[number % machines.length] ?? machines[0];
   const receivedAt = new Date(now.getTime() - number * MINUTES_BETWEEN * MINUTE);
@@ -54,7 +54,7 @@ function notice(number: number, now: Date): StoredMessage {
   return { source, receivedAt, read: number > 40 || number % 3 > 0, starred: number % 97 === 0 };
 }
 
-/** A header line holds only ASCII, in words of at most 75 characters. */
+/** Header lines may contain only ASCII, in encoded words of at most 75 characters. */
 const encodedWord = (text: string) =>
   (text.match(/.{1,20}/gu) ?? [])
     .map((part) => `=?UTF-8?B?${Buffer.from(part).toString('base64')}?=`)

@@ -6,14 +6,14 @@ const person = (name: string, address: string): Person => ({ name, address });
 export const anna = person('Анна Белова', 'anna@example.test');
 export const studio = person('Студия «Север»', 'studio@example.test');
 
-/** Anna's own mailbox at Gmail, for all that isn't work. */
+/** Anna's private mailbox at Gmail. */
 export const annaAtHome = person('Анна Белова', 'anna.belova@gmail.com');
 
 /** The mailbox of the house, which the sync service reads for Anna, and one at Yandex that isn't connected yet. */
 export const house = person('Совет дома 14', 'dom14@example.test');
 export const annaForFriends = person('Анна Белова', 'anna.belova@yandex.ru');
 
-/** The one at Outlook, which Anna can connect too. */
+/** The mailbox at Outlook, which Anna can connect too. */
 export const annaOnTrips = person('Анна Белова', 'anna.belova@outlook.com');
 
 export const dina = person('Дина Чехова', 'dina@muzey.example');

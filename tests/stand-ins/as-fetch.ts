@@ -1,10 +1,13 @@
 import { networkFailure } from './plays.ts';
 
-/** Deadlines and redirects end a request as they do on a network, and an answer tells the time of its server. */
+/**
+ * Makes a stand-in usable as `fetch`: with deadlines and redirects as on a network, and with the server's time in
+ * each answer.
+ */
 export function asFetch(answer: (request: Request) => Promise<Response>, now: () => number): typeof fetch {
   return async function fetchFromStandIn(input, options) {
     const request = new Request(input, options);
-    // The request's own signal is forgotten with it, while the reply may still be read.
+    // The request and its own signal may be garbage-collected while the reply is still being read.
     const signal = options?.signal ?? request.signal;
     signal.throwIfAborted();
     const aborted = Promise.withResolvers<never>();

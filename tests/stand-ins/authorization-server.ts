@@ -7,25 +7,25 @@ type Reply = { status?: number; location?: string; body?: object };
 type IssuedCode = { challenge: string | null; redirectUri: string | null; clientId: string | null };
 
 /**
- * Stands in for the sign-in servers of Google, Yandex and Microsoft, on loopback and as strict as they are: a code
- * works once and only with its PKCE verifier, a refresh token only until it is revoked or replaced. Hand `fetch` and
- * `openBrowser` to the service under test; both reach this server whatever address they are given.
+ * Stands in for the sign-in servers of Google, Yandex and Microsoft, on the loopback address and as strict as they
+ * are: a code works once and only with its PKCE verifier, and a refresh token only until it is revoked or replaced.
+ * Give `fetch` and `openBrowser` to the tested service; both reach this server, whatever address they get.
  */
 export async function startAuthorizationServer() {
   const codes = new Map<string, IssuedCode>();
   const refreshTokens = new Set<string>();
   const behaviour = {
-    /** What the user does in the browser: "leave" closes the window without an answer. */
+    /** The user's action in the browser: "leave" closes the window without an answer. */
     user: 'allow' as 'allow' | 'deny' | 'leave',
     /** Members that replace those of a token reply, such as `{ expires_in: 10 }`. */
     tokenReply: {} as object,
-    /** The answer to every token request, whatever it asks for. */
+    /** If set, the answer to every token request. */
     tokenFailure: undefined as Reply | undefined,
     profile: { email: 'anna@gmail.com', verified_email: true, default_email: 'anna@yandex.ru' } as object,
-    /** Addresses that the browser was opened with. */
+    /** The addresses that were opened in the browser. */
     authorizations: [] as URL[],
     tokenRequests: [] as Record<string, string>[],
-    /** What the browser showed after each redirect. */
+    /** The pages that the browser showed after each redirect. */
     pages: [] as string[],
   };
 
@@ -103,7 +103,7 @@ export async function startAuthorizationServer() {
       behaviour.pages.push(await page.text());
     },
 
-    /** What the user does in the provider's own settings: no refresh token works any more. */
+    /** Revokes all refresh tokens, as the user can in the provider's settings. */
     revokeAll() {
       refreshTokens.clear();
     },

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isLowerCaseUuid, matches } from '../../shared/text.ts';
 
-/** What the service answers instead of doing what it was asked. */
+/** An error that the service returns instead of carrying out the request. */
 export class Refusal extends Error {
   readonly status: number;
   readonly reply: object;
@@ -26,7 +26,7 @@ type Checked<Table extends Checks> = {
   [Name in keyof Table]: Table[Name] extends Check<infer V> ? V : never;
 };
 
-/** The members of a request body: every one in `required`, any of `optional`, and no other. */
+/** Checks the members of a request body: all in `required`, any in `optional`, and no others. */
 export function readForm<Required extends Checks, Optional extends Checks = Record<never, never>>(
   body: unknown,
   required: Required,
@@ -64,7 +64,7 @@ export const listOf =
     value.length <= maxLength &&
     value.every(check) &&
     new Set(value).size === value.length;
-/** 32 bytes as they come out of a key derivation, and the form of every token and id that the service issues. */
+/** 32 bytes in base64url, the form of derived keys and of every token and id that the service issues. */
 export const isKeyText: Check<string> = (value) => matches(value, /^[A-Za-z0-9_-]{43}$/);
 export const isDataKey: Check<string> = (value): value is string =>
   isKeyText(value) && Buffer.from(value, 'base64url').toString('base64url') === value;
@@ -79,7 +79,7 @@ export const orNull =
   (value): value is Value | null =>
     value === null || check(value);
 
-/** Standard base64 with its padding, in the one spelling that its bytes have. */
+/** Standard Base64 with padding, in its canonical form. */
 export const isBase64 =
   (minBytes: number, maxBytes = minBytes): Check<string> =>
   (value): value is string => {
@@ -88,5 +88,5 @@ export const isBase64 =
     return bytes.length >= minBytes && bytes.length <= maxBytes && bytes.toString('base64') === value;
   };
 
-/** The base64 of a nonce and a tag around at least one byte. */
+/** The Base64 of a nonce, a tag and at least one byte between. */
 export const isSealedText = (maxBytes: number) => isBase64(29, maxBytes);

@@ -7,13 +7,13 @@ import { BROWSER_PATH } from './program-access.ts';
 
 type StandIn<Service> = {
   service: Service;
-  /** Gets what follows the origin, and what `fetch` needs to repeat the request. */
+  /** Gets the path with the query, and the options that `fetch` needs to repeat the request. */
   answer: (path: string, request: RequestInit) => Promise<Response>;
-  /** Lets the person answer this sign-in page. False when it belongs to somebody else. */
+  /** Lets the person answer this sign-in page. False if the page belongs to another service. */
   openPage: (address: string) => boolean | Promise<boolean>;
 };
 
-/** A stand-in on a port of its own, for programs that run by themselves and trust its certificate. */
+/** Starts a stand-in on a port of its own, for separate programs that trust its certificate. */
 export async function startLocalServer<Service>(create: (origin: string) => StandIn<Service>) {
   const server = createServer(await trustedCertificate());
   const { port, close } = await serveLocally(server);
@@ -34,7 +34,7 @@ export async function startLocalServer<Service>(create: (origin: string) => Stan
       .then(async (result) => {
         response.writeHead(result.status, Object.fromEntries(result.headers)).end(await result.bytes());
       })
-      // A reply that is lost on purpose ends the connection, as a broken network does.
+      // If a reply is meant to be lost, the connection ends as in a broken network.
       .catch(() => message.socket.destroy());
   });
   return { origin, service, close, [Symbol.asyncDispose]: close };

@@ -1,13 +1,13 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 
-/** The mail servers of a person, as far as signing in goes. A mailbox without a password here opens with any. */
+/** A person's mail servers, for signing in only. Any password opens a mailbox without a password here. */
 export function createMailDoors(passwords: Record<string, string> = {}) {
   const doors = {
-    /** By address. */
+    /** The passwords by address. */
     passwords,
     isSilent: false,
-    /** Passwords that were refused, in the order of the attempts. */
+    /** The refused passwords, in the order of the attempts. */
     refused: [] as string[],
     async testConnection({ email, password = '' }: MailAccount): Promise<{ ok: true }> {
       const opens = passwords[email] === undefined || passwords[email] === password;

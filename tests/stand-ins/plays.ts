@@ -2,17 +2,17 @@ import { Readable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
 
 /**
- * What happens to one request in place of the ordinary answer. `answer` lets the service do what it was asked, and
- * `path` is what it was asked for, with the query.
+ * Replaces the usual answer to one request. `answer` lets the service carry out the request; `path` is the requested
+ * path with the query.
  */
 export type Play = (answer: () => Promise<Response>, path: string) => Response | Promise<Response>;
 
-/** As `fetch` fails: the reason is a code of the network underneath. */
+/** Returns the error of `fetch` for a failed connection, with the network's code as its cause. */
 export function networkFailure(code: string): TypeError {
   return new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
 }
 
-/** Nothing is done; this is answered. A text goes out as it is, everything else as JSON. */
+/** Returns this answer without carrying out the request. A string is sent as it is, everything else as JSON. */
 export function refused(status: number, body: unknown = {}, headers: Record<string, string> = {}): Play {
   const isText = typeof body === 'string';
   const type = isText ? 'text/plain' : 'application/json';
@@ -21,18 +21,18 @@ export function refused(status: number, body: unknown = {}, headers: Record<stri
     new Response(status === 204 ? null : text, { status, headers: { 'Content-Type': type, ...headers } });
 }
 
-/** Nothing is done; the service can't be reached. */
+/** Fails as if the service could not be reached. */
 export function unreachable(code = 'ECONNREFUSED'): Play {
   return () => Promise.reject(networkFailure(code));
 }
 
-/** Everything is done, and the reply is lost on its way. */
+/** Carries out the request, but loses the reply. */
 export const lost: Play = async (answer) => {
   await answer();
   throw networkFailure('ECONNRESET');
 };
 
-/** Everything is done, and the reply differs in these members. */
+/** Carries out the request and replaces these members of the reply. */
 export function altered(members: object): Play {
   return async (answer) => {
     const reply = await answer();
@@ -40,7 +40,7 @@ export function altered(members: object): Play {
   };
 }
 
-/** The request that `record` is played for is answered as ever, and the one of `replay` gets the same reply again. */
+/** Answers the request played with `record` normally, and gives the same reply to the one played with `replay`. */
 export function repeated() {
   let first: unknown;
   const record: Play = async (answer) => {
@@ -51,7 +51,7 @@ export function repeated() {
   return { record, replay: (() => Response.json(first)) satisfies Play };
 }
 
-/** Everything is done, and the reply comes in twelve pieces with a pause after each. */
+/** Carries out the request and sends the reply in twelve pieces, with a pause after each. */
 export function inPieces(pause: () => void): Play {
   return async (answer) => {
     const bytes = new Uint8Array(await (await answer()).arrayBuffer());
@@ -67,7 +67,7 @@ export function inPieces(pause: () => void): Play {
   };
 }
 
-/** Everything is done, and the reply waits for `release()`. `done` settles when it began to wait. */
+/** Carries out the request and holds back the reply until `release()`. `done` resolves when it is held. */
 export function held() {
   const { promise: done, resolve: onDone } = Promise.withResolvers<void>();
   const { promise: released, resolve: release } = Promise.withResolvers<void>();
@@ -80,7 +80,7 @@ export function held() {
   return { play, done, release };
 }
 
-/** One request in so many gets the next of these troubles; the others are answered as ever. */
+/** Plays the next of these troubles for one request in `every`; the others are answered normally. */
 export function nowAndThen(every: number, troubles: readonly Play[]): Play {
   let count = 0;
   return (answer, path) => {
@@ -90,14 +90,14 @@ export function nowAndThen(every: number, troubles: readonly Play[]): Play {
   };
 }
 
-/** Only for the requests whose path, with the query, holds all these texts; the others are answered as ever. */
+/** Plays only for requests whose path and query contain all these texts; the others are answered normally. */
 export function onlyFor(texts: readonly string[], play: Play): Play {
   return (answer, path) => (texts.every((text) => path.includes(text)) ? play(answer, path) : answer());
 }
 
 /**
- * The plays that wait for their requests. A route is written as in its chapter: "GET /v1/devices/{id}". "*" stands for
- * every route that has no play of its own.
+ * The plays that wait for their requests. A route is written as in its chapter: "GET /v1/devices/{id}". "*" stands
+ * for every route without a play of its own.
  */
 export function createPlays(routes: ReadonlySet<string>) {
   const once = new Map<string, Play[]>();
@@ -110,13 +110,13 @@ export function createPlays(routes: ReadonlySet<string>) {
       requireRoute(route);
       once.set(route, [...(once.get(route) ?? []), play]);
     },
-    /** Until the returned function is called. */
+    /** Plays for all requests until the returned function is called. */
     always(route: string, play: Play) {
       requireRoute(route);
       lasting.set(route, play);
       return () => lasting.delete(route);
     },
-    /** The next request is carried out, and its reply held back until `release()`. */
+    /** Carries out the next request and holds back its reply until `release()`. */
     hold(route: string) {
       const { play, done, release } = held();
       controls.next(route, play);

@@ -1,12 +1,12 @@
 import dns from 'node:dns';
 import { type NetConnectOpts, Socket } from 'node:net';
 
-/** How a program that runs by itself reaches the stand-ins, without loading them. */
+/** The ways in which a separate program reaches the stand-ins without loading them. */
 
-/** Where a program says which page it opens in the browser. No real service has such a path. */
+/** The path to which a program reports pages that it opens in the browser. No real service has such a path. */
 export const BROWSER_PATH = '/browser';
 
-/** Lets the person answer a sign-in page. False when it belongs to none of these stand-ins. */
+/** Lets the person answer a sign-in page. False if it belongs to none of these stand-ins. */
 export async function isAnsweredBy(origins: readonly string[], address: string): Promise<boolean> {
   for (const origin of origins) {
     if ((await fetch(origin + BROWSER_PATH, { method: 'POST', body: address })).ok) return true;
@@ -14,7 +14,7 @@ export async function isAnsweredBy(origins: readonly string[], address: string):
   return false;
 }
 
-/** From now on all that this process asks of Google is asked of the stand-in, which finds the real host in the path. */
+/** Sends all of this process's requests to Google to the stand-in, with the real host in the path. */
 export function askGoogleAt(origin: string): void {
   const ordinary = globalThis.fetch;
   globalThis.fetch = (input, options) => {
@@ -25,7 +25,7 @@ export function askGoogleAt(origin: string): void {
   };
 }
 
-/** From now on this process finds every server of the domain on this computer. */
+/** Makes this process resolve every server of the domain to this computer. */
 export function findHere(domain: string): void {
   const ordinary = dns.lookup;
   const lookup = (host: string, ...rest: unknown[]) =>
@@ -33,14 +33,14 @@ export function findHere(domain: string): void {
   dns.lookup = lookup as typeof dns.lookup;
 }
 
-/** Local ports of servers that are asked for by their public names: "host:port". */
+/** The local ports of servers by their public names, as "host:port". */
 export type ServersHere = Record<string, number>;
 
-/** From now on this process reaches these servers on this computer. Their certificates are checked as ever. */
+/** Makes this process connect to these servers on this computer. Certificates are still checked. */
 export function connectHere(servers: ServersHere): void {
   const ordinary = Socket.prototype.connect;
   function connect(this: Socket, ...input: unknown[]) {
-    // `net.connect` hands its arguments over in a list, `tls.connect` one by one.
+    // `net.connect` passes its arguments as a list, `tls.connect` one by one.
     const [target, ...rest] = Array.isArray(input[0]) ? input[0] : input;
     const { host, port } = Object(target);
     const local = servers[`${host}:${port}`];

@@ -5,13 +5,13 @@ type Announcement = { title: string; body: string; url: string | null };
 
 export type News = {
   announcements: Announcement[];
-  /** The newest version of the program, when there is something to tell of. */
+  /** The newest version of the program, if it should be announced. */
   release: { latest?: { version: string; url: string } };
 };
 
 const PAGE = 50;
 
-/** News of the makers, the same for everybody, and the sign that the service is well. */
+/** The announcements, which are the same for everybody, and the health check. */
 export function announcementsChapter({ announcements, release }: News): Chapter {
   return {
     open: {

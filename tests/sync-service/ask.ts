@@ -3,7 +3,10 @@ import { newToken } from './users.ts';
 
 const WITHOUT_CONTENT_TYPE = /^\/v1\/(?:workspace|contacts|shared-drafts|calendar|mail-rules|mail-reminders)/;
 
-/** Asks as the program does, and gives the status together with the members of the reply, whose own `status` wins. */
+/**
+ * Sends a request as the program does. Returns the status together with the members of the reply, whose own `status`
+ * takes precedence.
+ */
 export function client({ fetch, origin }: SyncService, token?: string) {
   return async (route: string, body?: unknown, more: Record<string, string> = {}) => {
     const [method = '', path = ''] = route.split(' ');
@@ -26,7 +29,7 @@ export function client({ fetch, origin }: SyncService, token?: string) {
   };
 }
 
-/** A service with one person, and that person's way to ask it. */
+/** Creates a service with one person and a client that is signed in as them. */
 export function askSignedIn(email = 'anna@example.org') {
   const service = createSyncService();
   const user = service.addUser({ email, credential: newToken() });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
-/** The provider's own pages, where a person lets the service in. */
+/** The providers' pages where a person gives the service access. */
 const SIGN_IN_PAGES = {
   google: 'https://accounts.google.com/o/oauth2/v2/auth',
   microsoft: 'https://login.microsoftonline.com/common/oauth2/v2.0/authorize',
@@ -10,11 +10,11 @@ const SIGN_IN_PAGES = {
   'outlook-work': 'https://login.microsoftonline.com/organizations/oauth2/v2.0/authorize',
 };
 
-/** Sign-in pages that the service sent someone to, and who waits for the answer given there. */
+/** The sign-in pages that the service has opened, with the callbacks that wait for their answers. */
 export function createConsents() {
   const waiting = new Map<string, (agrees: boolean) => void>();
   return {
-    /** The address to open in the browser, which leads back to `redirectUri` in the end. */
+    /** Returns the address for the browser, which finally redirects to `redirectUri`. */
     ask(page: keyof typeof SIGN_IN_PAGES, onAnswer: (agrees: boolean) => void, redirectUri?: string): string {
       const state = randomUUID();
       waiting.set(state, onAnswer);
@@ -22,7 +22,7 @@ export function createConsents() {
       if (redirectUri) query.set('redirect_uri', redirectUri);
       return `${SIGN_IN_PAGES[page]}?${query}`;
     },
-    /** What the person does on the page at `address`. False when the service sent nobody there. */
+    /** Answers the page at `address` for the person. False if the service didn't open it. */
     answerSignInPage(address: string, agrees = true): boolean {
       const state = URL.parse(address)?.searchParams.get('state') ?? '';
       waiting.get(state)?.(agrees);

@@ -1,22 +1,22 @@
 import type { Session, User } from './users.ts';
 
 export type OpenCall = {
-  /** The text that stands in the path for `{name}` of the route. */
+  /** The texts in the path for each `{name}` of the route. */
   params: Record<string, string>;
   query: URLSearchParams;
   headers: Headers;
-  /** Parsed JSON, the bytes of another content type, or nothing. */
+  /** Parsed JSON, the bytes of another content type, or undefined. */
   body: unknown;
 };
 export type Call = OpenCall & { user: User; session: Session };
 
-/** Nothing for 204, a `Response` as it is, and everything else as JSON. */
+/** Undefined becomes status 204, a `Response` stays as it is, and everything else becomes JSON. */
 type Answer<Of> = (call: Of) => unknown;
 
-/** Some endpoints of the service, by "METHOD /path/{name}". Those in `open` are asked without a token. */
+/** A group of endpoints, by "METHOD /path/{name}". Those in `open` need no token. */
 export type Chapter = {
   open?: Record<string, Answer<OpenCall>>;
   signedIn?: Record<string, Answer<Call>>;
-  /** What is answered to a request that no correct client sends. */
+  /** The error code for requests that no correct client sends. */
   malformedCode?: string;
 };

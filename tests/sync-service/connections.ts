@@ -3,7 +3,7 @@ import type { CloudConnection, PasswordAccount } from '../../shared/accounts/acc
 import { Refusal } from '../stand-ins/forms.ts';
 import { perUser, type User } from './users.ts';
 
-/** A mailbox that is connected through the service, as the service tells of it. */
+/** A mailbox connected through the service, as clients see it. */
 export type MailConnection = Omit<CloudConnection, 'ownerId'> & {
   provider: 'outlook' | 'yandex' | 'gmail' | 'custom';
   email: string;
@@ -15,7 +15,7 @@ export type MailConnection = Omit<CloudConnection, 'ownerId'> & {
 type ConnectedMailbox = Pick<MailConnection, 'provider' | 'email'> & Partial<MailConnection>;
 
 export const mailConnections = perUser(() => new Map<string, MailConnection>());
-/** How the service itself signs in to its connections, by their ids. */
+/** The service's own sign-in data for its connections, by id. */
 export const mailLogins = perUser(() => new Map<string, PasswordAccount>());
 
 export function connectionOf(user: User, email: string): MailConnection | undefined {
@@ -24,8 +24,8 @@ export function connectionOf(user: User, email: string): MailConnection | undefi
 }
 
 /**
- * The mailbox is connected from now on, under the id that it had before. A client which knows an older way to sign in
- * to it would ask for the wrong things, so each new way begins another epoch.
+ * Connects a mailbox, under its earlier id if it had one. Each new way of signing in begins another epoch, because a
+ * client that only knows the old way would send wrong requests.
  */
 export function connectMailbox(
   user: User,
@@ -47,21 +47,21 @@ export function connectMailbox(
   return connection;
 }
 
-/** Whether the person may now sign in to the mailbox as `provider` says. */
+/** Returns whether the person may now sign in to the mailbox through `provider`. */
 export function mayReplace(before: MailConnection, provider: MailConnection['provider']): boolean {
   const target = provider === 'custom' ? 'app-password' : 'oauth';
   const isOpen = before.provider === provider || before.status === 'disconnected';
   return isOpen || before.methodSwitch?.target === target;
 }
 
-/** As when the password was changed elsewhere, or the person has taken the access back. */
+/** Changes the status, as after a new password or revoked access. */
 export function changeStatus(connection: MailConnection, status: MailConnection['status']): void {
   if (connection.status === status) return;
   connection.status = status;
   connection.revision += 1;
 }
 
-/** The connection that a client asks for, when the client knows how it is signed in to now. */
+/** Returns the requested connection if the client knows the present way of signing in. */
 export function knownConnection(user: User, id: string | undefined, methodEpoch = 0): MailConnection {
   const connection = mailConnections(user).get(id ?? '');
   if (!connection) throw new Refusal(404, 'mail_connection_not_found');

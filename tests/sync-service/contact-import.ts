@@ -10,9 +10,9 @@ type Attempt = { expiresAt: number; status: 'pending' | 'denied' | 'ready'; prev
 
 const nobody = (): Preview => ({ contacts: [], skipped: 0, duplicates: 0 });
 
-/** The address books that a person has at the providers. Tests fill them. */
+/** The person's address books at the providers. Tests fill them. */
 export const providerContacts = perUser(() => ({ google: nobody(), microsoft: nobody() }));
-/** Imports that were begun and not yet deleted. */
+/** The imports that have begun and were not deleted. */
 export const contactAttempts = perUser(() => new Map<string, Attempt>());
 
 type Dependencies = { now: () => number; consents: Consents };

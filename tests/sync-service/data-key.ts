@@ -5,13 +5,13 @@ import { serverCopy } from './server-copy.ts';
 import { newToken, perUser, type User } from './users.ts';
 
 export type DataKeys = {
-  /** Whether the service keeps data keys and issues them. */
+  /** Whether the service issues and keeps data keys. */
   managedDataKeys: boolean;
 };
 type KeyState = {
-  /** The key that the service keeps. */
+  /** The key kept by the service. */
   managed?: string | undefined;
-  /** Why the key derived from the password doesn't open the data, as after a change of the password. */
+  /** Set if the key derived from the password doesn't decrypt the data, as after a change of the password. */
   sealed?: { status: 'wrapped'; envelope: string } | { status: 'locked' } | undefined;
 };
 
@@ -23,7 +23,7 @@ export function dataKeyOf(user: User) {
   return managed === undefined ? sealed : { status: 'managed' };
 }
 
-/** The key that opens a person's data, which the service keeps once a client has handed it over. */
+/** The key to a person's data, which the service keeps once a client has handed it over. */
 export function dataKeyChapter({ managedDataKeys }: DataKeys): Chapter {
   const requireManagedKeys = () => {
     if (!managedDataKeys) throw new Refusal(404, 'not_found');

@@ -64,7 +64,9 @@ export function readMessage(value: unknown): Message {
   return { ...message, attachments };
 }
 
-/** From the mailbox of the draft. Where nobody has told the service how to sign in there, it just counts as sent. */
+/**
+ * Sends a letter from the draft's mailbox. If the service has no sign-in data for it, the letter just counts as sent.
+ */
 export async function sendLetter(
   settings: MailSettings,
   { user, connectionId, message }: Letter,
@@ -102,7 +104,7 @@ const gmailSender = ({ sendFromGmail }: MailSettings) =>
     },
   });
 
-/** Sends letters. What was begun under an operation id is never begun again. */
+/** Sends letters. Each operation id starts only one delivery. */
 export function createDeliveries(now: () => number, settings: DraftSettings) {
   const outcomes = new Map<string, { draft: Draft; outcome: Promise<Outcome> }>();
 
@@ -112,7 +114,7 @@ export function createDeliveries(now: () => number, settings: DraftSettings) {
     const outcome = settings.deliver({ user, connectionId, message }).then((end) => {
       const ended = end.state === 'rejected' ? { state: 'draft' } : { state: end.state, operationId };
       Object.assign(draft, ended, { updatedAt: now() }, end.state === 'sent' && { receipt: end.receipt });
-      // Nobody needs the text of a letter that has left.
+      // The text of a sent letter is no longer needed.
       if (end.state === 'sent') {
         delete draft.ciphertext;
         delete draft.attachmentIds;
@@ -145,7 +147,7 @@ export function createDeliveries(now: () => number, settings: DraftSettings) {
       return { draft, result: end.state === 'sent' ? end.result : undefined };
     },
 
-    /** Sends every scheduled letter whose time has come. */
+    /** Sends all scheduled letters that are due. */
     async sendDue(user: User) {
       const { drafts, jobs } = sharedDrafts(user);
       const due = jobs.filter(({ state, sendAt }) => state === 'pending' && Date.parse(sendAt) <= now());

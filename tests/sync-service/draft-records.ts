@@ -2,7 +2,7 @@ import { Refusal } from '../stand-ins/forms.ts';
 import { mailConnections } from './connections.ts';
 import { perUser, type User } from './users.ts';
 
-/** Of one letter. */
+/** The maximum number of files per letter. */
 export const MAX_FILES = 20;
 
 type Receipt = { rejectedCount: number; sentCopySaved: boolean };
@@ -14,11 +14,11 @@ export type Draft = {
   updatedAt: number;
   ciphertext?: string;
   attachmentIds?: string[];
-  /** Of the send that ended in this state. */
+  /** The id of the delivery that ended in this state. */
   operationId?: string;
   receipt?: Receipt;
 };
-/** A letter that is sent at its time. */
+/** The scheduled sending of a letter. */
 export type Job = {
   draftId: string;
   connectionId: string;
@@ -29,7 +29,7 @@ export type Job = {
   state: 'pending' | 'sending' | 'sent' | 'uncertain' | 'rejected' | 'cancelled';
   receipt?: Receipt;
 };
-/** A letter in the clear, as the service gets it when it is to be sent. */
+/** An unencrypted letter, as the service receives it for sending. */
 export type Message = Record<'to' | 'cc' | 'bcc' | 'subject' | 'text', string> & {
   attachments: { filename: string; contentBase64: string }[];
   displayName?: string;
@@ -42,35 +42,38 @@ export type Letter = { user: User; connectionId: string; message: Message };
 export type Outcome =
   { state: 'sent'; receipt: Receipt; result?: object } | { state: 'rejected' | 'uncertain' };
 
-/** What a test may change while the service runs. */
+/** Settings that a test may change while the service runs. */
 export type DraftSettings = {
-  /** Mailboxes of these providers have shared drafts. */
+  /** The providers whose mailboxes have shared drafts. */
   providers: string[];
   migrationPaused: boolean;
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
   pageSize: number;
-  /** The drafts of a mailbox that was disconnected are told no more, and none is taken. */
+  /** If true, the drafts of disconnected mailboxes are hidden, and new ones are refused. */
   hidesDisconnected: boolean;
-  /** How a letter leaves the service. */
+  /** Delivers a letter. */
   deliver: (letter: Letter) => Promise<Outcome>;
 };
 
 export const sharedDrafts = perUser(() => ({
   drafts: new Map<string, Draft>(),
-  /** Sealed files by draft and file, which arrive before their draft does. */
+  /** The encrypted files by draft and file id. They arrive before their draft. */
   files: new Map<string, Map<string, Uint8Array>>(),
   jobs: [] as (Job & { message: Message })[],
 }));
 
-/** What the client may know of: nobody has promised it the drafts of a disconnected mailbox. */
+/**
+ * Returns the drafts that clients may see. Whether those of disconnected mailboxes are included depends on the
+ * service.
+ */
 export function toldDrafts(user: User, { hidesDisconnected }: DraftSettings): Draft[] {
   const isTold = ({ connectionId }: Draft) =>
     !hidesDisconnected || mailConnections(user).get(connectionId)?.status !== 'disconnected';
   return [...sharedDrafts(user).drafts.values()].filter(isTold);
 }
 
-/** The draft, when it is in `state` and the client knows its last revision. */
+/** Returns the draft if it is in `state` and the client knows its latest revision. */
 export function draftIn(state: Draft['state'], user: User, id: string | undefined, revision: number): Draft {
   const draft = sharedDrafts(user).drafts.get(id ?? '');
   if (!draft) throw new Refusal(404, 'draft_not_found');
@@ -81,7 +84,7 @@ export function draftIn(state: Draft['state'], user: User, id: string | undefine
   return draft;
 }
 
-/** A client that doesn't know of the mailbox's newer way to sign in must look again. */
+/** Refuses clients that don't know the mailbox's new way of signing in, so that they reload it. */
 export function checkMethodEpoch(user: User, { connectionId }: Draft, methodEpoch = 0) {
   const connection = mailConnections(user).get(connectionId);
   if ((connection?.methodEpoch ?? 0) !== methodEpoch) throw new Refusal(409, 'mail_method_epoch_changed');

@@ -15,7 +15,8 @@ export function draftScheduleRoutes(
 ): NonNullable<Chapter['signedIn']> {
   function requireLater(sendAt: string) {
     const ahead = Date.parse(sendAt) - now();
-    // No fault of the client: its clock may be wrong, or the request was on its way for long.
+    // An ordinary refusal, because correct clients can cause it too: their clock may be wrong, or the request may
+    // have taken long.
     if (ahead <= 0 || ahead > LONGEST_AHEAD_MS) throw new Refusal(400, 'draft_invalid_request');
   }
 
@@ -25,7 +26,7 @@ export function draftScheduleRoutes(
     return { schedules: items.map(publicJob), enabled, managedImapScheduling, nextCursor };
   }
 
-  /** The waiting job that the client means, with its draft. */
+  /** Returns the scheduled letter that the client names, with its draft. */
   function waiting({ user, params }: Call, form: { [Name in keyof typeof CHANGE]: unknown }) {
     const draft = draftIn('scheduled', user, params.id, Number(form.baseRevision));
     const job = sharedDrafts(user).jobs.find(
@@ -85,7 +86,7 @@ export function draftScheduleRoutes(
   };
 }
 
-/** The letter itself stays with the service. */
+/** Returns the job without the letter itself. */
 function publicJob({ message: _, ...job }: Job & { message: unknown }): Job {
   return job;
 }

@@ -9,14 +9,14 @@ export type SeenRequest = {
   path: string;
   headers: Record<string, string>;
   body: unknown;
-  /** Absent until the request has been carried out, and when a play kept it from being so. */
+  /** Undefined until the request has been carried out, and if a play prevented that. */
   status?: number;
 };
 
-/** Requests whose clients send the same content type whether there is content or not. */
+/** Clients send the same content type to these paths, with or without content. */
 const ACCOUNT_PATH = /^\/v1\/(?:auth|session|devices|account|vault|announcements|mail-connections)\b/;
 
-/** Finds the endpoint of each request, checks what all have in common, and answers. */
+/** Finds the endpoint for each request, makes the common checks and answers. */
 export function createEndpoints(chapters: readonly Chapter[], { findSession }: Pick<Users, 'findSession'>) {
   const endpoints = chapters.flatMap(listEndpoints);
   const malformed: string[] = [];
@@ -29,7 +29,7 @@ export function createEndpoints(chapters: readonly Chapter[], { findSession }: P
   }
 
   return {
-    /** What no correct client sends. */
+    /** Requests that no correct client sends. */
     malformed,
     routes: new Set(endpoints.map(({ route }) => route)),
 
@@ -67,7 +67,7 @@ function listEndpoints({ open = {}, signedIn = {}, malformedCode }: Chapter) {
     route,
     pattern: new RegExp(`^${route.replaceAll(/\{(\w+)\}/g, '(?<$1>[^/]+)')}$`),
     isOpen: Object.hasOwn(open, route),
-    // Whoever calls it has made sure that a session is there when it needs one.
+    // The caller has already checked the session if the endpoint needs one.
     answer: answer as (call: object) => unknown,
     malformedCode,
   }));

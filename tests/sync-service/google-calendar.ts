@@ -15,12 +15,12 @@ type Connection = {
   status: 'connected' | 'reauthorize';
 };
 
-/** The Google account whose calendars the service reads for all devices of a person, if there is one. */
+/** The Google account whose calendars the service reads for all of the person's devices, if any. */
 const googleConnection = perUser(() => ({ current: undefined as Connection | undefined }));
-/** Events that were made, by connection, calendar and operation. */
+/** The created events, by connection, calendar and operation. */
 const creations = perUser(() => new Map<string, { asked: string; eventId: string }>());
 
-/** What the person does on the service's own page. All calendars are shown at first. */
+/** Connects calendars, as the person does on the service's page. All of them are shown at first. */
 export function connectGoogleCalendar(user: User, calendars: GoogleCalendars): void {
   const selectedIds = [...calendars.list.keys()];
   googleConnection(user).current = { calendars, id: randomUUID(), selectedIds, status: 'connected' };
@@ -35,7 +35,7 @@ const isMonth = (value: unknown): value is string => matches(value, /^\d{4}-(?:0
 type Operation = { connectionId: string; calendarId: string; operationId: string };
 const keyOf = ({ connectionId, calendarId, operationId }: Operation) =>
   JSON.stringify([connectionId, calendarId, operationId]);
-/** Of a series only its occurrences are shown. */
+/** Only the occurrences of a series are shown. */
 const isShown = ({ status, recurrence }: GoogleEvent) => status !== 'cancelled' && !recurrence;
 
 const refusal = (code: string) => new Refusal(409, `google_calendar_${code}`);
@@ -46,7 +46,7 @@ function connected(user: User): Connection {
   return current;
 }
 
-/** A calendar that the person may change, of the connection that the client means. */
+/** Returns a calendar that the person may change, if the client knows the present connection. */
 function writable(user: User, { connectionId, calendarId }: { connectionId?: string; calendarId: string }) {
   const { calendars, id } = connected(user);
   if (connectionId !== undefined && connectionId !== id) throw refusal('connection_changed');
@@ -72,7 +72,7 @@ function requireEvent(value: unknown): CalendarEvent {
 
 type Dependencies = { now: () => number; features: { webOrigin: string } };
 
-/** Google Calendar, read and changed by the service in the place of its clients. */
+/** Google Calendar, read and changed by the service on behalf of its clients. */
 export function googleCalendarChapter({ now, features }: Dependencies): Chapter {
   function stateOf(user: User) {
     const { current } = googleConnection(user);
@@ -102,7 +102,7 @@ export function googleCalendarChapter({ now, features }: Dependencies): Chapter 
     });
   }
 
-  /** What became of a creation. Its three ids name it for good. */
+  /** Returns the result of creating an event, which its three ids identify for good. */
   function creationOf({ user }: Call, operation: Operation) {
     const { calendar, told } = writable(user, operation);
     const known = creations(user).get(keyOf(operation));

@@ -15,7 +15,7 @@ export const calendarInfo = (calendar: GoogleCalendar): GoogleCalendarInfo => ({
   canEdit: mayEdit(calendar),
 });
 
-/** An event as the service tells it to its clients. What may be done with it comes with it. */
+/** Returns an event as clients see it, with the permitted changes. */
 export function listedEvent(
   { email }: GoogleCalendars,
   calendar: GoogleCalendar,
@@ -57,14 +57,17 @@ const plainText = (html: string) =>
     .slice(0, 1_800)
     .trim();
 
-/** The members that a client can write, as Google keeps them. */
+/** Returns the members that a client can set, in Google's format. */
 export function writtenEvent({ title, start, end, allDay, location, description }: CalendarEvent) {
   const time = (value: string) => (allDay ? { date: value } : { dateTime: value });
   const html = description.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
   return { summary: title, location, description: html, start: time(start), end: time(end) };
 }
 
-/** What of an event a client has changed. The rest stays as Google has it: notes keep their links and their full length. */
+/**
+ * Returns only the members that the client has changed. The others stay as they are at Google, where notes have their
+ * links and full length.
+ */
 export function changedMembers(wanted: CalendarEvent, shown: CalendarEvent): Partial<GoogleEvent> {
   const { start, end, ...texts } = writtenEvent(wanted);
   const before = writtenEvent(shown);

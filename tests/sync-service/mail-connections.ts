@@ -10,7 +10,7 @@ import {
 } from './connections.ts';
 import { CLIENT_IDS, type MailSettings, profileFingerprint, type TokenGrant } from './mail-settings.ts';
 
-/** Which mailboxes are connected, what else could be, and the tokens for those that a client reads itself. */
+/** The connected mailboxes, the possible ones, and tokens for mailboxes that clients read themselves. */
 export function mailConnectionsChapter(now: () => number, settings: MailSettings): Chapter {
   const lent = new Map<string, TokenGrant>();
 

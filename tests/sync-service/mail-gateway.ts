@@ -29,7 +29,7 @@ import { requireUnusedByRules } from './mail-rules.ts';
 import type { MailSettings } from './mail-settings.ts';
 import { checkRecipients } from './recipients.ts';
 
-/** Codes of the mail operations that go on to the client. */
+/** Error codes of mail operations that are passed on to the client. */
 const PASSED_ON = new Set([
   'VALIDATION',
   'NOT_FOUND',
@@ -47,7 +47,7 @@ const PASSED_ON = new Set([
 
 type Operation = (mail: MailProvider, account: PasswordAccount, ...args: never[]) => Promise<unknown>;
 
-/** An operation that is done as it is asked for, with so many arguments. JSON has null for one that is left out. */
+/** Passes an operation on unchanged, with this many arguments. JSON has null for a missing one. */
 const same =
   (name: keyof MailProvider, count: number): Operation =>
   (mail, account, ...args) => {
@@ -56,7 +56,7 @@ const same =
     return perform(account, ...args.map((value) => value ?? undefined));
   };
 
-/** A question about a folder whose UIDs are still those that the client knows. */
+/** Passes on a request about a folder if the client knows its present UIDVALIDITY. */
 const inWindow =
   <Args extends unknown[]>(ask: (window: ArchiveMailboxWindow, ...args: Args) => Promise<unknown>) =>
   (mail: MailProvider, account: PasswordAccount, path: string, uidValidity: string, ...args: Args) =>
@@ -98,7 +98,7 @@ const OPERATIONS: Record<string, Operation> = {
   ),
 };
 
-/** Mailboxes of which only the service knows the password: it does every operation in the client's place. */
+/** Mailboxes whose passwords only the service knows: it carries out every operation for the clients. */
 export function mailGatewayChapter(settings: MailSettings): Chapter {
   return {
     signedIn: {
@@ -201,7 +201,7 @@ type Travelling = Omit<OutgoingMessage, 'attachments'> & {
   attachments?: { filename: string; contentType?: string; contentBase64: string }[];
 };
 
-/** The client only hears of the delivery, so the copy for the Sent folder is filed here. */
+/** Sends a letter and stores the copy in the Sent folder, because the client only learns about the delivery. */
 export async function sendThrough(mail: MailProvider, account: PasswordAccount, input: Travelling) {
   checkRecipients(input);
   const { displayName = account.displayName, attachments = [], ...message } = input;

@@ -20,7 +20,7 @@ const FOLDER_CHANGES = [
 ] as const;
 const CHANGES = ['updateFlags', 'batchMessages', ...FOLDER_CHANGES] as const;
 const GMAIL_CHANGES = ['gmailModify', 'gmailTrash', ...FOLDER_CHANGES] as const;
-/** Answers of a mail server that another try would only get again. */
+/** Errors of a mail server for which trying again is useless. */
 const FINAL = new Set([
   'VALIDATION',
   'NOT_FOUND',
@@ -35,10 +35,10 @@ const FINAL = new Set([
   'mail_folder_used_by_rule',
 ]);
 
-/** What was asked for and how it ended, by connection and job. */
+/** The requested changes and their results, by connection and job. */
 export const mailMutations = perUser(() => new Map<string, { job: Job; receipt: Promise<Receipt> }>());
 
-/** Changes that a client has queued. The id of a job keeps it from being done twice. */
+/** Changes queued by a client. The job's id prevents carrying one out twice. */
 export function mailMutationsChapter(settings: MailSettings): Chapter {
   async function change(
     user: User,
@@ -92,7 +92,7 @@ export function mailMutationsChapter(settings: MailSettings): Chapter {
         if (connection.status !== 'connected') throw new Refusal(409, 'mail_reconnect_required');
         const receipt = carryOut(user, connection, job);
         jobs.set(key, { job, receipt });
-        // What passed without an end may be tried again.
+        // After a temporary error, the client may try again.
         receipt.catch(() => jobs.delete(key));
         if (jobs.size % settings.changesInTime === 0) {
           return { id: job.id, status: 'pending', retryAfterMs: 2_000 };

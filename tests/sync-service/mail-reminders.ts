@@ -26,7 +26,7 @@ const isDueTime = (value: unknown): value is string =>
   isText(value) && !Number.isNaN(Date.parse(value)) && new Date(value).toISOString() === value;
 const isSubject = (value: unknown): value is string => isText(value) && [...value].length <= 180;
 
-/** Letters that come back at their time: the service marks them unread, and every device tells of them. */
+/** Reminders about letters: when one is due, the service marks the letter unread, and all devices show it. */
 export function createMailReminders(now: () => number, settings: MailSettings) {
   async function sendDue(user: User): Promise<void> {
     const due = [...mailReminders(user).values()].filter(
@@ -49,11 +49,11 @@ export function createMailReminders(now: () => number, settings: MailSettings) {
     const { uid, uidValidity } = locator;
     const login = mailLogins(user).get(connectionId);
     const message = { folder, uid, uidValidity, exactFolder: true, read: false };
-    // A letter that has gone meanwhile is told of all the same.
+    // The reminder is due even if the letter no longer exists.
     if (login) await settings.mail.updateFlags(login, message).catch(() => {});
   }
 
-  /** The reminder as the client knows it. */
+  /** Returns the reminder if the client knows its present revision. */
   function current(user: User, id: string | undefined, revision: number): Stored {
     const reminder = mailReminders(user).get(id ?? '');
     if (!reminder) throw new Refusal(404, 'mail_reminder_not_found');

@@ -18,16 +18,16 @@ import { perUser, type User } from './users.ts';
 const MAX_RULES = 50;
 const FOLDER_CHANGES = ['renameMailFolder', 'moveMailFolder', 'deleteMailFolder'] as const;
 
-/** The rules that the service keeps for a person, and the mailboxes whose own rules it was given once. */
+/** The rules that the service keeps for a person, and the mailboxes that have already handed over their own rules. */
 export const keptRules = perUser(() => ({
   revision: 0,
   rules: [] as MailRule[],
   imported: new Set<string>(),
-  /** Up to which letter each inbox was looked at. */
+  /** The last checked letter of each inbox. */
   positions: new Map<string, InboxPosition>(),
 }));
 
-/** A rule files letters into the folder: it must be changed first. */
+/** Refuses to change a folder into which a rule moves letters; the rule must be changed first. */
 export function requireUnusedByRules(user: User, connectionId: string, options: unknown): void {
   const path = isObject(options) ? (options as { path?: unknown }).path : undefined;
   const isUsed = keptRules(user).rules.some(
@@ -36,7 +36,7 @@ export function requireUnusedByRules(user: User, connectionId: string, options: 
   if (isUsed) throw new Refusal(409, 'mail_folder_used_by_rule');
 }
 
-/** Rules go on filing into a folder that was renamed or moved. */
+/** Updates rules after their folder was renamed or moved. */
 export function takeRulesAlong(user: User, connectionId: string, result: unknown): void {
   if (!isObject(result) || !Array.isArray(result.renamedPaths)) return;
   const kept = keptRules(user);
@@ -67,7 +67,7 @@ export function createMailRules(now: () => number, settings: MailSettings) {
     if (value.length > MAX_RULES) throw new Refusal(409, 'mail_rules_limit');
     const kept = keptRules(user);
     try {
-      // Kept as they were sent: by that a client knows its own list again.
+      // The rules are kept exactly as sent, because clients compare them with their own list.
       mailRules(value, connectionsOf(user), true);
     } catch (error) {
       throw new MalformedRequest(`a rule: ${error instanceof Error ? error.message : error}`);
@@ -80,7 +80,7 @@ export function createMailRules(now: () => number, settings: MailSettings) {
     kept.revision += 1;
   }
 
-  /** Mailboxes hand their own rules over once. */
+  /** Takes over a mailbox's own rules, which happens only once. */
   function takeOver(user: User, body: unknown) {
     const form = readForm(body, {
       accountIds: listOf(isText, 100),
@@ -113,7 +113,7 @@ export function createMailRules(now: () => number, settings: MailSettings) {
   const knownId = (user: User, id: string) =>
     knownConnection(user, id, mailConnections(user).get(id)?.methodEpoch);
 
-  /** Does what the rules say with the letters that have arrived since the last time. */
+  /** Applies the rules to all letters that have arrived since the last time. */
   async function applyRules(user: User): Promise<void> {
     const { rules, positions } = keptRules(user);
     for (const [id, account] of mailLogins(user)) {

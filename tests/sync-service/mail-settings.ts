@@ -10,10 +10,13 @@ import type { MailConnection } from './connections.ts';
 
 export type TokenGrant = { accessToken: string; expiresAt: number };
 
-/** What the service offers for mail, and what it finds outside. A test may change it while the service runs. */
+/**
+ * The mail features of the service, and the mail servers that it can reach. Tests may change them while the service
+ * runs.
+ */
 export type MailSettings = {
   providers: ('outlook' | 'yandex' | 'gmail')[];
-  /** The service's own profile of a mail domain, by domain. */
+  /** The service's own server settings for mail domains. */
   domains: Record<string, MailServers>;
   personalImap: boolean;
   outlookWorkEnabled: boolean;
@@ -21,20 +24,20 @@ export type MailSettings = {
   enrollmentPaused: boolean;
   mailReminders: boolean;
   translationLanguages: string[];
-  /** Nobody here knows languages: the text comes back with a mark of the wanted one. */
+  /** Returns the text with a mark for the target language instead of a real translation. */
   translate: (text: string, language: string) => string;
-  /** Whether rules may file all mail of one contact. */
+  /** Whether rules may move all mail of one contact. */
   contactFolderRules: boolean;
-  /** Mailboxes that exist, by address, with the servers that really have them. */
+  /** The existing mailboxes by address, with their real servers. */
   mailboxes: Map<string, PasswordAccount>;
-  /** Does the mail operations of those mailboxes. */
+  /** Carries out mail operations in these mailboxes. */
   mail: MailProvider;
   lendToken: (email: string) => TokenGrant;
-  /** Carries a queued change out at Gmail and gives its result. */
+  /** Carries out a queued change at Gmail and returns its result. */
   changeGmail: (email: string, operation: string, input: object) => unknown;
-  /** Sends a letter from a mailbox at Gmail, which keeps its copy itself. */
+  /** Sends a letter from a Gmail mailbox; Gmail keeps the copy itself. */
   sendFromGmail: (email: string, source: Buffer) => unknown;
-  /** One queued change in so many is not done at once: its client has to ask how it has ended. */
+  /** One in this many queued changes isn't finished at once, so that the client has to ask for its result. */
   changesInTime: number;
 };
 
@@ -61,14 +64,14 @@ export function createMailSettings(now: () => number): MailSettings {
   };
 }
 
-/** The clients that the service is registered with at the providers. */
+/** The ids under which the service is registered at the providers. */
 export const CLIENT_IDS: Record<Exclude<MailConnection['provider'], 'custom'>, string> = {
   outlook: '6b1f0c56-5d0e-4a3b-9a53-0f6f1f0a7c11',
   yandex: 'velmora-sync-yandex',
   gmail: 'velmora-sync.apps.gmail',
 };
 
-/** Tries the sign-in of a mailbox, as a client would. */
+/** Checks the sign-in to a mailbox, as a client would. */
 export async function verifyLogin({ mail }: MailSettings, login: PasswordAccount): Promise<void> {
   try {
     await mail.testConnection(login);
@@ -82,7 +85,7 @@ export async function verifyLogin({ mail }: MailSettings, login: PasswordAccount
 
 const sha256 = (parts: unknown[]) => createHash('sha256').update(JSON.stringify(parts)).digest('hex');
 
-/** By this a client sees that the settings it has saved are those of the domain's profile. */
+/** Returns a hash by which clients recognise that their saved settings are those of the domain. */
 export function profileFingerprint(domain: string, { imap, smtp }: MailServers): string {
   if (imap.port === 993 && smtp.port === 587 && !smtp.secure)
     return sha256([1, domain, imap.host, smtp.host]);
@@ -90,6 +93,6 @@ export function profileFingerprint(domain: string, { imap, smtp }: MailServers):
   return sha256([3, domain, imap.host, imap.port, smtp.host, smtp.port, mode]);
 }
 
-/** The name under which local archives of the same mailbox were kept before it was connected. */
+/** Returns the name under which a mailbox's local archive was kept before it was connected. */
 export const archiveMailboxId = (login: string, { host, port }: { host: string; port: number }): string =>
   sha256([login, host, port, true]);

@@ -20,7 +20,7 @@ const WORK_TENANT = '4f1f3c9a-2b7d-4c58-8f0e-7f3f6a1c2d90';
 const PATH = '/v1/mail-connections';
 const ATTEMPT = `${PATH}/attempts/{attemptId}`;
 
-/** Mailboxes that are being connected in the browser. */
+/** The mailboxes that are being connected in the browser. */
 const mailAttempts = perUser(() => new Map<string, Attempt>());
 
 type Dependencies = { now: () => number; origin: string; consents: Consents; settings: MailSettings };
@@ -59,7 +59,7 @@ export function mailSignInChapter({ now, origin, consents, settings }: Dependenc
     };
   }
 
-  /** The mailbox that the browser is signed in to when nobody has said which one. */
+  /** Returns the mailbox to which the browser is signed in, if the client named none. */
   const anyMailbox = (user: User, provider: Provider) =>
     [...settings.mailboxes.values(), ...mailConnections(user).values()].find(
       (mailbox) => mailbox.provider === provider,

@@ -23,7 +23,7 @@ const isSecret = (value: unknown): value is string =>
   isText(value) && value !== '' && Buffer.byteLength(value) <= MAX_PASSWORD_BYTES && !/\p{Cc}/u.test(value);
 const isLogin = (value: unknown): value is string => isSecret(value) && Buffer.byteLength(value) <= 320;
 
-/** Whether the mailbox may be connected in place of what the person has under its address. */
+/** Checks that the mailbox may replace the person's present one with the same address. */
 function requireReplaceable(
   before: MailConnection | undefined,
   methodEpoch = 0,
@@ -36,7 +36,7 @@ function requireReplaceable(
   if (isManaged && imapServers) throw new Refusal(409, 'mail_imap_managed_connection');
 }
 
-/** Mailboxes whose password a client hands over, so that every device of the person reaches them. */
+/** Mailboxes whose password a client hands over, so that all of the person's devices can use them. */
 export function managedImapChapter(settings: MailSettings): Chapter {
   function publicServers(input: unknown): PersonalImapServers {
     const servers = readForm(input, { imapHost: isText, smtpHost: isText, smtpPort: oneOf(465, 587) });

@@ -1,6 +1,6 @@
 import { MalformedRequest } from '../stand-ins/forms.ts';
 
-/** The part of a list that `cursor` of the query asks for, and the cursor of the next one unless it is the last. */
+/** Returns the part of a list for the query's `cursor`, and the cursor of the next part, if any. */
 export function onePage<Item>(all: readonly Item[], query: URLSearchParams, size: number) {
   const cursor = query.get('cursor');
   const start = cursor === null ? 0 : Number(/^from-(\d+)$/.exec(cursor)?.[1]);

@@ -2,7 +2,7 @@ import { MalformedRequest } from '../stand-ins/forms.ts';
 
 const ADDRESS = /^[^\s<>@\p{C}]+@[^\s<>@\p{C}]+\.[^\s<>@\p{C}]+$/u;
 
-/** The service takes every text between two separators for an address, also an empty one. */
+/** The service treats every text between two separators as an address, even an empty one. */
 export function checkRecipients(letter: { to?: unknown; cc?: unknown; bcc?: unknown }): void {
   for (const field of ['to', 'cc', 'bcc'] as const) {
     const list = String(letter[field] ?? '');

@@ -1,11 +1,11 @@
 import { isRevision, Refusal, readForm } from '../stand-ins/forms.ts';
 
-/** A sealed text or record of which only the latest revision is kept. Never written is revision 0 with null. */
+/** Encrypted data of which only the latest revision is kept. Before the first write it is revision 0 with null. */
 type RevisionedRecord<Payload> = { revision: number; payload: Payload | null };
 
 export const emptyRecord = <Payload>(): RevisionedRecord<Payload> => ({ revision: 0, payload: null });
 
-/** Replaces the record for whoever knows its revision. */
+/** Replaces the record if the client knows its present revision. */
 export function storeRevision<Payload>(
   record: RevisionedRecord<Payload>,
   body: unknown,

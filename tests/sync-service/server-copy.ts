@@ -24,7 +24,7 @@ export function isSealedCopy(value: unknown): value is SealedCopy {
   );
 }
 
-/** The sealed accounts and settings of a person as they are stored. */
+/** The person's encrypted accounts and settings as stored. */
 export const serverCopy = perUser(() => emptyRecord<SealedCopy>());
 
 export const serverCopyChapter: Chapter = {

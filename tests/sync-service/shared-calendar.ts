@@ -5,7 +5,7 @@ import { perUser } from './users.ts';
 
 const MAX_CALENDAR_BYTES = 4_194_304;
 
-/** The sealed events of a person as they are stored. */
+/** The person's encrypted events as stored. */
 export const sharedCalendar = perUser(() => emptyRecord<string>());
 
 export const sharedCalendarChapter: Chapter = {

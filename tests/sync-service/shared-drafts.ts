@@ -25,7 +25,7 @@ import type { MailSettings } from './mail-settings.ts';
 import { onePage } from './paging.ts';
 import type { User } from './users.ts';
 
-/** A nonce and a tag: what sealing adds. */
+/** Encryption adds a nonce and a tag. */
 const SEAL_BYTES = 28;
 const MAX_FILE_BYTES = 20 * 1024 * 1024 + SEAL_BYTES;
 const MAX_MANIFEST_BYTES = 20 * 1024 * 1024;
@@ -110,7 +110,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
       if (!isBytes || !(body instanceof Uint8Array) || body.length < SEAL_BYTES) {
         throw new MalformedRequest('no sealed bytes');
       }
-      // 409 is kept for a file that is there already.
+      // Not 409, because that means that the file already exists.
       if (!hasDrafts(user, query.get('connectionId'))) throw new Refusal(404, 'draft_not_found');
       const { files } = sharedDrafts(user);
       const ofDraft = files.get(id) ?? new Map<string, Uint8Array>();
@@ -144,7 +144,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
     },
   };
 
-  /** Time passes only when someone asks, so whatever has become due is sent before the answer. */
+  /** Time passes only between requests here, so letters that are due are sent before each answer. */
   const afterDueSends = Object.entries(routes).map(([route, answer]) => [
     route,
     async (call: Call) => {
@@ -159,7 +159,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
   return {
     chapter,
     draftSettings: settings,
-    /** Letters that were to leave, unless `draftSettings.deliver` was replaced. */
+    /** The letters sent so far, unless `draftSettings.deliver` was replaced. */
     sentMail,
     sendDueDrafts: deliveries.sendDue,
   };

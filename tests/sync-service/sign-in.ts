@@ -19,7 +19,7 @@ import type { Session, Users } from './users.ts';
 
 type Dependencies = { users: Users; features: DataKeys & { dataGenerations: boolean; webOrigin: string } };
 
-/** Sign-in, registration, recovery, and the devices that are signed in. */
+/** Sign-in, registration, recovery and the list of signed-in devices. */
 export function signInChapter({ users, features }: Dependencies): Chapter {
   type Support = { managedDataKeySupport?: true; dataGenerationSupport?: true };
   function signInReply({ user, token, deviceId, expiresAt }: Session, support: Support) {
@@ -44,7 +44,7 @@ export function signInChapter({ users, features }: Dependencies): Chapter {
     return signInReply(users.openSession(user, form.deviceName), form);
   }
 
-  /** An account from before credentials were derived: the service is told the password itself. */
+  /** Signs in to an old account, where the service receives the password itself instead of derived credentials. */
   function logInWithPassword(body: unknown) {
     const form = readForm(body, { email: isEmailForm, password: isText, credentialVersion: oneOf(1) });
     const user = users.findUser(form.email);

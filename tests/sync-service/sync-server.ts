@@ -2,14 +2,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { startLocalServer } from '../stand-ins/local-server.ts';
 import { createSyncService, type SyncService } from './sync-service.ts';
 
-/** The stand-in for programs that run by themselves. Like the real service it works on while nobody asks anything. */
+/** Starts the stand-in for separate programs. Like the real service it also works between requests. */
 export async function startSyncServer(options: Parameters<typeof createSyncService>[0] = {}) {
   const server = await startLocalServer((origin) => {
     const service = createSyncService({ ...options, origin });
     return {
       service,
       answer: (path, request) => service.fetch(origin + path, request),
-      // Looked up for every page: a test can have the person refuse, or leave the page open.
+      // Looked up for every page, because a test may replace it to refuse or to leave the page open.
       openPage: (address) => service.answerSignInPage(address),
     };
   });
@@ -24,12 +24,12 @@ export async function startSyncServer(options: Parameters<typeof createSyncServi
   return { ...server, close, [Symbol.asyncDispose]: close };
 }
 
-/** Sends what has become due and files new letters by the rules. */
+/** Sends letters that are due and applies the rules to new ones. */
 async function workOn({ allUsers, ...work }: SyncService, signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
     for (const user of allUsers()) {
       const steps = [work.sendDueDrafts(user), work.sendDueReminders(user), work.applyRules(user)];
-      // A mail server that can't be reached now is asked again.
+      // If a mail server can't be reached now, the next round tries again.
       await Promise.allSettled(steps);
     }
     await pause(1_000, undefined, { signal, ref: false }).catch(() => {});

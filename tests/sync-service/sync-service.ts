@@ -53,7 +53,7 @@ import { workspaceDocumentChapter } from './workspace-document.ts';
  */
 type Options = {
   origin?: string;
-  /** An older service doesn't keep data keys, or tells nothing of a reset. */
+  /** Older services don't keep data keys, or don't report that data was reset. */
   managedDataKeys?: boolean;
   dataGenerations?: boolean;
   webOrigin?: string;

@@ -1,17 +1,17 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { Refusal } from '../stand-ins/forms.ts';
 
-/** The newest sessions of a person that are listed and kept. */
+/** The maximum number of sessions kept for a person, the newest first. */
 const MAX_SESSIONS = 100;
 const SESSION_MS = 30 * 24 * 60 * 60 * 1000;
 
 export type User = {
   id: string;
   email: string;
-  /** What `password` must be at sign-in: the derived credential, or with version 1 the password itself. */
+  /** The expected `password` at sign-in: the derived credential, or with version 1 the password itself. */
   credential: string;
   credentialVersion: 1 | 2;
-  /** Everything stored for this person hangs on this object, see `perUser`. A reset replaces it. */
+  /** All of the person's stored data belongs to this object, see `perUser`. A reset replaces it. */
   data: { generation: string };
 };
 export type Session = { token: string; user: User; deviceId: string; name: string; expiresAt: number };
@@ -20,7 +20,7 @@ type NewUser = Pick<User, 'email' | 'credential'> & { credentialVersion?: 1 | 2 
 /** 43 characters of base64url. */
 export const newToken = () => randomBytes(32).toString('base64url');
 
-/** One chapter's records of a person, made when they are first asked for and gone with a reset of the data. */
+/** One chapter's data for each person, created at the first use and dropped by a reset. */
 export function perUser<Value>(create: () => Value): (user: User) => Value {
   const values = new WeakMap<User['data'], Value>();
   return ({ data }) => {
@@ -49,7 +49,7 @@ export function createUsers(now: () => number) {
       if (!user) throw new Error(`The sync service knows no ${email}`);
       return user;
     },
-    /** A new session, as after a sign-in. The oldest ones make room. */
+    /** Opens a session as after a sign-in. The oldest ones are dropped if there are too many. */
     openSession(user: User, name = 'Computer'): Session {
       const deviceId = `device_${randomUUID()}`;
       const session = { token: newToken(), user, deviceId, name, expiresAt: now() + SESSION_MS };
@@ -72,7 +72,7 @@ export function createUsers(now: () => number) {
     endSessions(user: User) {
       for (const session of directory.sessionsOf(user)) sessions.delete(session.token);
     },
-    /** Everything stored for the person is deleted, and a new generation of data begins. */
+    /** Deletes all of the person's data and begins a new generation. */
     resetData(user: User) {
       user.data = { generation: randomUUID() };
       directory.endSessions(user);

@@ -5,7 +5,7 @@ import { perUser } from './users.ts';
 
 const MAX_DOCUMENT_BYTES = 1_048_576;
 
-/** The sealed settings and address book of a person as they are stored. */
+/** The person's encrypted settings and address book as stored. */
 export const workspaceDocument = perUser(() => emptyRecord<string>());
 
 export const workspaceDocumentChapter: Chapter = {

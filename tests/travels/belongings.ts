@@ -11,11 +11,11 @@ import { notificationPreferences } from '../../shared/notices/notification-prefe
 import { publicSavedSearches } from '../../shared/search/saved-search.ts';
 import type { UsedComputer } from './used-computer.ts';
 
-/** One thing that a person can set by itself, and what it is set to. */
+/** A single setting that a person can change, with its value. */
 export type Belonging = {
-  /** As the program calls it when it asks about it. */
+  /** The name that the program uses when it asks about a conflict. */
   section: string;
-  /** The address of the mailbox that it belongs to; none where it belongs to none. */
+  /** The address of the mailbox to which the setting belongs, if any. */
   mailbox?: string | undefined;
   name: string;
   value: string;
@@ -27,11 +27,14 @@ const titles = Object.fromEntries(
 export const CONTACTS = 'Контакты';
 export const MAILBOXES = 'Ящики';
 
-/** A mailbox that one computer opens itself and another through the service is one of each kind: each keeps its own. */
+/**
+ * If one computer opens a mailbox itself and another through the service, these are two mailboxes with separate
+ * settings.
+ */
 export const nameOf = ({ email, provider, cloudConnection }: MailAccount) =>
   cloudConnection && provider === 'custom' ? `${email} через сервис` : email;
 
-/** All that the windows of a computer show. What was never set, or is as at the beginning, isn't there. */
+/** Returns all settings that a computer's windows show, without those that have their default values. */
 export async function belongingsOf({ store, rules, contacts }: UsedComputer): Promise<Belonging[]> {
   const profile = await store.load();
   const { accounts } = profile;

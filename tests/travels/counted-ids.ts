@@ -1,7 +1,7 @@
 import crypto from 'node:crypto';
 import { syncBuiltinESMExports } from 'node:module';
 
-// Imported by a test whose runs must be the same each time, and readable: whatever gets an id is numbered.
+// Replaces random ids by numbers, for a test whose runs must be repeatable and readable.
 const START = '00000000-0000-4000-8000-';
 let count = 0;
 const countedId = () => {

@@ -11,7 +11,7 @@ import type { UsedComputer } from './used-computer.ts';
 export type Doing = {
   computer: UsedComputer;
   mailbox: MailAccount;
-  /** Another one for each step: what is made of it is like nothing else. */
+  /** Different for each step, so that everything made in it is unique. */
   number: number;
   passwords: MailDoors['passwords'];
 };
@@ -56,7 +56,7 @@ const look = async ({ computer, mailbox }: Doing, change: { name?: string; color
   return program.setMailboxAppearance({ accountId: id, appearance: change, base });
 };
 
-/** What a person does at a computer, in a mailbox of it. */
+/** The person's actions at a computer, in one of its mailboxes. */
 export const DOINGS = {
   'marks a folder': ({ computer: { program }, mailbox: { id }, number }) =>
     program.setMailFolderAppearance({ accountId: id, path: folder(number), color: colour(number) }),
@@ -168,7 +168,7 @@ export const DOINGS = {
   'sets the quiet time': (doing) =>
     setNotices(doing, () => ({ quietStart: `21:${10 + (doing.number % 50)}` })),
 
-  /** To all that there may be but for one or two, the same on every computer. */
+  /** Fills the lists to one or two below their limits, with the same entries on every computer. */
   async 'has long had full lists'(doing) {
     const { computer, mailbox } = doing;
     const { program, store } = computer;

@@ -10,7 +10,7 @@ import type { UsedComputer } from './used-computer.ts';
 
 type Event = (computer: UsedComputer, number: number, person: Person) => unknown;
 
-/** What goes wrong with a request while a computer syncs. */
+/** Failed requests during a sync. */
 export const TROUBLES = {
   'loses the answer to its copy': ['PUT /v1/vault', lost],
   'loses the answer to its settings': ['PUT /v1/workspace', lost],
@@ -25,11 +25,11 @@ export const COMPUTER_EVENTS = {
     computer.isOffline = false;
     return computer.program.sync();
   },
-  /** What is set there reaches nobody before the next sync. */
+  /** Changes on this computer reach the others only after its next sync. */
   'goes offline': (computer) => {
     computer.isOffline = true;
   },
-  /** What is set there meanwhile comes between a question to the service and its answer. */
+  /** Holds back an answer of the service, so that changes on the computer happen during the sync. */
   async 'syncs slowly'(computer, number, { service }) {
     const { play, done, release } = held();
     let isFirst = true;
@@ -64,7 +64,7 @@ export const COMPUTER_EVENTS = {
     await program.sync();
     doors.isSilent = false;
   },
-  /** As the program does after each change, whatever else it is doing. */
+  /** The program starts these after each change, even if another sync is running. */
   'syncs everything at once': ({ program }) =>
     Promise.all([
       program.syncMailboxChanges(),
@@ -88,7 +88,7 @@ export const COMPUTER_EVENTS = {
   'answers what it asks': (computer, number, person) => person.answer(computer, number % 2 === 0),
 } satisfies Record<string, Event>;
 
-/** Of the person's own mailboxes. */
+/** Events of the person's own mailboxes. */
 export const MAILBOX_EVENTS = {
   async 'adds a mailbox'({ name, program }, number, { doors, removed }) {
     const email = ADDRESSES[number % 2] ?? '';
@@ -105,7 +105,7 @@ export const MAILBOX_EVENTS = {
   },
 } satisfies Record<string, Event>;
 
-/** What happens at the service, whoever sits at which computer. */
+/** Events at the service, independent of the computers. */
 export const SERVICE_EVENTS = {
   'a mailbox is connected for all devices'(_, number, { service }) {
     const user = service.findUser(EMAIL);
@@ -119,7 +119,7 @@ export const SERVICE_EVENTS = {
     const connection = user && connectionOf(user, ADDRESSES[number % 2] ?? '');
     if (connection) changeStatus(connection, 'disconnected');
   },
-  /** It keeps only the settings that it knows. */
+  /** The browser version keeps only the settings that it knows. */
   async 'the browser changes the settings'({ store, isSignedIn }, number, { service }) {
     if (!(await isSignedIn())) return;
     await editDocument(service, store, (document) => {
@@ -127,7 +127,7 @@ export const SERVICE_EVENTS = {
       document.appearance = { ...(document.appearance as object), focus: number % 2 === 0 };
     });
   },
-  /** This one can't read what it says, and leaves it alone. */
+  /** This version can't read the new entries and must keep them. */
   async 'another version sets what only it knows'({ store, isSignedIn }, number, { service, unread }) {
     if (!(await isSignedIn())) return;
     const id = `odd${number}`;
@@ -152,7 +152,7 @@ export const SERVICE_EVENTS = {
   },
 } satisfies Record<string, Event>;
 
-/** What a backup of the service would hold now. */
+/** Saves the service's present state as a backup. */
 export function backUp({ service, backups }: Person): void {
   const user = service.findUser(EMAIL);
   if (user) backups.push({ copy: { ...serverCopy(user) }, document: { ...workspaceDocument(user) } });

@@ -1,6 +1,6 @@
 import type { Belonging } from './belongings.ts';
 
-/** How many of a kind there may be, by section, and whether each mailbox may have as many. */
+/** The maximum number of entries by section, and whether it applies to each mailbox separately. */
 const LIMITS: Record<string, { max: number; isOfMailbox?: true }> = {
   'Загрузка внешних изображений': { max: 41, isOfMailbox: true },
   'Настройки редактора писем': { max: 20, isOfMailbox: true },
@@ -8,14 +8,16 @@ const LIMITS: Record<string, { max: number; isOfMailbox?: true }> = {
   'Почтовые правила': { max: 50 },
 };
 
-/** Somebody has set a thing, or taken it away, knowing all that it was set to `over` what was there. */
+/** A setting was changed or removed. `over` are all changes that the person could know of then. */
 type Change = {
   by: string;
   value: string | undefined;
   over: ReadonlySet<Change>;
-  /** Made before its computer had ever signed in: at the first meeting the others' counts. */
+  /**
+   * Made before the computer first signed in: if others have changed the same setting, theirs wins at the first sync.
+   */
   isEarly: boolean;
-  /** Whether it counts was left to chance or to an answer of the person. */
+  /** True if chance or an answer of the person decided which change wins. */
   isOpen: boolean;
 };
 type Thing = {
@@ -23,18 +25,18 @@ type Thing = {
   mailbox: string | undefined;
   text: string;
   changes: Change[];
-  /** Where the person was asked about it last. */
+  /** The computer on which the person last answered a question about this setting. */
   answeredOn?: string | undefined;
 };
 type Screen = { mailboxes: readonly string[]; shown: readonly Belonging[] };
 
 /**
- * Remembers who has set what, and who knew of it. What nobody has set anew since must be there in the end, on all computers;
- * what was replaced or deleted must not come back.
+ * Records who has changed which setting and who knew of it. In the end, all computers must have the latest changes,
+ * and replaced or deleted values must not return.
  */
 export function createJudge() {
   const things = new Map<string, Thing>();
-  /** By computer, what each thing there was last seen as. */
+  /** For each computer, the last seen change of each setting. */
   const known = new Map<string, Map<string, Change>>();
 
   const faults: string[] = [];
@@ -44,7 +46,7 @@ export function createJudge() {
   const newest = (thing: Thing) => thing.changes.filter((change) => !isReplaced(thing, change));
   const isDisputed = (thing: Thing) => new Set(newest(thing).map(({ value }) => value)).size > 1;
 
-  /** Whether all computers together have more of a kind than one may have. */
+  /** Returns whether all computers together have more entries than the limit. */
   function isCrowded({ section, mailbox }: Thing): boolean {
     const { max, isOfMailbox } = LIMITS[section] ?? { max: Number.POSITIVE_INFINITY };
     const present = [...things.values()].filter(
@@ -58,7 +60,7 @@ export function createJudge() {
 
   const isAsked = (thing: Thing) => isDisputed(thing) || isCrowded(thing);
 
-  /** From now on either of what was set may count. */
+  /** Allows any of the values from now on. */
   function settle({ changes }: Thing): void {
     for (const change of changes) change.isOpen = true;
   }
@@ -71,7 +73,10 @@ export function createJudge() {
   }
 
   return {
-    /** Answers in words what is other than before. It is the person's own doing, or came from elsewhere. */
+    /**
+     * Compares the screen with the last one and returns the differences as text. They are the person's own changes if
+     * `doing` is set, and otherwise came from elsewhere.
+     */
     look(computer: string, { mailboxes, shown }: Screen, doing?: { isEarly: boolean }): string[] {
       const values = new Map(shown.map((belonging) => [thingFor(belonging), belonging.value]));
       const before = known.get(computer) ?? new Map<string, Change>();
@@ -87,7 +92,7 @@ export function createJudge() {
         if (mailbox && !mailboxes.includes(mailbox)) {
           const last = before.get(text);
           before.delete(text);
-          // What nobody else has seen went with the mailbox, or has just got through.
+          // A change that no other computer has seen may be lost with the mailbox, or may just have been sent.
           if (last && ![...known.values()].some((others) => others.get(text) === last)) settle(thing);
           continue;
         }
@@ -99,12 +104,12 @@ export function createJudge() {
         let change = alike.findLast((one) => !isReplaced(thing, one));
         if (doing) {
           const over = new Set(last && [last, ...last.over]);
-          // Put back to what it was, it is no change that another computer could see.
+          // Restoring an earlier value may be invisible to other computers.
           const isPutBack = [...over].some((earlier) => earlier.value === value);
           // There are few themes. One that was chosen before, and is again on a computer that never saw it, is no change either.
           const isCommon =
             thing.section === 'Тема и оформление' && changes.some((one) => one.value === value);
-          // Of two who set the same, one may take it back, and the other doesn't hear of it.
+          // If two computers set the same value, one may undo it without the other noticing.
           const isOpen = isPutBack || isCommon || change !== undefined;
           if (change) change.isOpen = true;
           change = { by: computer, value, over, isOpen, ...doing };
@@ -122,10 +127,13 @@ export function createJudge() {
       return news;
     },
 
-    /** The sections in which the person has set the same thing in two ways. */
+    /** The sections with settings that have conflicting changes. */
     disputed: () => new Set([...things.values()].filter(isAsked).map(({ section }) => section)),
 
-    /** From now on either of what was asked about may count. Gives what notes the answer, once it can be seen. */
+    /**
+     * Allows any of the conflicting values from now on. The returned function records the answer once its result is
+     * visible.
+     */
     answer(computer: string, sections: readonly string[]): () => void {
       const asked = [...things.values()].filter(
         (thing) => sections.includes(thing.section) && isAsked(thing),
@@ -139,7 +147,7 @@ export function createJudge() {
       };
     },
 
-    /** What is wrong when all computers have met. */
+    /** Returns the faults after all computers have synced. */
     verdict(screens: ReadonlyMap<string, Screen>): string[] {
       const wrong = [...things.values()].flatMap((thing) => {
         const { mailbox, text } = thing;
@@ -157,7 +165,7 @@ export function createJudge() {
         const [value] = values;
         return newest(thing).some((change) => change.value === value)
           ? newest(thing).flatMap((change) => {
-              // Whoever deletes what another changes at the same time may find it changed.
+              // If one computer deletes a setting while another changes it, the change may win.
               const mayGive = change.value === value || change.value === undefined || change.isEarly;
               return mayGive || change.isOpen
                 ? []

@@ -9,35 +9,38 @@ import { createJudge } from './judge.ts';
 import { createUsedComputer, type UsedComputer } from './used-computer.ts';
 
 export const EMAIL = 'anna@example.org';
-/** The first stays with its password where it is; the second is taken over when it is connected for all devices. */
+/** The first mailbox keeps its local password; the second is replaced when it is connected for all devices. */
 export const ADDRESSES = ['home@mail.ru', 'anna@gmail.com'] as const;
 
-/** Nothing is put off for longer. */
+/** The program postpones nothing for longer than this. */
 const LONG_MS = 3_600_000;
 const { now } = Date;
 let waited = 0;
 Date.now = () => now() + waited;
 
-/** How the person came to look at a screen. */
+/** The occasion of looking at a screen. */
 type Look = {
-  /** What is new there was set just now, and not brought by a sync. */
+  /** True if the differences are the person's own changes, not the result of a sync. */
   isOwnDoing?: boolean;
-  /** Nothing is noted when nothing is new. */
+  /** True if nothing should be logged without differences. */
   isQuiet?: boolean;
 };
 
-/** A person with several computers, who notices when something is gone, comes back or is asked in vain. */
+/**
+ * A person with several computers, who notices when a setting is lost or returns, and when the program asks
+ * needlessly.
+ */
 export function createPerson(names: readonly string[]) {
   const service = createSyncService();
   const doors = createMailDoors(Object.fromEntries(ADDRESSES.map((email) => [email, 'пароль'])));
   const opens = ({ email, password }: MailAccount) => password === doors.passwords[email];
   const judge = createJudge();
   const computers = names.map((name) => createUsedComputer(service, name, doors));
-  /** Those that have been signed in once. */
+  /** The computers that have signed in at least once. */
   const met = new Set<UsedComputer>();
-  /** By computer, the mailboxes that opened there. */
+  /** For each computer, the mailboxes that could be opened. */
   const opened = new Map<UsedComputer, string[]>();
-  /** Address and computer of each mailbox that the person doesn't want there. */
+  /** The mailboxes that the person has removed, as address and computer. */
   const removed = new Set<string>();
   const unread = new Set<string>();
   const log: string[] = [];
@@ -66,7 +69,10 @@ export function createPerson(names: readonly string[]) {
     await noteOpened(computer);
   }
 
-  /** The person has changed a password, and knows where it is still to be entered. */
+  /**
+   * Records which mailboxes open. After changing a password, the person knows on which computers it must still be
+   * entered.
+   */
   async function noteOpened(computer: UsedComputer): Promise<void> {
     const { accounts } = await computer.store.load();
     opened.set(
@@ -75,7 +81,7 @@ export function createPerson(names: readonly string[]) {
     );
   }
 
-  /** Whether there was a question to answer. */
+  /** Answers the program's question and returns whether there was one. */
   async function answer(computer: UsedComputer, takesTheirs: boolean): Promise<boolean> {
     const { program, store, name } = computer;
     const choice = takesTheirs ? 'theirs' : 'ours';
@@ -84,7 +90,7 @@ export function createPerson(names: readonly string[]) {
     if (auto?.status === 'conflict') {
       const { conflicts = [], settingsConflicts = [] } = auto;
       const { id, accounts, settings = [] } = await program.operations.syncPull();
-      // The window tells a difference of names, and says when the mark or the sign-in is another one.
+      // The window shows differences of names, and mentions differences of the badge or the sign-in.
       const differs = (address: string) =>
         disputed.has(MAILBOXES) ||
         accounts.some(({ email, ...one }) => email === address && one.displayName !== one.localDisplayName);
@@ -110,7 +116,7 @@ export function createPerson(names: readonly string[]) {
     return true;
   }
 
-  /** Every mailbox is on every computer, and opens on all when it opens on one. */
+  /** Checks that every mailbox is on all computers, and opens on all of them if it opens on one. */
   async function judgeMailboxes(): Promise<void> {
     const stored = computers.map(async ({ name, store }) => ({
       name,
@@ -131,7 +137,7 @@ export function createPerson(names: readonly string[]) {
     }
   }
 
-  /** What no computer can read is still there. */
+  /** Checks that entries which no computer can read still exist. */
   async function judgeUnread(): Promise<void> {
     const [{ store } = createUsedComputer(service, '', doors)] = computers;
     const check = (settings: JsonRecord, names: readonly string[]) => {
@@ -158,9 +164,9 @@ export function createPerson(names: readonly string[]) {
     answer,
     noteOpened,
     removed,
-    /** What another version has put into the lists on the service: the list and the id. */
+    /** The list and the id of each entry that another version has added at the service. */
     unread,
-    /** What the service could be set back to, the newest last. */
+    /** The backups of the service, the newest last. */
     backups: [] as { copy: object; document: object }[],
 
     waitLong() {
@@ -176,7 +182,7 @@ export function createPerson(names: readonly string[]) {
       met.add(computer);
     },
 
-    /** Once all computers have met and nobody does anything more. */
+    /** Checks the result after all computers have synced and no changes are left. */
     async judgeEnd(): Promise<void> {
       const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
       faults.push(...judge.verdict(new Map(await Promise.all(screens))));
@@ -189,7 +195,7 @@ export function createPerson(names: readonly string[]) {
       for (const request of service.malformed) faults.push(`malformed: ${JSON.stringify(request)}`);
     },
 
-    /** Another round brings nothing new, here or there. */
+    /** Checks that another sync changes nothing, neither here nor at the service. */
     async judgeSilence(): Promise<void> {
       const profiles = () => Promise.all(computers.map(async ({ store }) => withoutTime(await store.load())));
       const before = await profiles();
@@ -206,6 +212,6 @@ export function createPerson(names: readonly string[]) {
 }
 export type Person = ReturnType<typeof createPerson>;
 
-/** When the last run was is noted each time. */
+/** Every run records its time, which is not a change. */
 const withoutTime = (profile: ProfileDocument) =>
   JSON.stringify(profile, (key, value) => (key === 'lastSynced' ? undefined : value));

@@ -10,7 +10,7 @@ const stepOf = (whats: readonly What[], maxNumber = 20): fc.Arbitrary<Step> =>
   fc.record({ what: fc.constantFrom(...whats), computer: fc.nat(2), number: fc.nat(maxNumber) });
 const everywhere = (what: What): Step[] => [0, 1, 2].map((computer) => ({ what, computer, number: 0 }));
 
-/** A few things at a time, so that the computers meet over them. */
+/** Uses only a few kinds of steps in a story, so that the computers get into conflicts. */
 export function storiesOf(played: readonly What[]): fc.Arbitrary<Story> {
   const anything = fc.subarray([...played], { minLength: 1, maxLength: 8 }).chain((few) => {
     const step = fc.oneof(
@@ -24,7 +24,7 @@ export function storiesOf(played: readonly What[]): fc.Arbitrary<Story> {
 
   const doings = played.filter((what) => what in DOINGS);
   if (doings.length === 0) return anything;
-  /** All set the same few things while none hears of the others. */
+  /** All computers change the same few settings while they are offline. */
   const apart = fc.subarray(doings, { minLength: 1, maxLength: 2 }).chain((few) => {
     const known = fc.subarray([...everywhere('adds a mailbox'), ...everywhere('signs in')]);
     const set = fc.array(stepOf(few, 4), { minLength: 2, maxLength: 8 });

@@ -6,7 +6,7 @@ import { createPerson, type Person } from './person.ts';
 import type { UsedComputer } from './used-computer.ts';
 
 const COMPUTERS = ['a', 'b', 'c'];
-/** All computers have agreed after so many rounds. */
+/** All computers must agree after this many rounds. */
 const ROUNDS = 5;
 const EVENTS = { ...COMPUTER_EVENTS, ...MAILBOX_EVENTS, ...SERVICE_EVENTS };
 
@@ -30,7 +30,7 @@ async function take(person: Person, { what, computer: index, number }: Step): Pr
   backUp(person);
   if (!isIn(DOINGS, what)) await computer.finish();
   if (isIn(DOINGS, what)) {
-    // Two computers never set the same thing to the same value by chance.
+    // Different for each computer, so that two never set the same value by chance.
     const own = number * computers.length + (index % computers.length);
     if (!computer.isOffline && (await person.isSignedOut(computer))) return;
     await reach(person, computer);
@@ -53,7 +53,7 @@ async function take(person: Person, { what, computer: index, number }: Step): Pr
   }
 }
 
-/** Whoever is online has the newest, and sends what they do at once. */
+/** Syncs a computer that is online before and after the person uses it. */
 async function reach({ look }: Person, computer: UsedComputer): Promise<void> {
   if (computer.isOffline) return;
   await computer.program.sync();
@@ -82,7 +82,7 @@ async function doAt(
   }
 }
 
-/** Everybody signs in and syncs until there is nothing new, and answers what is asked. */
+/** Signs in and syncs all computers until nothing changes, and answers all questions. */
 async function meet(person: Person): Promise<void> {
   person.log.push('all meet');
   person.waitLong();
@@ -98,7 +98,7 @@ async function meet(person: Person): Promise<void> {
   }
 }
 
-/** Plays what happens on the computers of one person, lets them all meet, and tells what is wrong then. */
+/** Plays the steps on one person's computers, syncs all of them and returns the faults. */
 export async function travel(
   count: number,
   steps: readonly Step[],

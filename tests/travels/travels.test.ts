@@ -7,13 +7,14 @@ import { travel, WHAT_HAPPENS, type What } from './travel.ts';
 const { RUNS, SEED, PLAY } = process.env;
 const played = WHAT_HAPPENS.filter((what) => !PLAY || PLAY.split(',').includes(what));
 
-// `RUNS=5000 SEED=7 npx vitest run travels` plays others; `PLAY='goes offline,saves a search'` chooses.
+// `RUNS=5000 SEED=7 npx vitest run travels` plays other stories; `PLAY='goes offline,saves a search'` selects the
+// kinds of steps.
 test('whatever happens on the way, no change is lost between computers, none comes back, and nobody is asked in vain', async () => {
   const isFine = fc.asyncProperty(
     storiesOf(played),
     async ({ count, steps }) => (await travel(count, steps)).faults.length === 0,
   );
-  // The same runs each time: what fails was broken by a change, not by chance.
+  // The seed is fixed, so that a failure comes from a change of the code, not from chance.
   const run = await fc.check(isFine, { numRuns: Number(RUNS ?? 100), seed: Number(SEED ?? 20_261_228) });
   for (const { count, steps } of run.counterexample ?? []) {
     const { log, faults } = await travel(count, steps);
@@ -27,7 +28,7 @@ const on = (computer: number, ...whats: (What | [What, number])[]) =>
     return { what, computer, number };
   });
 
-// Chance hardly ever tells these stories.
+// Random steps hardly ever produce the following stories.
 test('a mailbox that is removed and added again takes its settings from no other computer', async () => {
   const { faults, log } = await travel(2, [
     ...on(

@@ -20,10 +20,10 @@ import type { MailDoors } from '../stand-ins/mail-doors.ts';
 import { createSyncComputer } from '../sync-computer.ts';
 import type { SyncService } from '../sync-service/sync-service.ts';
 
-/** A computer with all by which a person sets up what travels to their other ones. */
+/** A computer with all features whose settings are synced. */
 export function createUsedComputer(service: SyncService, name: string, doors: MailDoors) {
   const store = createProfileInMemory();
-  /** Passwords that aren't to be tried again for now. */
+  /** Refused passwords, which the program must not try again for now. */
   const refused = new Set<string>();
   const computer = {
     name,
@@ -31,11 +31,11 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
     refused,
     program: start(),
     isOffline: false,
-    /** Lets a sync go on that was held up. */
+    /** Continues a sync that was held up. */
     finish: async () => {},
-    /** Passwords that were refused and tried again all the same. */
+    /** Refused passwords that the program has wrongly tried again. */
     triedAgain: [] as string[],
-    /** What the windows show that isn't in the profile. */
+    /** Settings that windows show but the profile doesn't contain. */
     rules: [] as MailRule[],
     contacts: [] as AddressBookContact[],
     isSignedIn: async () => Boolean((await store.load()).sync?.token),
@@ -43,7 +43,7 @@ export function createUsedComputer(service: SyncService, name: string, doors: Ma
       refused.clear();
       computer.program = start();
     },
-    /** Opens the windows that ask the service. What it doesn't tell stays as it was. */
+    /** Opens the windows that load their data from the service. Without an answer the old data stays. */
     async look() {
       const { program } = computer;
       computer.rules = await program.rules.read().catch(() => computer.rules);

@@ -8,16 +8,16 @@ import { errorCode } from '../../shared/user-error.ts';
 import type { Computer } from './computer.ts';
 import type { Version } from './version.ts';
 
-/** How one press of a button ended, as far as the person can tell. */
+/** The result of pressing a button, as far as the person can tell. */
 type End = 'done' | 'failed' | 'perhaps' | 'it may have left' | 'killed';
 export type Composer = {
   session: ComposeSession;
   actions: ReturnType<typeof createComposeActions>;
-  /** What is in it. */
+  /** The text in the composer. */
   version: Version | undefined;
-  /** That the letter may have left already. */
+  /** True if the program has said that the letter may already have been sent. */
   wasTold: boolean;
-  /** Whoever is asked whether the letter shall leave once more says so. */
+  /** True if the person wants the letter sent even if it may already have been. */
   isSure: boolean;
   press(button: () => Promise<void>): Promise<{ end: End; said: string }>;
 };
@@ -29,12 +29,12 @@ type Dependencies = {
   operations: ReturnType<Computer['program']>['operations'];
   sharesDrafts: (accountId: string) => boolean;
   isSignedIn: () => boolean;
-  /** False when the program ended meanwhile. */
+  /** Returns false if the program was killed meanwhile. */
   use: (work: () => Promise<void>) => Promise<boolean>;
   onClose: () => void;
 };
 
-/** The composer of the page, without its window. */
+/** The page's composer without its window. */
 export function createComposer(dependencies: Dependencies): Composer {
   const { accountId, draft, version, operations, sharesDrafts, isSignedIn, use, onClose } = dependencies;
   let failure: unknown;

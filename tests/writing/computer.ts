@@ -18,19 +18,19 @@ import type { QuickTime } from './quick-time.ts';
 
 export const EMAIL = 'anna@example.org';
 export const PASSWORD = 'очень длинный пароль';
-/** Two mailboxes that are connected for all devices, and one whose password each computer has. */
+/** Two mailboxes connected for all devices, and one whose password each computer has. */
 export const MAILBOXES = { S: 'anna@example.org', T: 'team@example.org', O: 'anna@mail.ru' };
 export type Mailbox = keyof typeof MAILBOXES;
 
 export type Backup = { document: ProfileDocument; files: ReadonlyMap<string, Buffer> };
 
-/** What every letter that is forwarded brings along. */
+/** The attachment of every forwarded letter. */
 const FORWARDED = { filename: 'план.txt', contentType: 'text/plain', size: 4, contentBase64: btoa('plan') };
 
-/** Longer than the program keeps anybody waiting who has typed something. */
+/** Longer than the program lets a user wait who has typed something. */
 const SLOW_MS = 5_000;
 
-/** What becomes of a request to the sync service. */
+/** The possible results of a request to the sync service. */
 const LINE = {
   fine: (answer) => answer(),
   lost,
@@ -42,7 +42,7 @@ const LINE = {
     await wait(SLOW_MS);
     return reply;
   },
-  /** Its lists are empty for once. */
+  /** Returns empty lists once. */
   async forgetful(answer) {
     const reply = await answer();
     const isList = reply.ok && reply.headers.get('content-type')?.includes('json');
@@ -63,9 +63,9 @@ export const LINES = Object.keys(LINE) as Line[];
 type Surroundings = { service: SyncService; servers: MailServers; time: QuickTime; vaultKey: string };
 
 /**
- * One computer of a person who writes letters. The program on it can be killed at each moment at which it waits for its
- * profile, its files, the network or the mail server; then nothing that it had begun goes on, and the next start finds
- * what was written.
+ * One of the computers of a person who writes letters. Its program can be killed whenever it waits for its profile,
+ * its files, the network or the mail server. Then nothing that it had begun continues, and the next start finds what
+ * was written.
  */
 export function createComputer(name: string, { service, servers, time, vaultKey }: Surroundings) {
   const user = service.user(EMAIL);
@@ -90,12 +90,12 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       managedDataKey: true,
     },
   });
-  /** The next requests, one by one, and all that follow. */
+  /** The results of the next requests, one by one, and of all later ones. */
   const line = { next: [] as Line[], later: 'fine' as Line };
-  /** The contents of the draft attachments that are on the disk. */
+  /** The contents of the draft attachments on the disk. */
   const files = new Map<string, Buffer>();
   const disk: { fullFor?: FullFor | undefined } = {};
-  /** The paths that the person chooses in the next file dialogs. */
+  /** The files that the person chooses in the next dialogs. */
   let chosen: string[] = [];
   let news = 0;
   let program = start();
@@ -183,13 +183,13 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       chosen = paths;
     },
     program: () => program,
-    /** How often the page was told to ask for the state anew. */
+    /** Returns how often the page was told to reload the state. */
     news: () => news,
     restart() {
       program.kill();
       program = start();
     },
-    /** A copy of the profile folder. */
+    /** Returns a copy of the profile folder. */
     async backUp() {
       return { document: await profile.load(), files: new Map(files) };
     },

@@ -1,6 +1,6 @@
 import type { Step } from './steps.ts';
 
-/** The steps without those that a failure doesn't need. `fails` plays them anew. */
+/** Returns the steps without those that a failure doesn't need. `fails` plays them again. */
 export async function fewestSteps(
   steps: readonly Step[],
   fails: (steps: readonly Step[]) => Promise<boolean>,
@@ -9,7 +9,7 @@ export async function fewestSteps(
     for (let end = steps.length; end > 0; end -= size) {
       const start = Math.max(0, end - size);
       const fewer = steps.toSpliced(start, end - start);
-      // Whoever goes back to an earlier step finds it nearer by now.
+      // With fewer steps in between, going back to the same state takes a smaller number.
       const nearer = fewer.map((step, index) => {
         const isShorter = index >= start && step.act === 'goes back';
         return isShorter ? { ...step, number: Math.max(1, (step.number ?? 1) - size) } : step;

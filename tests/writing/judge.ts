@@ -2,12 +2,12 @@ import type { Computer } from './computer.ts';
 import type { Person } from './person.ts';
 import { isSameLetter, type Version, withEarlier } from './version.ts';
 
-/** What the list calls a letter whose text the service has forgotten. */
+/** The name in the list for a letter whose text the service has deleted. */
 const UNNAMED = 'Общий черновик';
 
 /**
- * What is wrong once every computer has reached everything again, and time has passed. When the letters of disconnected
- * mailboxes were hidden from a computer, only the one that has disconnected the mailbox is sure to have them.
+ * Returns the faults after all computers were online again and time has passed. If the letters of disconnected
+ * mailboxes were hidden, only the computer that disconnected the mailbox is sure to have them.
  */
 export async function judgeLetters(
   { versions, screens }: Person,
@@ -27,7 +27,7 @@ export async function judgeLetters(
   const screensNow = await Promise.all(shown);
   const isInTrouble = ({ text }: Version) =>
     screensNow.some(({ inTrouble }) => inTrouble.includes(text) || inTrouble.includes(UNNAMED));
-  /** Where it was typed, the person looks for it. */
+  /** The person looks for a text on the computer where it was typed. */
   const isThere = ({ text, computer }: Version) =>
     screensNow.some(
       (one) => (isHidden || one.name === computer) && [...one.texts, ...one.inTrouble].includes(text),

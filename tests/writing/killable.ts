@@ -11,7 +11,7 @@ const killed = () => {
   throw new Error('killed');
 };
 
-/** What the disk of a computer has no room for. */
+/** The part of the data for which the disk is full. */
 export type FullFor = 'profile' | 'files' | 'both';
 
 const full = () => {
@@ -19,9 +19,9 @@ const full = () => {
 };
 
 /**
- * What a program reaches outside of itself, from its start until it is killed. That can happen at each moment at which it
- * waits for its profile, its files, the network or a mail server; then nothing that it had begun goes on. `files` are the
- * draft attachments that are on the disk.
+ * Everything outside the program that it uses, from its start until it is killed. It can be killed whenever it waits
+ * for its profile, its files, the network or a mail server; then nothing that it had begun continues. `files` are the
+ * draft attachments on the disk.
  */
 export function startKillable(
   profile: ProfileStore,

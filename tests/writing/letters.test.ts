@@ -6,8 +6,8 @@ import { randomSteps, readStep, type Step, sayStep } from './steps.ts';
 import { numberOf } from './version.ts';
 
 /**
- * What happens to a letter, and what becomes of its texts, numbered as they were typed: which leave, and which can still be
- * read in the end. "1 | 2" is the first on one computer, and the second on the other.
+ * The steps with a letter and the expected result for its texts, numbered in the order of typing: which are sent, and
+ * which can still be read in the end. "1 | 2" means the first on one computer and the second on the other.
  */
 const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[] = [
   { letter: 'open on two computers', steps: 'A writes; B looks; B writes; A writes', stays: '2, 3' },
@@ -338,9 +338,8 @@ test.for(['writes', 'sends', 'schedules', 'signs out'])(
 );
 
 /*
- * LETTER_RUNS=5000 LETTER_SEED=1 npx vitest run tests/writing
- *
- * plays other lives. Each run has a seed of its own, so LETTER_RUNS=1 with the seed that is told plays one again.
+ * `LETTER_RUNS=5000 LETTER_SEED=1 npx vitest run tests/writing` plays other stories. Each run has its own seed, so
+ * LETTER_RUNS=1 with the reported seed repeats a single one.
  */
 const { LETTER_RUNS = '200', LETTER_SEED = '2026' } = process.env;
 

@@ -4,14 +4,14 @@ import type { MailServiceContext } from '../../main/mail/mail-service-context.ts
 import type { SmtpTransport } from '../../main/mail/smtp/smtp-connection.ts';
 import { networkFailure } from '../stand-ins/plays.ts';
 
-/** What a mail server does with the next letter. */
+/** The server's reaction to the next letter. */
 export const MOODS = ['takes it', 'refuses', 'is not there', 'takes it in silence', 'loses it'] as const;
 export type Mood = (typeof MOODS)[number];
 export type ArrivedLetter = {
   text: string;
   from: string;
   files: { filename: string; content: string }[];
-  /** Otherwise nobody files a copy among the sent letters. */
+  /** If false, the program got no answer and doesn't store a copy of the sent letter. */
   isAnswered: boolean;
 };
 
@@ -25,7 +25,7 @@ const SENT_FOLDER = {
   specialUseSource: 'extension',
 } as const;
 
-/** The mail servers of the world, as far as letters leave through them and are kept among the sent ones. */
+/** All mail servers, limited to sending letters and storing copies of them. */
 export function createMailServers(receive: (letter: ArrivedLetter) => void) {
   /** The Message-IDs in the Sent folder of each address. */
   const sent = new Map<string, string[]>();
@@ -38,7 +38,7 @@ export function createMailServers(receive: (letter: ArrivedLetter) => void) {
   const servers = {
     mood: 'takes it' as Mood,
 
-    /** For the mail service of somebody who reaches the servers through `outside`. */
+    /** Returns what a mail service needs to reach these servers through `outside`. */
     reachedThrough(
       outside: <Result>(work: () => Promise<Result>) => Promise<Result>,
     ): Pick<MailServiceContext, 'createImap' | 'createTransport' | 'composeMail'> {

@@ -12,8 +12,8 @@ import { contentOf, isSameLetter, newVersion, sinceParted, type Version, withEar
 const AHEAD_MS = 30 * 60_000;
 
 /**
- * A person who writes letters on several computers, knows what they have typed and wished, and notes whatever the program
- * does against that.
+ * A person who writes letters on several computers. Knows the typed texts and the wanted actions, and records
+ * everything the program does against them.
  */
 export function createPerson(time: QuickTime) {
   const versions: Version[] = [];
@@ -27,14 +27,14 @@ export function createPerson(time: QuickTime) {
       .filter((other) => isSameLetter(version, other, sinceParted))
       .reduce((total, other) => total + other[count], 0);
 
-  /** The letter in the composer, unless that is locked. */
+  /** Returns whether there is a composer that isn't locked. */
   function writable(composer: Composer | undefined): composer is Composer {
     return composer !== undefined && composer.session.get().sharedState === undefined;
   }
 
   function changeSender({ session }: Composer, accountId: Mailbox): void {
     const { shared, isSaved } = session.get();
-    // The page offers no other one.
+    // The page doesn't allow another sender then.
     const isFixed = isSaved && (shared || session.isShared());
     if (!isFixed) session.edit({ accountId });
   }
@@ -44,14 +44,17 @@ export function createPerson(time: QuickTime) {
     if (session.get().sharedState === 'conflict') {
       note(`  ${said}, so it saves a copy`);
       ({ end, said } = await press(actions.saveCopy));
-      // From now on it is a letter of its own.
+      // From now on this is a separate letter.
       if (end !== 'failed') version.before = undefined;
     }
     note(`  ${end} ${said}`);
     version.isKept = end === 'done';
   }
 
-  /** What another computer had made of the letter when this text of it was to leave stays, and is another letter. */
+  /**
+   * If another computer has changed the letter before this text was sent, the changed text stays as a separate
+   * letter.
+   */
   function partFromNewer(version: Version, { session }: Composer): void {
     const isTold = session.get().sharedState === 'conflict';
     for (const other of versions) {
@@ -66,13 +69,14 @@ export function createPerson(time: QuickTime) {
     note,
     screens,
 
-    /** A letter has reached a mail server. */
+    /** Called when a letter has reached a mail server. */
     receive({ text, from, files, isAnswered }: ArrivedLetter): void {
       note(`  "${text}" has left from ${from}`);
       const version = versions.find((one) => one.text === text);
       if (!version) return void faults.push(`an unknown letter left: ${text}`);
       version.left += 1;
-      // From another mailbox, or without a copy among the sent letters, nobody recognises what a restored folder sends again.
+      // After restoring the profile folder, the program can't recognise a letter as sent if it left from another
+      // mailbox or without a copy in the Sent folder.
       const restored = withEarlier(version).find(({ isRestored }) => isRestored);
       if (restored && (restored.from !== from || restored.isUnfiled)) version.consents += 1;
       version.from = from;
@@ -85,7 +89,7 @@ export function createPerson(time: QuickTime) {
       }
     },
 
-    /** Letters that have left, and are still drafts on the computer on which they were typed. */
+    /** Returns the sent letters that are still drafts on the computer where they were typed. */
     leftAndShown: (computer: Computer) =>
       versions.filter(
         (version) =>
@@ -94,7 +98,7 @@ export function createPerson(time: QuickTime) {
           screens.of(computer).drafts.some(({ text }) => text === version.text),
       ),
 
-    /** Types a new text, on top of the one that is shown, and has it saved. */
+    /** Replaces the displayed text by a new one and saves it. */
     async write(
       computer: Computer,
       letter: number,
@@ -133,9 +137,9 @@ export function createPerson(time: QuickTime) {
       if (mailbox) changeSender(composer, mailbox);
       const isFirst = !version.wishes.has(computer.name);
       version.wishes.add(computer.name);
-      // It may leave the drafts of the other computers.
+      // The letter may disappear from the drafts of the other computers.
       for (const one of withEarlier(version)) one.computer = computer.name;
-      // Signed out, a computer can't learn what the others have sent.
+      // A signed-out computer can't learn which letters others have sent.
       if (!screens.of(computer).isSignedIn) version.consents += 1;
       let { end, said } = await composer.press(composer.actions.send);
       if (isSure && end === 'it may have left' && writable(composer)) {
@@ -166,7 +170,7 @@ export function createPerson(time: QuickTime) {
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);
       if (end === 'done') {
         version.isScheduled = true;
-        // Whoever was told that it may have left, and had it scheduled all the same; or could ask nobody.
+        // The person scheduled the letter although it may already have been sent, or the computer could not find out.
         if (composer.wasTold || !screens.of(computer).isSignedIn) version.consents += 1;
       }
       composer.wasTold ||= end === 'it may have left';
@@ -180,11 +184,11 @@ export function createPerson(time: QuickTime) {
       note(`  ${end} ${said}`);
       if (end === 'failed') return;
       for (const one of withEarlier(version)) one.isDropped = true;
-      // Another computer may still have it on its way.
+      // Another computer may still be sending it.
       version.isGone = end === 'done' && version.computer === computer.name;
     },
 
-    /** What only this profile folder had is gone with it. */
+    /** Restores the profile folder. Data that existed only in the present one is lost. */
     async restore(computer: Computer, backup: Backup): Promise<void> {
       const now = await computer.profile.load();
       const [before, after] = [now, backup.document].map((document) => JSON.stringify(document));
@@ -196,13 +200,13 @@ export function createPerson(time: QuickTime) {
         version.isKept = false;
       }
       for (const version of versions) {
-        // The program had ended before it could file the copy.
+        // The program was killed before it could store the copy of the sent letter.
         const isStillHere = owners(now).some(({ drafts }) =>
           drafts?.some(({ text }) => text === version.text),
         );
         version.isUnfiled ||= version.left > 0 && isStillHere;
         if (after?.includes(version.text)) Object.assign(version, { isGone: false, isRestored: true });
-        // What was written on it since may be another letter now.
+        // A text written after the backup may now be a separate letter.
         else if (version.before && after?.includes(version.before.text)) version.consents += 1;
       }
       const isWaiting = (profile: ProfileDocument, { text }: Version) =>
@@ -213,23 +217,29 @@ export function createPerson(time: QuickTime) {
       }
     },
 
-    /** From now on the computer has the folder of another one, which may know that a mailbox is no longer connected. */
+    /**
+     * Replaces the computer's folder by a copy of another computer's, which may already know that a mailbox was
+     * disconnected.
+     */
     async takeOver(computer: Computer, backup: Backup): Promise<void> {
       await this.restore(computer, backup);
       const folder = JSON.stringify(backup.document);
       for (const version of versions) {
         if (version.computer === computer.name) version.isKept &&= folder.includes(version.text);
-        // Two programs that send it in the same second can't know of each other.
+        // Two programs that send the letter in the same second can't know of each other.
         if (version.isScheduled && folder.includes(version.text)) version.consents += 1;
       }
     },
 
-    /** The service has gone back to what it was like earlier. What only it had since then is gone, and it may send anew. */
+    /**
+     * Records that the service was restored from a backup. Data that only the service had is lost, and it may send
+     * letters again.
+     */
     async loseService(computers: readonly Computer[]): Promise<void> {
       const here = new Map<string, string>();
       for (const { name, profile } of computers) {
         const drafts = owners(await profile.load()).flatMap((owner) => owner.drafts ?? []);
-        // What came from there gives way to what is written there next.
+        // Drafts taken over from the service without changes are replaced at its next answer.
         here.set(name, JSON.stringify(drafts.filter((draft) => !isUntouched(draft))));
       }
       for (const version of versions) {
@@ -266,16 +276,16 @@ export function createPerson(time: QuickTime) {
           return;
         }
       } catch (error) {
-        // Nobody knows whether it was done.
+        // It is unknown whether the request was carried out.
         if (isOutOfReach(error)) version.isScheduled = false;
         return note(`  failed ${error}`);
       }
       note('  done');
       version.isScheduled = false;
       version.wishes.delete(computer.name);
-      // The other row is the letter as another computer has scheduled it.
+      // The other row is the same letter as scheduled by another computer.
       if (!row.shared || waiting.length > 1) return;
-      // What another computer has kept for itself, or scheduled meanwhile, isn't in this list.
+      // This list doesn't contain letters that another computer keeps locally or has scheduled meanwhile.
       for (const name of known) {
         if (!(await screens.keepsSchedule(name, version))) version.wishes.delete(name);
       }

@@ -11,14 +11,14 @@ import { createWorld, FILES, FRIEND, VAULT_KEY } from './world.ts';
 
 const WRONG_CLOCK_MS = 3 * 60 * 60_000;
 
-/** A person does all this on their computers. Answers the person, with the faults that they found. */
+/** Plays the steps of a person on their computers and returns the person with the recorded faults. */
 export async function playLetters(steps: readonly Step[]) {
   const world = await createWorld((letter) => person.receive(letter));
   const { time, service, servers, user, connect } = world;
   const person = createPerson(time);
   const { note, screens } = person;
   service.draftSettings.hidesDisconnected = steps.some(({ act }) => act === 'disconnects for good');
-  /** Each is bought when it is first used. */
+  /** Each computer is created at its first use. */
   const computers = new Map<string, Computer>();
   async function computerOf(name: string): Promise<Computer> {
     const known = computers.get(name);
@@ -29,10 +29,10 @@ export async function playLetters(steps: readonly Step[]) {
     return computer;
   }
 
-  /** The profile folder of each computer as it was after each step. */
+  /** Copies of each computer's profile folder after each step. */
   const backups = new Map<Computer, Backup[]>();
 
-  /** What the service had after each step. */
+  /** Copies of the service's data after each step. */
   const serviceBackups: ReturnType<typeof backUpService>[] = [];
   function backUpService() {
     const { drafts, files, jobs } = sharedDrafts(user);
@@ -43,11 +43,11 @@ export async function playLetters(steps: readonly Step[]) {
     };
   }
 
-  /** A computer lacked the key to the letters, and could not bring them home when their mailbox was disconnected. */
+  /** True if a computer lacked the key to the letters and could not fetch them when their mailbox was disconnected. */
   let isBlind = false;
 
   const wrongClocks = new Set<Computer>();
-  /** The clock of the computer goes ahead while somebody works on it. The service knows better. */
+  /** Sets the clock ahead while the person uses a computer with a wrong clock. The service's time stays right. */
   async function onItsClock(computer: Computer, work: () => Promise<unknown>): Promise<void> {
     const ahead = wrongClocks.has(computer) ? WRONG_CLOCK_MS : 0;
     const turn = (milliseconds: number) => {
@@ -124,7 +124,7 @@ export async function playLetters(steps: readonly Step[]) {
         return backup && person.takeOver(computer, backup);
       }
       case 'restores the service': {
-        // What is on its way there would arrive before, and its answer after.
+        // Waits for pending requests: otherwise one could arrive before the restore and be answered after it.
         await time.pass(1);
         const backup = serviceBackups.splice(-number)[0];
         if (!backup) return undefined;
@@ -159,7 +159,7 @@ export async function playLetters(steps: readonly Step[]) {
       await underway.get(computer);
       await screens.look(computer);
     }
-    // What arrives on the service at the moment in which it forgets or begins to hide letters is in nobody's list.
+    // If a letter arrives just when the service loses or hides letters, no list contains it.
     const isHiding = service.draftSettings.hidesDisconnected && step.act.startsWith('disconnects');
     const isAlone = isHiding || step.act === 'restores the service';
     if (isAlone) await Promise.all(underway.values());
@@ -215,7 +215,7 @@ export async function playLetters(steps: readonly Step[]) {
   );
   const byName = [...computers.values()].toSorted((one, other) => one.name.localeCompare(other.name));
   const stays = whatStays(byName.map(screens.of));
-  // Whoever finds a letter among the drafts that has left must be asked before it leaves again.
+  // If a sent letter is still among the drafts, the program must ask before it sends the letter again.
   for (const computer of computers.values()) {
     for (const { letter } of person.leftAndShown(computer)) {
       note(`${computer.name} sends ${letter} again`);
@@ -226,7 +226,7 @@ export async function playLetters(steps: readonly Step[]) {
   return { ...person, stays };
 }
 
-/** The numbers of the versions that can still be read: the same on all computers, or else on each of them. */
+/** Returns the numbers of the texts that can still be read: once if all computers agree, otherwise for each. */
 function whatStays(screens: readonly Screen[]): string {
   const shown = screens.map(({ drafts, schedule }) => {
     const inTrouble = schedule.filter(({ status }) => status === 'attention');

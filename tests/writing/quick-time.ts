@@ -1,14 +1,15 @@
 import { syncBuiltinESMExports } from 'node:module';
 import timersPromises, { setImmediate } from 'node:timers/promises';
 import { vi } from 'vitest';
-// The program loads it with the first letter that leaves. That takes no time on the clock here, which would run ahead.
+// Loaded in advance: the program loads this module with the first sent letter, and the fake clock would run ahead
+// meanwhile.
 import 'libmime';
 
 const FAKED = ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] as const;
-/** So many turns without any work, and only time can go on with it. */
+/** After this many turns of the event loop without work, only the clock can make progress. */
 const IDLE_TURNS = 20;
 const MINUTE_MS = 60_000;
-/** No program lets a person wait that long. */
+/** No program makes a user wait that long. */
 const LONGEST_MS = 10 * MINUTE_MS;
 
 // Vitest replaces only the global timers.
@@ -28,7 +29,10 @@ async function pause(ms?: number, value?: unknown, { signal }: { signal?: AbortS
 
 const isReadingFiles = () => process.getActiveResourcesInfo().some((name) => /^(FSReq|CloseReq)/.test(name));
 
-/** Time for whole programs of which nobody waits for a pause: once nothing else can happen, it jumps to the next timer. */
+/**
+ * Fakes time for whole programs, so that no test waits for a pause: when nothing else can happen, the clock jumps to
+ * the next timer.
+ */
 export function startQuickTime(start: string) {
   vi.useFakeTimers({ toFake: [...FAKED], now: new Date(start) });
   let atWork = 0;
@@ -47,7 +51,7 @@ export function startQuickTime(start: string) {
     jump = undefined;
   }
 
-  /** Lets time pass until something has happened. Whoever waits at the same time goes the same way. */
+  /** Lets time pass until `isDone`. Simultaneous callers share each jump. */
   async function passUntil(isDone: () => boolean): Promise<void> {
     await goOn(isDone);
     while (!isDone()) {
@@ -57,7 +61,7 @@ export function startQuickTime(start: string) {
   }
 
   return {
-    /** Work that ends without any timer. */
+    /** Marks work that ends without any timer; the clock stands still meanwhile. */
     async during<Result>(work: () => Promise<Result>): Promise<Result> {
       atWork += 1;
       try {
@@ -67,7 +71,7 @@ export function startQuickTime(start: string) {
       }
     },
 
-    /** Waits for something that a program does, however long that takes. */
+    /** Waits for the result of a program's work, however long that takes. */
     async until<Result>(work: Promise<Result>): Promise<Result> {
       const never = Promise.withResolvers<never>();
       const timer = setTimeout(() => never.reject(new Error('This never ends')), LONGEST_MS);
@@ -82,10 +86,10 @@ export function startQuickTime(start: string) {
       return result;
     },
 
-    /** Lets everything happen that needs no more time. */
+    /** Waits until nothing more can happen without the clock. */
     settle: () => goOn(),
 
-    /** What the programs do every minute is done once. */
+    /** Skips most of the time, so that tasks that run every minute run only once. */
     async pass(minutes: number): Promise<void> {
       vi.setSystemTime(Date.now() + (minutes - 1) * MINUTE_MS);
       let isOver = false;

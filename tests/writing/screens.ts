@@ -7,7 +7,7 @@ import type { Computer, Mailbox } from './computer.ts';
 import type { QuickTime } from './quick-time.ts';
 import { isSameLetter, type Version } from './version.ts';
 
-/** What the window of a computer shows. */
+/** The state shown in a computer's window. */
 export type Screen = {
   drafts: readonly PublicDraft[];
   schedule: readonly ScheduledMailView[];
@@ -16,11 +16,13 @@ export type Screen = {
   composer?: Composer | undefined;
 };
 
-/** What a person who has lent the computer had there is set aside. */
+/**
+ * Returns the profiles of all people who use the computer, including those set aside while another one is signed in.
+ */
 export const owners = (profile?: ProfileDocument) =>
   profile ? [profile, ...Object.values(profile.savedSyncProfiles ?? {})] : [];
 
-/** The windows on all computers, as the person saw them last. */
+/** The windows of all computers, as the person last saw them. */
 export function createScreens(time: QuickTime, versions: readonly Version[], note: (text: string) => void) {
   const screens = new Map<Computer, Screen>();
 
@@ -35,7 +37,7 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     computer.restart();
   }
 
-  /** Waits for the program. False when it ended meanwhile. */
+  /** Waits for the program. Returns false if it was killed meanwhile. */
   async function use(computer: Computer, work: () => Promise<unknown>): Promise<boolean> {
     const { death } = computer.program();
     const end = Promise.race([work().then(() => true), death.then(() => false)]);
@@ -68,7 +70,7 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     note(`  ${computer.name} shows ${[...drafts, ...rows].join(', ') || 'nothing'}`);
   }
 
-  /** Who sees two texts of a letter side by side has two letters, and may send both. */
+  /** If a list shows two texts of a letter side by side, they are two letters, and the person may send both. */
   function noteParted(texts: readonly string[]): void {
     const shown = versions.filter(({ text }) => texts.includes(text));
     for (const version of shown) {
@@ -76,7 +78,7 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     }
   }
 
-  /** The newest text of the letter that is shown, or a new letter once it is sent or deleted. */
+  /** Opens the newest displayed text of the letter, or a new one after it was sent or deleted. */
   async function open(
     computer: Computer,
     letter: number,
@@ -85,7 +87,7 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     const { composer } = of(computer);
     if (composer?.version?.letter === letter) return composer;
     if (composer) await look(computer);
-    // The program may have ended meanwhile, and its window with it.
+    // The program, and with it its window, may have been restarted meanwhile.
     const screen = of(computer);
     const version = versions.findLast(
       ({ letter: one, text }) => one === letter && screen.drafts.some((draft) => draft.text === text),
@@ -113,11 +115,11 @@ export function createScreens(time: QuickTime, versions: readonly Version[], not
     use,
     look,
     open,
-    /** Somebody has it from there already. */
+    /** Returns whether any computer has shown the text as a shared draft. */
     isOnService: ({ text }: Version) =>
       [...screens.values()].some(({ drafts }) => drafts.some((draft) => draft.text === text && draft.shared)),
     forget: (computer: Computer) => void screens.delete(computer),
-    /** The computer with this name has the letter in a schedule of its own. */
+    /** Returns whether this computer has scheduled the letter locally. */
     async keepsSchedule(name: string, { text }: Version): Promise<boolean> {
       const computer = [...screens.keys()].find((one) => one.name === name);
       return owners(await computer?.profile.load()).some(({ scheduledMail }) =>

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { LINES, type Line, MAILBOXES, type Mailbox } from './computer.ts';
 import { MOODS, type Mood } from './mail-servers.ts';
 
-/** What happens, and how often beside the others. */
+/** The possible actions and their relative frequencies. */
 const ACTS = {
   writes: 8,
   attaches: 2,
@@ -58,18 +58,18 @@ const IN_A_MAILBOX: readonly Act[] = [
   'connects',
 ];
 
-/** What goes wrong meanwhile. */
+/** Problems during a step. */
 type Trouble = {
   killedAfter?: number;
   line?: readonly Line[];
   server?: Mood;
-  /** The next step begins at the same time. */
+  /** True if the next step begins at the same time. */
   isMeanwhile?: boolean;
 };
 export type Step = Trouble & {
   who: string;
   act: Act;
-  /** Of the letter; or how many steps the profile folder goes back. */
+  /** The number of the letter, or of the steps by which the profile folder goes back. */
   number?: number;
   mailbox?: Mailbox;
 };
@@ -77,7 +77,7 @@ export type Step = Trouble & {
 const FORM =
   /^(?<who>[ABC]) (?<act>[a-z ]+?)(?: (?<number>\d))?(?: in (?<mailbox>[STO]))?(?: \((?<trouble>.+)\))?$/;
 
-/** "A sends 2 (server: refuses)", as a step is printed. Without a number the first letter is meant. */
+/** Reads a step in its printed form: "A sends 2 (server: refuses)". Without a number it is about the first letter. */
 export function readStep(text: string): Step {
   const { who = '', act = '', number, mailbox, trouble = '' } = FORM.exec(text)?.groups ?? {};
   if (!Object.hasOwn(ACTS, act)) throw new Error(`Nobody knows how "${text}" goes`);
@@ -118,7 +118,7 @@ const act = fc.oneof(
   ...(Object.keys(ACTS) as Act[]).map((name) => ({ weight: ACTS[name], arbitrary: fc.constant(name) })),
 );
 
-/** The same steps for the same seed. */
+/** Returns the same steps for the same seed. */
 export function randomSteps(seed: number): Step[] {
   const step = fc.record({
     who: fc.constantFrom('A', 'A', 'A', 'A', 'B', 'B', 'B', 'C'),

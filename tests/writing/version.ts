@@ -1,30 +1,30 @@
-/** A text that the person has typed, on top of another one or as a new letter. */
+/** A text that the person has typed, either based on an earlier one or as a new letter. */
 export type Version = {
   letter: number;
   text: string;
-  /** The computer on which it was typed. */
+  /** The computer on which the text was typed. */
   computer: string;
   before: Version | undefined;
   files: readonly string[];
-  /** The program has said that it keeps it. */
+  /** The program has confirmed saving the text. */
   isKept: boolean;
-  /** The person has deleted it, or a text that was written on it. */
+  /** The person has deleted this text or a later one based on it. */
   isDropped: boolean;
-  /** The program has said that it was sent or deleted. */
+  /** The program has said that the text was sent or deleted. */
   isGone: boolean;
-  /** The computers on which it was to be sent, now or later, and nothing has come of that yet. */
+  /** The computers on which the person has asked to send the text, now or later, without a final result yet. */
   wishes: Set<string>;
   isScheduled: boolean;
   left: number;
-  /** The mailbox that it left last. */
+  /** The mailbox from which it was last sent. */
   from: string;
-  /** The program was killed while it left, perhaps before the copy for the sent letters was stored. */
+  /** True if the program was killed during sending, possibly before it stored the copy. */
   isUnfiled: boolean;
-  /** It stood beside an earlier or later text in a list. */
+  /** True if a list has shown this text beside an earlier or later one. */
   isParted: boolean;
-  /** It came back with an earlier copy of the profile folder. */
+  /** True if the text returned with an earlier copy of the profile folder. */
   isRestored: boolean;
-  /** How often the person has said that it shall leave once more. */
+  /** How often the text may be sent again, by the person's wish or because the program can't know better. */
   consents: number;
 };
 
@@ -49,25 +49,25 @@ export const newVersion = ({ letter, computer, before }: Beginning, number: numb
   consents: 0,
 });
 
-/** Of a text among those of its letter. */
+/** Returns the number of a text among those of its letter. */
 export const numberOf = (text: string): string => text.replace(/.* /, '');
 
-/** The text itself and all that it was written on. */
+/** Returns the text and all earlier ones on which it is based. */
 export const withEarlier = (version: Version): Version[] => [
   version,
   ...(version.before ? withEarlier(version.before) : []),
 ];
 
-/** Whether one was written on the other. Two that were written side by side are two letters. */
+/** Returns whether one text is based on the other. Two texts based on the same one are two letters. */
 export const isSameLetter = (one: Version, other: Version, chain = withEarlier): boolean =>
   chain(one).includes(other) || chain(other).includes(one);
 
-/** The same, up to where the person has seen two texts side by side. */
+/** Like `withEarlier`, but only back to the point where the person has seen two texts side by side. */
 export const sinceParted = (version: Version): Version[] => [
   version,
   ...(version.before && !version.isParted ? sinceParted(version.before) : []),
 ];
 
-/** What is in a file tells its name, so whoever gets it knows that it is the right one. Photos are large. */
+/** Returns a file's content, which contains its name, so that mixed-up files are noticed. Photos are large. */
 export const contentOf = (filename: string) =>
   `Содержание: ${filename}`.padEnd(filename.startsWith('фото') ? 1_000_001 : 0, '.');

@@ -13,7 +13,7 @@ import { type ArrivedLetter, createMailServers } from './mail-servers.ts';
 import { startQuickTime } from './quick-time.ts';
 import { contentOf } from './version.ts';
 
-/** Somebody else, who borrows the computer now and then. */
+/** Another person, who sometimes borrows the computer. */
 export const FRIEND = 'vera@example.org';
 export const VAULT_KEY = Buffer.alloc(32, 7).toString('base64url');
 
@@ -26,7 +26,10 @@ export const FILES = ['смета.txt', 'фото.txt'].map((name) => {
   return path;
 });
 
-/** All that a person who writes letters has to do with: the sync service, the mail servers and any number of computers. */
+/**
+ * Creates everything around a person who writes letters: the sync service, the mail servers and any number of
+ * computers.
+ */
 export async function createWorld(receive: (letter: ArrivedLetter) => void) {
   const time = startQuickTime('2026-10-05T10:00:00Z');
   const service = createSyncService();
@@ -56,7 +59,7 @@ export async function createWorld(receive: (letter: ArrivedLetter) => void) {
       computers.push(computer);
       return computer;
     },
-    /** Otherwise its programs would go on in the next one. */
+    /** Otherwise the programs would continue during the next run. */
     end() {
       for (const computer of computers) computer.program().kill();
       vi.useRealTimers();
