@@ -52,6 +52,8 @@ export function ImagePreview({ preview, filename, footer }: Props) {
           className="preview-picture"
           role="img"
           aria-label={filename}
+          // Drawn in its own size first, a photograph would take seconds.
+          hidden={room.width === 0}
           style={{ width: width * zoom, height: height * zoom }}
         />
       </PreviewViewport>
