@@ -20,7 +20,7 @@ export default function AttachmentPreviewDialog(props: DialogProps<'attachmentPr
   const [state, setState] = useState<State>('loading');
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same file again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt loads the same file again
   useEffect(() => {
     const ended = new AbortController();
     let preview: AttachmentPreview | undefined;

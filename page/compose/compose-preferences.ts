@@ -9,7 +9,7 @@ export function useComposePreferences(accountId: string) {
   const [failure, setFailure] = useState('');
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt loads again
   useEffect(() => {
     setFailure('');
     if (accountId === '') return;

@@ -53,7 +53,7 @@ export function FormattedMailBody(props: Props) {
 
   useEffect(() => frame?.search(searchQuery), [frame, searchQuery]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the source of the pictures is new at every render, but rarely different
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `externalImages` is a new object at every render, so its members are compared
   useEffect(() => {
     if (!frame || !letter) return;
     frame.show(letter);

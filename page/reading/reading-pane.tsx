@@ -21,7 +21,7 @@ export function ReadingPane() {
   const hasMoved = useRef(false);
   const openedAt = useRef(0);
   const key = openMessage && letterKey(openMessage);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls up whenever another letter is opened
   useLayoutEffect(() => {
     // Scrolling a pane that has not moved would cost a layout of the whole page.
     if (hasMoved.current) scroller.current?.scrollTo({ top: 0 });

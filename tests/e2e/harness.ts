@@ -6,15 +6,15 @@ import { callBridge, type Input } from '../../tools/sandbox/window-access.ts';
 import { personAt } from './person.ts';
 
 /**
- * The whole program on an invisible screen, with sample mail on servers of its own:
+ * Starts the whole program on an invisible screen, with sample mail on its own servers:
  *
  *     const app = await openProgram();
- *     await app.page.getByText('План выставки').waitFor();     // a Playwright page: look and wait
- *     await app.person.click(app.page.getByText('Тема'));      // somebody with a mouse and a keyboard
+ *     await app.page.getByText('План выставки').waitFor();     // a Playwright page, for looking and waiting
+ *     await app.person.click(app.page.getByText('Тема'));      // acts with mouse and keyboard
  *     await app.call('getState');                          // the bridge, typed as in the page
  *     await app.imap.addMessages('anna@example.test', 'INBOX', [{ source }]);
- *     await app.letter.getByText('Монтаж').waitFor();          // what the open letter shows
- *     await app.screenshot('reading');                     // says where the picture lies
+ *     await app.letter.getByText('Монтаж').waitFor();          // the content of the open letter
+ *     await app.screenshot('reading');                     // returns the path of the picture
  *     await app.close();
  *
  * Works in a test and in a script run by `node`.

@@ -19,14 +19,14 @@ const SIGN_KEYS: Record<string, string> = {
 };
 
 /**
- * Somebody with a mouse and a keyboard. What isn't seen can't be clicked, and what is typed goes where the program has put
+ * Acts like a user with mouse and keyboard: only visible elements can be clicked, and typed text goes to the element that has
  * the focus:
  *
  *     const person = personAt(app.page);
  *     await person.click(page.getByRole('button', { name: 'Написать' }));
  *     await person.type('anna@example.test');
  *     await person.press('Tab', 'Tab');
- *     await person.write(page.getByLabel('Тема'), 'Монтаж');   // instead of what stands there
+ *     await person.write(page.getByLabel('Тема'), 'Монтаж');   // replaces the present text
  */
 export function personAt(page: Page) {
   const { keyboard, mouse } = page;

@@ -14,51 +14,52 @@ import { createRequests } from './requests.ts';
 import { createSignIn, type Person } from './sign-in.ts';
 
 /*
- * Stands in for the interfaces of Google, as strict as they are, in memory:
+ * Stands in for Google's APIs, in memory and as strict as they are:
  *
  *   const google = createGoogleServices();
  *   const mailbox = google.addMailbox('anna@gmail.com');
- *   const { accessToken, expiresAt } = google.lendToken(mailbox.email);      as the sync service lends it
+ *   const { accessToken, expiresAt } = google.lendToken(mailbox.email);      as the sync service hands it out
  *   createSomething({ fetchImpl: google.fetch, getAccessToken: async () => accessToken });
  *
- * A mailbox (`gmail-mailbox.ts`), which a test looks into and changes as the person's other devices do:
+ * A mailbox (`gmail-mailbox.ts`), which tests read, and change as the person's other devices do:
  *
  *   await fillWithSampleMail(mailbox, { messages: 20_000 });                 `gmail-sample-mail.ts`
  *   const label = mailbox.labels.add('Проекты/2026');
- *   mailbox.fill([{ source, receivedAt, labelIds: [label.id, 'UNREAD'] }]);  has been there for long
- *   const letter = mailbox.receive({ source: plainLetter({ subject }) });    arrives now
+ *   mailbox.fill([{ source, receivedAt, labelIds: [label.id, 'UNREAD'] }]);  old letters
+ *   const letter = mailbox.receive({ source: plainLetter({ subject }) });    a new letter
  *   mailbox.changeLabels(letter, ['STARRED'], ['UNREAD']);
  *   mailbox.messages.get(letter.id)?.labelIds;   mailbox.deleteForever(letter.id);   mailbox.deleteLabel(label.id);
- *   mailbox.history.expire();                    a start id leads nowhere any more
- *   google.expirePageTokens();                   neither does a page token
- *   google.sent                                  what left for others: sender, recipients, the letter
- *   carryOutChange(mailbox, 'gmailModify', { ids, addLabelIds });            as the sync service does what was queued
+ *   mailbox.history.expire();                    makes all start ids invalid
+ *   google.expirePageTokens();                   makes all page tokens invalid
+ *   google.sent                                  all sent letters with sender and recipients
+ *   carryOutChange(mailbox, 'gmailModify', { ids, addLabelIds });            carries out a queued change as the sync service does
  *
- * Google Calendar, and the sign-in of this computer:
+ * Google Calendar and the sign-in on this computer:
  *
- *   const { clientId, clientSecret } = google.addClient(7001);               of a project of its own
+ *   const { clientId, clientSecret } = google.addClient(7001);               a client in a project of its own
  *   createGoogleCalendarOAuth({ fetchImpl: google.fetch, openExternal: google.openBrowser, ... });
- *   google.person                                who is at the browser, and what they do on Google's page
+ *   google.person                                the person at the browser and their answer on Google's page
  *   const calendars = google.calendars('anna@gmail.com');                    `calendar-store.ts`
  *   const event = calendars.addEvent(calendars.primary, { summary, start: { dateTime }, end: { dateTime } });
  *   const work = calendars.addCalendar({ summary: 'Работа', accessRole: 'reader' });
  *   calendars.changeEvent(calendars.primary, event.id, { summary });   calendars.removeCalendar(work.id);
- *   calendars.notified                           which guests were written to
+ *   calendars.notified                           the notified guests
  *
- * What goes wrong (`stand-ins/plays.ts`), for the next request of a route or for all that follow; '*' is every route:
+ * Failures (`stand-ins/plays.ts`) for the next request to a route or for all later ones; '*' stands for every route:
  *
- *   google.next('POST /messages/send', lost);                                done, reply lost
+ *   google.next('POST /messages/send', lost);                                carried out, but the reply is lost
  *   google.next('GET /profile', altered({ emailAddress: 'other@gmail.com' }));
- *   google.next('GET /messages', refusedFor('accessNotConfigured'));         403, in Google's own form
+ *   google.next('GET /messages', refusedFor('accessNotConfigured'));         403 in Google's format
  *   const restore = google.always('*', refusedFor('rateLimitExceeded', 429, { 'Retry-After': '600' }));
  *   google.always('GET /messages/{id}', onlyFor([letter.id, 'format=raw'], refused(500)));
  *   const late = google.hold('GET /history');  await late.done;  late.release();
  *
- * A person has 15,000 units of quota a minute, as `unitsPerMinute`; a large test sets it to Infinity.
- * Time: `google.advance(ms)`. Access tokens refused from now on: `google.revokeTokens(email)`; the whole access taken
- * back, so that a new sign-in is needed: `google.revokeAccess(email)`.
- * `google.requests` is all that was asked; `google.countRequests()` counts it by kind and begins anew.
- * `google.malformed` is what no correct client sends, so `expect(google.malformed).toEqual([])` is a good last line.
+ * Each person has a quota of 15,000 units a minute (`unitsPerMinute`); large tests set it to Infinity.
+ * `google.advance(ms)` lets time pass. `google.revokeTokens(email)` makes access tokens invalid;
+ * `google.revokeAccess(email)` revokes all access, so that a new sign-in is needed.
+ * `google.requests` holds all requests; `google.countRequests()` counts them by kind since its last call.
+ * `google.malformed` holds requests that no correct client sends, so tests should end with
+ * `expect(google.malformed).toEqual([])`.
  */
 type Options = {
   unitsPerMinute?: number;

@@ -23,33 +23,33 @@ import { createUsers } from './users.ts';
 import { workspaceDocumentChapter } from './workspace-document.ts';
 
 /*
- * Stands in for the sync service, as strict as it is, in memory:
+ * Stands in for the sync service, in memory and as strict as it is:
  *
  *   const service = createSyncService();
  *   createSomething({ fetch: service.fetch, syncOrigin: service.origin });
  *
- * People: a client registers them, or `service.addUser({ email, credential })`. A session for a client that needs
- * one: `service.openSession(service.user(email))`. What is stored: `serverCopy(user)`, `workspaceDocument(user)`,
- * `keyState(user)` and so on, from the file of that chapter.
+ * Users are registered by a client or with `service.addUser({ email, credential })`.
+ * `service.openSession(service.user(email))` opens a session for a client that needs one. The stored data is in
+ * `serverCopy(user)`, `workspaceDocument(user)`, `keyState(user)` and so on, each from the file of its chapter.
  *
- * Connected mailboxes: `service.mail` (`mail-settings.ts`) says what is offered and which mailboxes exist outside;
- * `connectMailbox(user, { provider, email }, login)` connects one, and the gateway then works on the real server of
- * `login`. `mailConnections(user)` holds them; `changeStatus(connection, 'reconnect_required')`.
+ * Connected mailboxes: `service.mail` (`mail-settings.ts`) holds the offered features and the existing mailboxes.
+ * `connectMailbox(user, { provider, email }, login)` connects one, and the gateway then uses the real server of
+ * `login`. `mailConnections(user)` lists them, and `changeStatus(connection, 'reconnect_required')` changes one.
  *
- * Google Calendar for all devices: `connectGoogleCalendar(user, google.calendars(email))`, with the stand-in of Google.
+ * Google Calendar for all devices: `connectGoogleCalendar(user, google.calendars(email))`, with the stand-in for Google.
  *
- * What goes wrong (`stand-ins/plays.ts`), for the next request of a route or for all that follow:
+ * Failures (`stand-ins/plays.ts`) for the next request to a route or for all later ones:
  *
- *   service.next('PUT /v1/vault', lost);                         done, reply lost
- *   service.next('PUT /v1/workspace', refused(409));             not done
- *   service.next('GET /v1/vault', altered({ revision: -1 }));    done, another reply
+ *   service.next('PUT /v1/vault', lost);                         carried out, but the reply is lost
+ *   service.next('PUT /v1/workspace', refused(409));             not carried out
+ *   service.next('GET /v1/vault', altered({ revision: -1 }));    carried out, with a changed reply
  *   const late = service.hold('GET /v1/vault');  await late.done;  late.release();
  *   const restore = service.always('GET /v1/devices', refused(404));
  *
- * A person answers a page that the browser was opened with: `service.answerSignInPage(address)`, or `(address, false)`.
- * Time: `service.advance(ms)`, `service.endSessions(user)`, `service.resetData(user)`.
- * `service.requests` is all that the service was told; `service.malformed` what no correct client sends, so
- * `expect(service.malformed).toEqual([])` is a good last line of a test.
+ * `service.answerSignInPage(address)` agrees on a page that was opened in the browser; `(address, false)` refuses.
+ * `service.advance(ms)` lets time pass; see also `service.endSessions(user)` and `service.resetData(user)`.
+ * `service.requests` holds all requests, and `service.malformed` those that no correct client sends, so tests should
+ * end with `expect(service.malformed).toEqual([])`.
  */
 type Options = {
   origin?: string;

@@ -106,7 +106,7 @@ export function createJudge() {
           const over = new Set(last && [last, ...last.over]);
           // Restoring an earlier value may be invisible to other computers.
           const isPutBack = [...over].some((earlier) => earlier.value === value);
-          // There are few themes. One that was chosen before, and is again on a computer that never saw it, is no change either.
+          // There are few themes, so a computer may choose one that others had before; that can be invisible to them too.
           const isCommon =
             thing.section === 'Тема и оформление' && changes.some((one) => one.value === value);
           // If two computers set the same value, one may undo it without the other noticing.

@@ -33,7 +33,7 @@ export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Pro
   const list = useRef<HTMLDivElement>(null);
   const { anchor, range, active } = menu;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what changes the menu's place or size
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when the menu's position or size may change
   useLayoutEffect(() => {
     const place = () => {
       if (list.current) placeBlockMenu(list.current, measureBlockMenuAnchor(menu));
@@ -52,7 +52,7 @@ export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Pro
     return () => watching.abort();
   }, [anchor, range?.start, range?.query, choices.length]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another highlighted row has to come into view
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the highlighted row whenever that changes
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
   }, [active, choices]);

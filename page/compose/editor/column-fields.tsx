@@ -10,7 +10,7 @@ export function ColumnFields({ block, disabled, onChange }: BlockFieldsProps<Blo
   return (
     <div className="column-fields">
       {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: columns have nothing but their place
+        // biome-ignore lint/suspicious/noArrayIndexKey: columns have no id, only a position
         <div key={index} className="item-row">
           <ComposeBlockInput
             label={`Колонка ${index + 1}`}

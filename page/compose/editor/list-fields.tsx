@@ -100,7 +100,7 @@ type ItemRowsProps<Item> = {
 function ItemRows<Item>({ items, children, disabled, onRemove, ...rest }: ItemRowsProps<Item>) {
   const { addLabel, removeLabel, onAdd } = rest;
   return items.map((item, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: items have nothing but their place
+    // biome-ignore lint/suspicious/noArrayIndexKey: items have no id, only a position
     <div key={index} className="item-row">
       {children(item, index)}
       {index === items.length - 1 && (

@@ -21,11 +21,11 @@ export function TableFields({ block, disabled, onChange }: BlockFieldsProps<Bloc
         <table aria-label="Таблица письма">
           <tbody>
             {rows.map((row, rowIndex) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: cells have nothing but their place
+              // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id, only a position
               <tr key={rowIndex}>
                 {row.map((text, column) => {
                   const Cell = rowIndex === 0 ? 'th' : 'td';
-                  // biome-ignore lint/suspicious/noArrayIndexKey: cells have nothing but their place
+                  // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id, only a position
                   return <Cell key={column}>{cell(text, rowIndex, column)}</Cell>;
                 })}
               </tr>

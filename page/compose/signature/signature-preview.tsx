@@ -5,7 +5,7 @@ export function SignaturePreview({ blocks }: { blocks: readonly SignatureBlock[]
   return (
     <div className="signature-preview">
       {blocks.map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the blocks of a signature have nothing but their place
+        // biome-ignore lint/suspicious/noArrayIndexKey: blocks of a signature have no id, only a position
         <div key={index}>
           <SignatureLine block={block} />
         </div>

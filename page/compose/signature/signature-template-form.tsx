@@ -29,7 +29,7 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
   const images = blocks.filter(({ type }) => type === 'image').length;
   const nameField = useRef<HTMLInputElement>(null);
   const isShown = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new signature begins without a name
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once: only a new signature opens without a name
   useEffect(() => {
     if (name === '') nameField.current?.focus();
     isShown.current = true;
@@ -71,7 +71,7 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
         ))}
       </p>
       {blocks.map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the blocks of a signature have nothing but their place
+        // biome-ignore lint/suspicious/noArrayIndexKey: blocks of a signature have no id, only a position
         <div key={index} ref={enterAdded} className="signature-block">
           <SignatureBlockFields
             block={block}
