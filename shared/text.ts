@@ -32,10 +32,7 @@ export function withoutDirectionMarks(text: string): string {
   return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');
 }
 
-/**
- * Turns every gap into one space, also gaps of characters that only look like spaces. A long gap would push the rest
- * of a text out of view.
- */
+/** Turns every gap into one space, even if it only looks like one. A long gap would push text out of view. */
 export function withoutGaps(text: string): string {
   return text.replace(/[\s\u115f\u1160\u2800\u3164\uffa0][\s\u2800\p{Default_Ignorable_Code_Point}]*/gu, ' ');
 }

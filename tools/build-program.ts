@@ -8,18 +8,13 @@ const ROOT = join(import.meta.dirname, '..');
 export const PRELOAD = join(ROOT, 'main/desktop-preload.ts');
 /** Finds the program's own threads and processes. */
 const OTHERS = /new URL\('\.\/([\w-]+-(?:thread|process))\.ts', import\.meta\.url\)/g;
-/**
- * These packages are not bundled: Electron provides itself, and the others have native parts that can't be compiled.
- */
+/** Not bundled: Electron provides itself, and the others have native parts that can't be compiled. */
 const EXTERNAL = ['electron', '@napi-rs/keyring', 'x11'];
 const OPTIONS = { platform: 'node', external: EXTERNAL, logLevel: 'warn' } as const;
 /** Node keeps a program's source in memory, with two bytes per character if any character is not ASCII. */
 const SMALL = { minify: { compress: false, mangle: false, codegen: true }, charset: 'ascii' } as const;
 
-/**
- * Compiles the main process for Windows and macOS into dist/main. Electron runs preload scripts of a sandboxed page
- * only as CommonJS.
- */
+/** Compiles the main process for Windows and macOS. Electron runs scripts of a sandboxed page only as CommonJS. */
 export async function buildProgram(): Promise<void> {
   const directory = join(ROOT, 'dist/main');
   await compileProgram(join(ROOT, 'main/desktop.ts'), directory);

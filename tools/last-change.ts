@@ -3,10 +3,7 @@ import { join } from 'node:path';
 
 const ROOT = join(import.meta.dirname, '..');
 
-/**
- * Returns the time of the last change to any of these files and folders of the project, in milliseconds; 0 if they
- * don't exist.
- */
+/** Returns when any of these files and folders last changed, in milliseconds; 0 if they don't exist. */
 export function lastChange(...paths: string[]): number {
   return Math.max(...paths.map((path) => newestChange(join(ROOT, path))));
 }

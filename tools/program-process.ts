@@ -1,16 +1,12 @@
 import { join } from 'node:path';
 
-/**
- * Options for the program's process. With Node's defaults it would take twice as much memory while archiving, and
- * keep much of it for good.
- */
+/** With Node's defaults the program would take twice as much memory while archiving, and keep much of it. */
 export const PROGRAM_OPTIONS = [
   // Collects short-lived objects early, with a single helper thread.
   '--max-semi-space-size=2',
   '--max-old-space-size=2000',
   '--v8-pool-size=1',
-  // Through an inspector, which NODE_OPTIONS or a signal could open, any program on this computer could read the
-  // passwords.
+  // Through an inspector, opened by NODE_OPTIONS or a signal, any program here could read the passwords.
   '--no-inspect',
   '--no-inspect-brk',
   '--no-inspect-wait',

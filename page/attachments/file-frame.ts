@@ -8,10 +8,7 @@ const ANSWER_TIMEOUT_MS = 20_000;
 
 let spare: { shownBy: FileDocument; frame: ReturnType<typeof createProcessFrame> } | undefined;
 
-/**
- * Starts the frame's process early, for example while the pointer is over the button, because that takes as long as
- * drawing the file.
- */
+/** Starts the frame's process early, such as when the pointer reaches the button: that takes as long as the drawing. */
 export function prepareFileFrame(shownBy: FileDocument) {
   if (spare?.shownBy === shownBy && spare.frame.element.isConnected) return spare.frame;
   dropFileFrame();

@@ -51,10 +51,7 @@ export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: Abor
 
 const pdfFailure = (cause?: unknown) => new Error('Не удалось открыть PDF.', { cause });
 
-/**
- * Replaces the renderer's English errors. Damaged files and those with a password count as unsupported, because
- * trying again won't help.
- */
+/** Replaces the renderer's English errors. For damaged files and those with a password, trying again won't help. */
 function readable(failure: unknown): unknown {
   if (!(failure instanceof Error) || /[а-я]/i.test(failure.message) || failure.name === 'AbortError') {
     return failure;

@@ -10,10 +10,7 @@ const MAX_STEPS = COMPOSE_BLOCKS_MAX;
 /** Long letters keep fewer steps, because each step of plain text is a full copy of it. */
 const MAX_CHARACTERS = 20_000_000;
 
-/**
- * Undo and redo for the whole body. The browser's own undo forgets a text as soon as its field is split, filled or
- * removed.
- */
+/** Undo and redo for the whole body. The browser's own undo forgets a text when its field is split or removed. */
 export class BodyHistory {
   #past: LetterBody[] = [];
   #future: LetterBody[] = [];

@@ -1,8 +1,6 @@
 import type { KeyboardEvent } from 'react';
 
-/**
- * Handles Enter in the composer's fields. The browser would submit the form from any of them, and so send the letter.
- */
+/** Handles Enter in the composer's fields, because the browser would submit the form and so send the letter. */
 export function handleEnter(event: KeyboardEvent<HTMLFormElement>): void {
   const field = event.target as HTMLElement;
   const sends = field.matches('.compose-header :is(input, textarea)');

@@ -106,10 +106,7 @@ export class ComposeSession {
   get = () => this.#store.get();
   subscribe = (listener: () => void) => this.#store.subscribe(listener);
 
-  /**
-   * Returns whether the draft is shared by all devices, as far as that is known now. Signed out, one works on with a
-   * local draft.
-   */
+  /** Returns whether the draft is shared by all devices, as far as known. While signed out, drafts are local. */
   isShared(): boolean {
     const { shared, draft } = this.get();
     return this.#deps.isSignedIn() && (shared ?? this.#deps.sharesDrafts(draft.accountId));
@@ -242,10 +239,7 @@ export class ComposeSession {
     this.#cancelAutosave();
   }
 
-  /**
-   * Called when the composer disappears. Saves text that the user neither saved nor discarded, and returns whether
-   * the letter was still open.
-   */
+  /** Called when the composer disappears. Saves remaining text and returns whether the letter was still open. */
   leave(): boolean {
     this.#cancelAutosave();
     const isLeft = !this.#isFinished;

@@ -8,9 +8,7 @@ type Suggestion = {
   value: string;
 };
 
-/**
- * Returns the remembered addresses that match the text after the last separator; none if that is a complete address.
- */
+/** Returns the remembered addresses that match the text after the last separator; none if it is complete. */
 export function recipientSuggestions(value: string, remembered: readonly string[]): Suggestion[] {
   const cut = Math.max(value.lastIndexOf(','), value.lastIndexOf(';')) + 1;
   const head = value.slice(0, cut);
@@ -49,10 +47,7 @@ export const inOneLine = (text: string) =>
 /** Returns whether an address has been begun after the last separator. */
 export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);
 
-/**
- * Adds a separator when text is typed after a suggestion was taken, because it begins the next address. A space alone
- * does not.
- */
+/** Text typed after a suggestion was taken begins the next address, so a separator is added. A space alone doesn't. */
 export function afterPicked(picked: string, value: string): string {
   const typed = value.startsWith(picked) ? value.slice(picked.length).trimStart() : '';
   return typed === '' || /^[,;]/.test(typed) ? value : `${picked}, ${typed}`;

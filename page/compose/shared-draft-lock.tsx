@@ -25,8 +25,7 @@ export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
   const [fact, advice] = TEXTS[state];
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    // The lock may appear while the user types. The focus goes to the box, not to a button, which the next space
-    // would press.
+    // The lock may appear during typing, so the focus goes to the box: the next space would press a button.
     if (isFocusLost()) place.current?.focus();
   }, []);
   return (

@@ -3,8 +3,7 @@ import { every, type Task } from '../workspace/task.ts';
 const DRAFTS_POLL_MS = 20_000;
 
 export const sharedDrafts: Task = {
-  // Accounts at a service without shared drafts count too: only this polling notices when the service begins to keep
-  // them.
+  // Only this polling notices when a service without shared drafts begins to keep them.
   reason: ({ get, view }) =>
     view().draftsView && get().snapshot.accounts.some((account) => account.cloudConnection) ? [] : undefined,
   run({ refreshStateSnapshot, reporting }, signal) {

@@ -36,8 +36,7 @@ export function FormattedMailBody(props: Props) {
   const allowedKey = allowForMessage && messageKey(allowForMessage);
   const loadsImages = externalImages !== undefined;
 
-  // A layout effect is cleaned up before React removes the frame. Otherwise the removal would look like the end of
-  // the frame's process.
+  // Closed in a layout effect, before React removes the frame; that would look like the end of its process.
   useLayoutEffect(() => {
     if (!place.current) return;
     const opened = new LetterFrame(place.current, {

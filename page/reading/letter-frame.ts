@@ -27,8 +27,7 @@ const CHECK_PAUSE = 1_000;
 /** A letter that keeps its process busy for more checks than this is given up. */
 const DRAW_CHECKS = 4;
 /**
- * A process that doesn't answer within this many checks is still drawing an earlier letter. A new process gets twice
- * as many.
+ * After this many checks without an answer, an earlier letter is still being drawn. A new process gets twice as many.
  */
 const START_CHECKS = 5;
 
@@ -45,10 +44,7 @@ export class LetterFrame {
   #query = '';
   #port: MessagePort | undefined;
   #tell: Tell<ToFrame> | undefined;
-  /**
-   * Checks without an answer are counted instead of measuring time, so that a computer's sleep doesn't count against
-   * the letter.
-   */
+  /** Counts checks instead of time, so that a computer's sleep doesn't count against the letter. */
   #unanswered = 0;
   #startChecks = START_CHECKS;
   #isPainting = false;

@@ -63,8 +63,7 @@ export function MessageBody(props: MessageBodyProps) {
       )}
       {tooHeavy !== 'text' && (
         <FormattedMailBody
-          // The frame of a letter that was given up has disappeared with its process, so the next one needs a new
-          // component.
+          // The frame of a letter that was given up disappears with its process, so the next needs a new component.
           key={tooHeavy ?? 'fine'}
           letter={letter}
           plain={isPlain}

@@ -19,10 +19,7 @@ export function plainLetter(text: string, language?: string): ShownLetter {
   };
 }
 
-/**
- * Splits the text into parts, because the browser lays out only parts near the visible area. A long log in one piece
- * would take seconds.
- */
+/** The browser lays out only parts near the visible area; a long log in one piece would take seconds. */
 function textParts(text: string): MailDocumentNode[] {
   const parts: MailDocumentNode[] = [];
   let lines: string[] = [];

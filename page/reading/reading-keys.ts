@@ -9,10 +9,7 @@ const ARROW_USERS =
   'audio, video, [role=combobox], [role=slider], [role=spinbutton], [role=separator], [role=listbox], ' +
   '[role=tablist], [role=radiogroup]';
 
-/**
- * Handles the keys for the open or selected messages, wherever the focus is. They take precedence over the window's
- * shortcuts.
- */
+/** Handles the keys for open or selected messages, wherever the focus is, before the window's shortcuts. */
 export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): boolean {
   if (workspace.view().modalOpen || event.altKey || isIn(event, KEY_OWNERS)) return false;
   if (event.key === 'Escape') {
@@ -23,9 +20,7 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
   return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
 }
 
-/**
- * Returns the action that selects all messages from the sender of the one selected message, or else of the open one.
- */
+/** Returns the action that selects all messages from the sender of the only selected message or the open one. */
 function senderSelection(workspace: Workspace): (() => void) | undefined {
   const { openMessage } = workspace.get();
   const { feedEnabled, accountsInView } = workspace.view();

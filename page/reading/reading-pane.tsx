@@ -8,10 +8,7 @@ import { ReaderToolbar } from './reader-toolbar.tsx';
 import { WelcomePane } from './welcome-pane.tsx';
 import './reading.css';
 
-/**
- * The program's start needs every processor for itself. After this delay a process for the first letter is started in
- * advance.
- */
+/** The program's start needs every processor. After this delay, a process for the first letter is started. */
 const WARM_UP_DELAY = 3_000;
 
 export function ReadingPane() {

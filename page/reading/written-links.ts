@@ -12,10 +12,7 @@ export function withLinks(text: string): MailDocumentNode[] {
   return [...nodes, text.slice(position)];
 }
 
-/**
- * A full stop after an address belongs to the sentence, and so does a closing bracket that was not opened in the
- * address.
- */
+/** A full stop after an address belongs to the sentence, and so does a bracket that the address doesn't open. */
 function withoutSentenceEnd(address: string): string {
   const marks = address.includes('(') ? ".,;:!?'*" : ".,;:!?'*)]";
   let end = address.length;
@@ -31,9 +28,6 @@ export function withTypedLinks(nodes: readonly MailDocumentNode[]): MailDocument
   });
 }
 
-/**
- * In a letter with its own colours, the program's link colour might be unreadable, so these links take the text's
- * colour.
- */
+/** In a letter with its own colours, the program's link colour might be unreadable, so the text's is used. */
 const inColorOfText = (node: MailDocumentNode): MailDocumentNode =>
   typeof node === 'string' ? node : { ...node, attributes: { style: 'color: inherit' } };

@@ -48,18 +48,12 @@ export function groupDescendants(groups: readonly AccountGroup[], rootId: string
   return found;
 }
 
-/**
- * Returns the valid groups of a stored profile. A damaged group is left out or moved to the top level, so that the
- * profile always opens.
- */
+/** Returns the valid groups of a stored profile, each in a valid place, so that the profile always opens. */
 export function publicAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
   return inSoundPlaces(storedAccountGroups(profile));
 }
 
-/**
- * Moves a group to the top level if its parent no longer exists, or if changes on two computers have put it inside
- * itself.
- */
+/** Moves a group to the top level if its parent is missing, or if two computers have put it inside itself. */
 export function inSoundPlaces(
   groups: readonly AccountGroup[],
   isElsewhere: (id: string) => boolean = () => false,

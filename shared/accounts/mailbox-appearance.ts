@@ -2,16 +2,10 @@ import { hasOnly, isRecord } from '../records.ts';
 import { UserError } from '../user-error.ts';
 import { normalizeBadgeColor, normalizeEmoji } from './badge.ts';
 
-/**
- * A mailbox's name and badge, shared by all devices. An empty emoji or colour hides the account's own; a missing one
- * keeps it.
- */
+/** A mailbox's name and badge on all devices. An empty emoji or colour hides the account's own. */
 export type MailboxAppearance = { name?: string; emoji?: string; color?: string };
 
-/**
- * The error when an appearance changed on another device since the page loaded it. The page offers to load the new
- * one.
- */
+/** The error when another device has changed the appearance. The page offers to load the new one. */
 export const MAILBOX_APPEARANCE_CHANGED =
   'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
 

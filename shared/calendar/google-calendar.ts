@@ -56,10 +56,7 @@ export type GoogleCalendarMonthResult = {
   error?: string;
 };
 
-/**
- * The idempotency key for creating an event. Repeating the request, or asking for its result, never creates a second
- * event.
- */
+/** The idempotency key for creating an event: repeated requests never create a second one. */
 export type GoogleCalendarCreateOperation = { connectionId: string; calendarId: string; operationId: string };
 export type GoogleCalendarCreateResult =
   | { status: 'created'; event: GoogleCalendarEvent }

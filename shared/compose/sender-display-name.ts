@@ -1,9 +1,6 @@
 const MAX_LENGTH = 120;
 
-/**
- * Returns the sender's name for recipients, trimmed and possibly empty. Undefined if there is none, null if the text
- * is not allowed in a header.
- */
+/** Returns the trimmed name for recipients. Undefined if missing, null if it is not allowed in a header. */
 export function normalizeSenderDisplayName(value: unknown): string | null | undefined {
   if (value === undefined) return undefined;
   const isAcceptable =

@@ -173,10 +173,7 @@ function readBlock(block: JsonRecord, isTemplate: boolean): SignatureBlock {
   throw malformed();
 }
 
-/**
- * Checks an address with variables: each may stand for a host name, and those of the two web addresses for a whole
- * address.
- */
+/** Variables may stand for a host name, and those of the two web addresses for a whole address. */
 function isTemplateUrl(href: string): boolean {
   if (href === '{{website}}' || href === '{{personalUrl}}') return true;
   return isSignatureUrl(href.replace(SIGNATURE_VARIABLE, 'example.com'));

@@ -22,10 +22,7 @@ export type AddressBookChange = { syncOwner: string } & (
 );
 export type AddressBookImportResult = { book: AddressBook; added: number; duplicates: number };
 
-/**
- * The part of the shared settings that contains the address book. All devices and the browser version read it by the
- * rules in this file.
- */
+/** The part of the shared settings with the address book. All devices and the browser version use these rules. */
 type BookHolder = { addressBook?: unknown };
 /** Ids of deleted entries are kept for good, so that an old change repeated late doesn't restore them. */
 type StoredBook = AddressBook & { deletedIds: string[] };

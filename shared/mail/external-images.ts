@@ -8,9 +8,7 @@ export type ExternalImagePreferences = {
   domains: string[];
 };
 
-/**
- * The error when the policy changed on another device since the page loaded it. The page offers to load the new one.
- */
+/** The error when another device has changed the policy. The page offers to load the new one. */
 export const IMAGE_POLICY_CHANGED =
   'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.';
 

@@ -8,10 +8,7 @@ export type ListPosition = {
   pageToken?: string;
 };
 
-/**
- * Maps scopes to positions; null marks a finished scope. A scope is an account id, or a folder in a listing of all
- * folders.
- */
+/** Maps scopes to positions; null marks a finished one. A scope is an account id, or a folder in `allFolders`. */
 export type ListCursor = Record<string, ListPosition | null>;
 
 export function folderScope(accountId: string, path: string): string {

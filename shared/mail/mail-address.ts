@@ -1,7 +1,4 @@
-/**
- * Removes invisible characters, such as direction marks, which are often copied along with addresses from web pages
- * and chats.
- */
+/** Removes invisible characters, such as direction marks, which are copied along from web pages and chats. */
 export const withoutUnseenSigns = (text: string): string => text.replace(/\p{Cf}/gu, '');
 
 /** Returns whether a text is exactly one e-mail address. */

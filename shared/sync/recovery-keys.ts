@@ -65,10 +65,7 @@ export function createDataRecoveryCode(): string {
   }
 }
 
-/**
- * Derives two values from the code: the encryption key, and a proof of knowing the code that reveals nothing about
- * the key.
- */
+/** Derives the encryption key from the code, and a proof of knowing the code that reveals nothing about the key. */
 export async function deriveDataRecoveryCode(
   email: string,
   code: string,

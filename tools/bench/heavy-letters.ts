@@ -20,8 +20,7 @@ export async function heavyLetters(): Promise<Measurement> {
   await page.getByRole('button', { name: 'Обновить почту' }).click();
   await page.getByRole('button', { name: `heavy ${LETTERS[0]}` }).waitFor();
 
-  // Playwright mistakes the intended end of a letter's process for a crash of the whole page, so a CDP session is
-  // used.
+  // A CDP session, because Playwright mistakes the end of a letter's process for a crash of the whole page.
   const session = await page.context().newCDPSession(page);
   async function pauseWith(letter: string): Promise<number> {
     const expression = `(${longestPause})(${JSON.stringify(letter)}, ${READING_TIME})`;

@@ -6,10 +6,7 @@ import { measureInPage } from './page-in-browser.ts';
 const ROWS = 5000;
 const RUNS = 15;
 
-/**
- * Measures the time from the key press to the painted selection of all rows in a long list, compared with a list of
- * one screen.
- */
+/** Measures painting the selection of all rows in a long list, compared with a list of one screen. */
 export function selectInLongList(): Promise<Measurement> {
   return measureInPage(async (open) => {
     const measure = async (rows: number) => {

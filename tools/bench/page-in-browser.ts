@@ -41,10 +41,7 @@ export async function measureInPage<Result>(
   }
 }
 
-/**
- * Runs in the page before its own scripts and stands in for the main process, with one account, a full inbox and
- * these drafts.
- */
+/** Runs in the page first and stands in for the main process, with one account, a full inbox and these drafts. */
 function serveMailbox({ rows = 0, drafts = [], snapshot }: ServedMail & { snapshot: StateSnapshot }): void {
   const account = { id: 'a', provider: 'custom', email: 'anna@example.test', displayName: 'Анна' };
   const person = { name: 'Борис', address: 'boris@example.test' };

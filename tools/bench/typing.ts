@@ -9,10 +9,7 @@ const CHARACTERS = 100_000;
 const RUNS = 31;
 const SENTENCE = 'Посылаю договор и смету на согласование, посмотрите пункты четыре и семь. ';
 
-/**
- * Measures the time from a key press to the painted character in the middle of a long letter, compared with a short
- * one.
- */
+/** Measures the time from a key press to the painted character in a long letter, compared with a short one. */
 export const typeInBlocks = () =>
   measureTyping(`typing in ${BLOCKS} blocks with ${CHARACTERS} characters`, {
     bodyDocument: { blocks: longBlocks() },

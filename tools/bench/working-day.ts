@@ -16,10 +16,7 @@ const LOOK_MS = 2_000;
 const BETWEEN_ACTIONS_MS = 1_000;
 const QUERIES = ['стеллаж', 'билетов', 'аннигиляция', 'Поступление', 'ъъ'];
 
-/**
- * Measures how much memory the main process holds after a thousand actions, in a large mailbox and those connected
- * for all devices.
- */
+/** Measures the main process's memory after a thousand actions in a large mailbox and those of all devices. */
 export async function workingDay(): Promise<Measurement[]> {
   const sandbox = await startWithLargeMailbox();
   const { imap, page } = sandbox;

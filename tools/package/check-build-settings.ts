@@ -42,10 +42,7 @@ const SETTINGS: Setting[] = [
   { name: 'updates', without: 'no updates by itself on Windows', isRight: feedConfiguration },
 ];
 
-/**
- * Returns the features that a build with this settings file will lack, one line each. Throws if the file contains an
- * error.
- */
+/** Returns the features that a build with this file will lack, one line each. Throws if the file has an error. */
 export async function missingFromBuild(file: string): Promise<string[]> {
   const text = await readFile(file, 'utf8').catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return '{}';

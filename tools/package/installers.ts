@@ -39,8 +39,7 @@ export const installers: Configuration = {
   },
   portable: { artifactName: 'Velmora-Mail-${version}-portable-${arch}.${ext}' },
   mac: {
-    // Without a certificate the program's own libraries are unsigned, and the hardened runtime of macOS would refuse
-    // to load them.
+    // Without a certificate the program's libraries are unsigned, and a hardened runtime would refuse to load them.
     hardenedRuntime: process.env.CSC_LINK !== undefined,
     entitlements: 'build-assets/entitlements.mac.plist',
     entitlementsInherit: 'build-assets/entitlements.mac.plist',
@@ -51,10 +50,7 @@ export const installers: Configuration = {
   },
 };
 
-/**
- * The portable program is packed separately with its own name, because programs with the same file name detect each
- * other.
- */
+/** Packed separately under its own name, because programs with the same file name detect each other. */
 export const portable: Configuration = {
   ...installers,
   productName: PORTABLE_NAME,

@@ -9,7 +9,6 @@ export const CONTENT_POLICY = [
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
-  // Letters have addresses of their own, for which the shell starts separate processes: the first kind on Linux, the
-  // second elsewhere.
+  // Letters have addresses of their own with separate processes: the first kind on Linux, the second elsewhere.
   "frame-src 'self' https://*.invalid velmora-mail:",
 ].join('; ');

@@ -6,10 +6,7 @@ import { build, type Plugin } from 'vite';
 const PAGE = join(import.meta.dirname, '../../page');
 type FramePage = { script: string; style?: string; policy: string };
 
-/**
- * Documents that draw untrusted content in processes of their own. Each is a single file that may run only its own
- * script.
- */
+/** Documents that draw untrusted content in processes of their own. Each may run only its own script. */
 const FRAME_PAGES: Record<string, FramePage> = {
   'letter.html': {
     script: 'reading/frame/letter-page.ts',
@@ -60,9 +57,7 @@ async function buildFramePage({ script, style, policy }: FramePage): Promise<str
 ${css && `<style>${css}</style>`}</head><body><script>${code}</script></body></html>`;
 }
 
-/**
- * Includes the decoders for scanned pages, which the PDF renderer would load on demand. A frame can't load anything.
- */
+/** Includes the decoders for scanned pages. The PDF renderer would load them, but a frame can't load anything. */
 const builtInDecoders: Plugin = {
   name: 'built-in-decoders',
   transform(code, id) {

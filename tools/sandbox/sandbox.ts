@@ -29,10 +29,7 @@ type Options = {
   messages?: number;
   /** Opens the window on a virtual screen, even if there is a real one. */
   hidden?: boolean;
-  /**
-   * The number of computers of the same person, each with its own window and profile. Only the first has the
-   * mailboxes.
-   */
+  /** The number of computers of the same person, each with its own profile. Only the first has the mailboxes. */
   devices?: number;
 };
 
@@ -136,9 +133,7 @@ export async function startSandbox(options: Options = {}) {
     /** The stand-in of Google, which can be made to fail too. */
     google: google.service,
     devices,
-    /**
-     * The members of the first device. `env` and `standIns` are needed to start another program in this environment.
-     */
+    /** The first device's members. `env` and `standIns` are needed to start another program in this environment. */
     ...first,
     /** Resolves with the exit codes when all windows are closed and their programs have ended. */
     ended: Promise.all(devices.map(({ ended }) => ended.then(([code]) => Number(code)))),

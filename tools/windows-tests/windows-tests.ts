@@ -6,8 +6,7 @@ import { copySources } from './copy-sources.ts';
 import { doErrands, type TestOutcome } from './errands.ts';
 import { prepareWindowsComputer } from './windows-computer.ts';
 
-// `npm run test:windows` runs tests of the main process with Node for Windows under wine. Words after "--" select
-// test files by path.
+// `npm run test:windows` runs main process tests with Node for Windows under wine. Words after "--" select files.
 
 /** The parts that work with files, threads and connections, where Windows differs. */
 const TESTED = [

@@ -1,9 +1,7 @@
 import { connectCalls } from '../../kit/port-calls.ts';
 import type { PictureFrameCalls } from './picture-calls.ts';
 
-/**
- * Shows one picture in a process of its own, because a malicious picture could take over the process that decodes it.
- */
+/** Shows one picture in a process of its own, because a malicious one could take over the process that decodes it. */
 window.addEventListener('message', ({ ports: [port] }) => {
   if (port) connectCalls<object, PictureFrameCalls>(port, { show });
 });

@@ -172,10 +172,7 @@ export class BlockEditing {
     return true;
   }
 
-  /**
-   * A click beside the text puts the caret into the nearest text. A click below a final table or link adds a new line
-   * there.
-   */
+  /** A click beside the text goes to the nearest text; one below a final table or link adds a new line there. */
   handleMouseDown = (event: MouseEvent): void => {
     const { document, disabled, editor } = this.#drawn ?? {};
     this.#erasing.end();
@@ -194,10 +191,7 @@ export class BlockEditing {
     }
   };
 
-  /**
-   * Inserts text from another program where it is dropped. The browser itself moves a selection dragged within the
-   * letter.
-   */
+  /** Inserts text from another program where it is dropped. The browser itself moves text within the letter. */
   handleDrag = (event: DragEvent): void => {
     const { type, dataTransfer, target, clientX, clientY } = event;
     if (type === 'dragstart' || type === 'dragend') this.#isDragging = type === 'dragstart';
@@ -318,10 +312,7 @@ export class BlockEditing {
 /** A click on these controls never moves the caret to the nearest text. */
 const CONTROLS = 'textarea, input, button, .block-menu';
 
-/**
- * With Ctrl, these keys reach a word or the whole letter; at the edge of a field they leave it, as they do without
- * Ctrl.
- */
+/** With Ctrl, these keys reach a word or the whole letter; at a field's edge they leave it as usual. */
 const FARTHER_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End']);
 
 /** These keys move the caret away from the slash, which closes the menu. */

@@ -8,9 +8,7 @@ type Blocks = readonly ComposeBlock[];
 export type BlockEdit = {
   blocks: Blocks;
   index: number;
-  /**
-   * The number of the field in its block, from 0; -1 is the last item of a list and the first field of other blocks.
-   */
+  /** The field's number in its block, from 0; -1 is the last item of a list and the first field of other blocks. */
   field?: number;
   /** The caret's offset in the field's text. */
   caret?: number;
@@ -84,10 +82,7 @@ export function joinNext(blocks: Blocks, { index, field, text }: FieldPlace): Bl
   return joined && { blocks: blocks.toSpliced(index, 2, joined.block), index, field, caret: joined.caret };
 }
 
-/**
- * Appends text to the block's last line and returns the offset where it begins. Undefined for blocks without running
- * text.
- */
+/** Appends text to the block's last line and returns where it begins; undefined for blocks without running text. */
 export function joinTexts(
   block: ComposeBlock,
   text: string,

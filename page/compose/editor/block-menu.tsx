@@ -25,10 +25,7 @@ type Props = {
   onDismiss: () => void;
 };
 
-/**
- * The menu of block types. After a typed slash the focus stays in the text field; opened by the button, the menu
- * takes it.
- */
+/** The menu of block types. After a typed slash the text field keeps the focus; after the button, the menu gets it. */
 export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Props) {
   const list = useRef<HTMLDivElement>(null);
   const { anchor, range, active } = menu;

@@ -115,10 +115,7 @@ export function ComposeEditor(props: ComposeEditorProps) {
   );
 }
 
-/**
- * Handles undo and long text itself: the browser's own undo knows only one field, and it silently cuts off text that
- * is too long.
- */
+/** Handles undo and long text itself: the browser undoes only within one field, and silently cuts off long text. */
 function takeInput(editor: HTMLElement | null, editing: BlockEditing): () => void {
   const watching = new AbortController();
   for (const step of ['compositionstart', 'compositionend'] as const) {

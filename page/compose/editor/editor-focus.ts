@@ -12,9 +12,7 @@ const blocksOf = (editor: Element) => [...editor.querySelectorAll('.compose-bloc
 export const blockIndex = (editor: Element, element: Element | undefined) =>
   element ? blocksOf(editor).findIndex((block) => block.contains(element)) : -1;
 
-/**
- * Returns the place in the blocks where a key was pressed; undefined if that was neither a text field nor a divider.
- */
+/** Returns the place in the blocks where a key was pressed; undefined outside text fields and dividers. */
 export function fieldPlace(editor: Element, target: Element): FieldPlace | undefined {
   const block = target.closest('.compose-block');
   if (!block) return undefined;
@@ -60,10 +58,7 @@ export function hasRoom(field: TextField, text: string | null): boolean {
   return !text || value.length - selected + text.length <= maxLength;
 }
 
-/**
- * Remembers the texts of all fields. The returned function puts the caret where they have changed since, or back
- * where it was.
- */
+/** Remembers all texts. The returned function puts the caret where they have changed, or back where it was. */
 export function rememberFields(editor: Element, home: HTMLElement | undefined): () => void {
   const before = textFields(editor).map(({ value }) => value);
   return () => {

@@ -3,10 +3,7 @@ const PAUSE_MS = 800;
 
 export const isErasing = (key: string) => key === 'Backspace' || key === 'Delete';
 
-/**
- * Tracks a run of erasing, with a key held down or pressed repeatedly. Such a run deletes text but stops before a
- * link or a table.
- */
+/** Tracks erasing with a key held down or pressed repeatedly, which must stop before a link or a table. */
 export class ErasingRun {
   #since = Number.NEGATIVE_INFINITY;
   #isAtForm = false;

@@ -17,9 +17,7 @@ import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
 
-/**
- * Pastes into a field, or over a selection that spans several. Undefined if the browser should insert the plain text.
- */
+/** Pastes into a field, or over a selection across several. Undefined if the browser should paste plain text. */
 export function pasteInto(
   blocks: Blocks,
   place: FieldPlace,
@@ -67,10 +65,7 @@ function textOf(block: ComposeBlock | undefined, field: number): string {
   return isListBlock(block) ? itemText(itemsOf(block)[field] ?? '') : isTextBlock(block) ? block.text : '';
 }
 
-/**
- * Joins neighbouring paragraphs into one block, because a long document has more paragraphs than a letter may have
- * blocks.
- */
+/** Joins neighbouring paragraphs, because a long document has more of them than a letter may have blocks. */
 function joinParagraphs(parts: Blocks): ComposeBlock[] {
   const joined: ComposeBlock[] = [];
   for (const part of parts) {
@@ -86,10 +81,7 @@ function joinParagraphs(parts: Blocks): ComposeBlock[] {
 const hasForm = (parts: Blocks, isFromLetter: boolean) =>
   parts.some(({ type }) => type !== 'paragraph') || (isFromLetter && parts.length > 1);
 
-/**
- * Returns the copied cells. A spreadsheet copies one HTML table; its plain text can't tell a line break within a cell
- * from a new row.
- */
+/** Returns the copied cells. Only a spreadsheet's HTML tells a line break within a cell from a new row. */
 function pastedCells(read: readonly PastedPart[], text: string): string[][] {
   const [table, ...others] = read;
   if (table?.type === 'table' && others.length === 0) return table.rows;

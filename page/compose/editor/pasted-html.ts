@@ -14,10 +14,7 @@ export function parsePastedHtml(html: string, plain = ''): HTMLElement {
   return page.body;
 }
 
-/**
- * Copies the bottom margins of paragraphs out of the style sheet, where office programs write which paragraphs have
- * no gap.
- */
+/** Office programs write in the style sheet which paragraphs have no gap; copies these margins to the paragraphs. */
 function settleMargins(page: Document): void {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(Array.from(page.querySelectorAll('style'), (style) => style.textContent).join('\n'));

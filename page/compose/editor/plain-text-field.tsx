@@ -6,10 +6,7 @@ type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChan
   onText: (text: string) => void;
 };
 
-/**
- * In Hebrew or Arabic text the font changes at every space. The system's font, which has both, is laid out three
- * times as fast.
- */
+/** Hebrew and Arabic text changes its font at every space. In the system's font, layout is three times as fast. */
 const RIGHT_TO_LEFT_WORD = /[\u0590-\u08ff]+/g;
 const MANY_WORDS = 1_000;
 

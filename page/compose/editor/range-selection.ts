@@ -270,10 +270,7 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsL
 /** True for the keys with which an input method or a dead key begins to write. */
 const isComposed = (key: string) => key === 'Process' || key === 'Dead';
 
-/**
- * The browser answers these keys with clipboard events. Ctrl+Insert, Shift+Insert and Shift+Delete are the older
- * ones.
- */
+/** The browser answers these keys with clipboard events. Those with Insert and Shift+Delete are the older ones. */
 function isClipboardKey(event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, metaKey } = event;
   if (!(ctrlKey || metaKey)) return shiftKey && (key === 'Insert' || key === 'Delete');

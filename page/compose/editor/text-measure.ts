@@ -37,10 +37,7 @@ export function measureCarets(
 
 type FieldText = { field: HTMLTextAreaElement; text: string };
 
-/**
- * Lays out texts in hidden copies of their fields and measures them together, which costs little more than a single
- * one.
- */
+/** Measures texts in hidden copies of their fields, all at once, which costs little more than a single one. */
 export function layOutTexts<Part extends FieldText, Result>(
   parts: readonly Part[],
   measure: (part: Part, letters: Text, corner: DOMRect) => Result,

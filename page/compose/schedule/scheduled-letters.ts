@@ -18,9 +18,7 @@ type State = {
   form: TimeForm | undefined;
 };
 
-/**
- * The list of scheduled letters. A letter may be sent, or changed on another device, while its time is being edited.
- */
+/** The list of scheduled letters. A letter may be sent or changed elsewhere while its time is being edited. */
 export function createScheduledLetters(onChange: () => Promise<unknown>) {
   const store = createStore<State>({
     rows: undefined,

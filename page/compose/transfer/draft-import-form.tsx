@@ -61,9 +61,7 @@ export function DraftImportForm(props: TransferForm) {
   );
 }
 
-/**
- * The `ref` of the review. The focused field of the pass phrase has disappeared, so the first choice gets the focus.
- */
+/** The `ref` of the review. The focused field has disappeared, so the first choice gets the focus. */
 const focusFirstChoice = (form: HTMLFormElement | null) => form?.querySelector('select')?.focus();
 
 type ReviewProps = TransferForm & { preview: DraftImportPreview; onOtherFile: () => void };

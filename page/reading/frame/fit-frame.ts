@@ -1,8 +1,5 @@
 const MIN_HEIGHT = 24;
-/**
- * The greatest height of a designed letter's frame. Longer letters scroll inside it; plain text has no limit and
- * scrolls with the pane.
- */
+/** The greatest height of a designed letter's frame; longer ones scroll inside. Plain text has no limit. */
 const MAIL_FRAME_MAX_HEIGHT = 12_000;
 
 type Fitting = {
@@ -40,8 +37,7 @@ export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fit
   observer.observe(letter.body);
   observer.observe(frame);
   for (const event of ['load', 'error']) letter.addEventListener(event, measure, { signal, capture: true });
-  // The first measurement runs at once, because hidden windows get no animation frames, and the content below needs
-  // its place.
+  // Measured at once: hidden windows get no animation frames, but the content below needs its place.
   fitFrame(frame, letter, fitting);
   const end = () => {
     cancelAnimationFrame(pending);

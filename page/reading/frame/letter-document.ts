@@ -147,15 +147,10 @@ export function fillLetter(
   };
 }
 
-/**
- * The browser compares these selectors with all elements around each element, which can block a long letter for good.
- */
+/** The browser compares these with all elements around each element, which can block a long letter for good. */
 const COSTLY_SELECTORS = /:has\(| ~ /;
 
-/**
- * Removes rules with costly selectors. Letters do without them: few mail programs know `:has`, and ` ~ ` is mostly
- * used with forms.
- */
+/** Removes rules with costly selectors. Few mail programs know `:has`, and ` ~ ` is mostly used with forms. */
 function dropCostlyRules(group: CSSStyleSheet | CSSGroupingRule): void {
   for (let index = group.cssRules.length - 1; index >= 0; index -= 1) {
     const rule = group.cssRules[index];
@@ -185,10 +180,7 @@ function freeFromWindow(style: CSSStyleDeclaration): void {
   }
 }
 
-/**
- * Removes effects that are drawn by the graphics process, which all windows share. A few hundred of them block it for
- * half a minute.
- */
+/** Removes effects drawn by the graphics process of all windows; a few hundred block it for half a minute. */
 function dropCostlyEffects(style: CSSStyleDeclaration): void {
   for (const effect of ['backdrop-filter', 'mask', 'mix-blend-mode', 'will-change']) {
     style.removeProperty(effect);

@@ -37,9 +37,7 @@ function takeColors(frame: HTMLIFrameElement, letter: Document, look: PageLook):
   for (const [name, value] of Object.entries(values)) style.setProperty(name, value);
 }
 
-/**
- * Returns whether the letter is readable on the dark background that it has now. Most letters are designed for white.
- */
+/** Returns whether the letter is readable on its present dark background. Most are designed for white. */
 function isMadeForDark(letter: Document): boolean {
   const colors = letter.defaultView;
   if (!colors) return true;

@@ -58,10 +58,7 @@ export type FromFrame = {
 
 export type Tell<Messages> = <Name extends keyof Messages>(name: Name, value: Messages[Name]) => void;
 
-/**
- * Connects one side of a port: `listeners` receive the messages of the other side, and the returned function sends to
- * it.
- */
+/** Connects one side of a port: `listeners` receive messages, and the returned function sends them. */
 export function connect<Heard, Told>(
   port: MessagePort,
   listeners: { [Name in keyof Heard]: (value: Heard[Name]) => void },

@@ -1,7 +1,6 @@
 import type { PressedKey } from './messages.ts';
 
-// The frame passes on only these keys, and the page accepts no others, because a letter may have taken over the
-// frame's process.
+// Both sides of the frame let only these keys pass, because a letter may have taken over the frame's process.
 
 /** Returns whether a key leads to another letter. */
 export const isLetterKey = ({ key, ctrlKey, metaKey, altKey, shiftKey }: PressedKey) =>

@@ -63,10 +63,7 @@ function visibleText(letter: Document): { text: string; pieces: TextPiece[] } {
   return { text, pieces };
 }
 
-/**
- * Returns the position in the frame of the first visible hit. A letter that scrolls inside its frame is scrolled to
- * it.
- */
+/** Returns the position of the first visible hit. A letter that scrolls inside its frame is scrolled to it. */
 export function placeOfFirstHit(frame: HTMLIFrameElement, ranges: readonly Range[]): number | undefined {
   const shown = ranges.find((range) => range.getClientRects().length > 0);
   if (!shown) return undefined;

@@ -1,8 +1,7 @@
 import { Socket } from 'node:net';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 
-// Loaded before everything else under wine. It adds features that this older Node and wine lack; nothing here is
-// about Windows itself.
+// Loaded first under wine. Adds features that this older Node and wine lack; nothing here is about Windows itself.
 
 /** The program's own Node caches the statements of tagged templates itself. */
 DatabaseSync.prototype.createTagStore = function createTagStore(this: DatabaseSync) {
