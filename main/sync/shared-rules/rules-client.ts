@@ -8,6 +8,7 @@ import { connectionFailure } from '../transport-problem.ts';
 
 const PATH = '/v1/mail-rules';
 const DEADLINE_MS = 15_000;
+const FOLDER_DEADLINE_MS = 60_000;
 const MAX_BYTES = 262_144;
 const UNREACHED = 'Не удалось связаться с сервером правил почты. Повторите попытку.';
 const TEXTS: Readonly<Record<string, string>> = {
@@ -41,10 +42,15 @@ export function createRulesClient(dependencies: Dependencies) {
     ownerChanged: connectionChanged,
   });
 
-  async function ask(session: SyncSession, method: 'GET' | 'POST' | 'PUT', body?: object): Promise<unknown> {
+  async function ask(
+    session: SyncSession,
+    method: 'GET' | 'POST' | 'PUT',
+    body?: object,
+    { timeoutMs = DEADLINE_MS, refused = 'Не удалось обновить общие правила почты.' } = {},
+  ): Promise<unknown> {
     const reply = await request(session, PATH, {
       method,
-      timeoutMs: DEADLINE_MS,
+      timeoutMs,
       maxBytes: MAX_BYTES,
       maxRefusalBytes: 16_384,
       body,
@@ -56,7 +62,7 @@ export function createRulesClient(dependencies: Dependencies) {
     const text = TEXTS[error];
     if (text) throw new UserError(text, { code: error });
     if (status === 401) throw new UserError('Войдите в Velmora Sync снова, чтобы открыть правила.');
-    throw new UserError('Не удалось обновить общие правила почты.');
+    throw new UserError(refused);
   }
 
   return {
@@ -70,6 +76,15 @@ export function createRulesClient(dependencies: Dependencies) {
       readSnapshot(await ask(session, 'POST', { accountIds, rules })),
     save: async (session: SyncSession, baseRevision: number, rules: MailRule[]) =>
       readSnapshot(await ask(session, 'PUT', { baseRevision, rules })),
+    /** Changes a folder on its mail server, and the rules that name it with it. */
+    async changeFolder(
+      session: SyncSession,
+      change: { operation: string; accountId: string; options: object },
+    ) {
+      const refused = 'Не удалось изменить папку на почтовом сервере.';
+      const answer = await ask(session, 'POST', change, { timeoutMs: FOLDER_DEADLINE_MS, refused });
+      return isRecord(answer) ? answer.result : undefined;
+    },
   };
 }
 

@@ -199,3 +199,23 @@ function edit(shown: MailRule[], action: string, chosen: MailRule | undefined, i
     return { ...other, accountId: other.accountId === 'own' ? 'shared' : 'own' };
   });
 }
+
+test('the service renames a folder together with its rule, and keeps one that a rule needs', async () => {
+  service.mail.mail.renameMailFolder = async (_account, { path, name }) => {
+    return { path: name, previousPath: path, delimiter: '/', renamedPaths: [[path, name]] };
+  };
+  const { read, save, folderFor } = computer();
+  await read();
+  await save([rule('one', 'shared', { action: 'move', destination: 'Счета' })]);
+  expect(await folderFor('own')).toBeUndefined();
+  const change = await folderFor('shared');
+  expect(await change?.('renameMailFolder', { path: 'Счета', name: 'Оплата' })).toMatchObject({
+    path: 'Оплата',
+  });
+  expect(await read()).toMatchObject([{ id: 'one', destination: 'Оплата' }]);
+  await expect(change?.('deleteMailFolder', { path: 'Оплата' })).rejects.toThrow(
+    'Эта папка используется в правилах.',
+  );
+  service.always('GET /v1/mail-rules', refused(404));
+  await expect(folderFor('shared')).rejects.toThrow('Подключитесь к Velmora Sync');
+});

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../shared/records.ts';
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import type { FolderOperation } from '../../changes/mail-mutation.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
@@ -153,6 +154,25 @@ export function createSharedMailRules(dependencies: Dependencies) {
         return show(await refresh(), sync?.token);
       }),
     save: (edited: MailRule[]) => inTurn(() => save(edited)),
+
+    /** Changes a folder together with the rules that the service has for it; undefined for a mailbox without any there. */
+    async folderFor(
+      accountId: string,
+    ): Promise<((operation: FolderOperation, options: object) => Promise<unknown>) | undefined> {
+      const before = await load();
+      const connection = before.accounts.find(({ id }) => id === accountId)?.cloudConnection;
+      if (!connection) return undefined;
+      const snapshot = await inTurn(refresh);
+      const profile = await load();
+      const { sync: session } = before;
+      if (!session || !snapshot?.accountIds.includes(connection.id)) {
+        if (!isHandedOver(profile, accountId)) return undefined;
+        throw new UserError('Подключитесь к Velmora Sync, чтобы обновить папку и её правила.');
+      }
+      if (connectedAccounts(profile).get(connection.id) !== accountId) throw connectionChanged();
+      return (operation, options) =>
+        client.changeFolder(session, { operation, accountId: connection.id, options });
+    },
 
     /** The folders that the service files new letters of this mailbox into. */
     async destinations(accountId: string): Promise<string[]> {
