@@ -52,7 +52,7 @@ function requireParent(groups: readonly AccountGroup[], id: string, parentId: st
   }
 }
 
-/** A mark that the input does not mention stays; an empty one removes it. */
+/** Keeps the emoji or color that the input doesn't mention. An empty value removes it. */
 function keptBadge(existing: AccountGroup | undefined, input: Badge): Badge {
   return {
     ...(existing?.emoji && input.emoji === undefined && { emoji: existing.emoji }),

@@ -39,7 +39,7 @@ afterAll(async () => {
   await smtp.close();
 });
 
-/** Every mail server that an account may name is the one of this test. */
+/** Connects every account to the test's own mail server. */
 function localMail(connecting = () => {}) {
   return createMailService({
     createImap(settings, provider) {
@@ -119,7 +119,7 @@ test('a mailbox of the browser sign-in keeps its sign-in: only its name and mark
   ].map(validateAccount);
   const { updateAccount, stored, profile } = createOperations(accounts);
   const editing = updateAccount({ id: 'g', displayName: 'Почта' });
-  // A renewed token is no reason to refuse.
+  // A refreshed token must not count as a change by someone else.
   await profile.mutate(({ accounts: [first] }) => Object.assign(first?.oauth ?? {}, { refreshToken: 'r2' }));
   expect(await editing).toMatchObject({ displayName: 'Почта' });
   expect(await stored()).toMatchObject([{ displayName: 'Почта', oauth: { refreshToken: 'r2' } }, {}]);
@@ -150,7 +150,7 @@ test('an application password replaces a browser sign-in, written as its provide
   ]);
   await updateAccount({ id: 'g', password: copied });
   expect((await stored())[0]?.password).toBe(gmail.password);
-  // A password of somebody's own server may have blanks.
+  // On a custom server, spaces may be part of the password.
   await expect(addAccount({ ...input(), password: `${anna.password} ` })).rejects.toThrow('отклонил вход');
   await expect(useMailAppPassword({ accountId: 'g', password: 'x' })).rejects.toThrow(
     'Эта смена способа входа доступна для Gmail и Яндекс Почты, подключённых через браузер.',
@@ -190,7 +190,7 @@ test('a mailbox that was disconnected from all devices is added anew with its pa
     imap: { host, port, secure: true },
     smtp: { host: smtp.host, port: smtp.port, secure: smtp.secure },
   };
-  // So the page says that nobody has typed a name.
+  // The page sends this name if the user has typed none.
   const input = { provider: 'custom' as const, displayName: 'anna', ...anna, ...servers };
   const { addAccount, profile, stored } = createOperations([connected('connected')]);
   await profile.mutate((document) => {

@@ -18,15 +18,15 @@ type Dependencies = ProfileStore & {
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
   carryMailbox: CarryMailbox;
-  /** Called after a successful sign-in: the download forgets an earlier failure of the mailbox. */
+  /** Called after a successful sign-in, so that the download retries a mailbox that failed earlier. */
   signInWorks: (accountId: string) => void;
-  /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
+  /** Publishes the change to the user's other computers. Waits only briefly and never fails. */
   syncMailboxChanges: () => Promise<void>;
 };
 
 /**
- * Adds and edits mailboxes. The connection is tested before anything is stored and outside the queue of writes; the
- * write then refuses when the account was changed meanwhile.
+ * Adds and edits mailboxes. The connection is tested before the write and outside the write queue; the write then
+ * fails if the account was changed meanwhile.
  */
 export function createAccountOperations(dependencies: Dependencies) {
   const { load, mutate, mail, clipboard, mailOAuth, carryMailbox, signInWorks, syncMailboxChanges } =
@@ -84,7 +84,7 @@ export function createAccountOperations(dependencies: Dependencies) {
     },
   } satisfies Partial<OperationTable>;
 
-  /** An account that signs in elsewhere: only its name and its mark can change. */
+  /** For accounts that sign in through the browser or the sync service: only name, emoji and color can change. */
   async function updateAppearance(stored: MailAccount, input: UpdateAccountInput) {
     const { username, password, imap, smtp } = input;
     const editsLogin = [username, password, imap, smtp].some((value) => value !== undefined);
@@ -112,7 +112,7 @@ export function createAccountOperations(dependencies: Dependencies) {
     const account = input.password ? withTypedPassword(edited) : edited;
     const connectionChanged = !isDeepStrictEqual(loginOf(account), loginOf(stored));
     const passwordChanged = account.password !== stored.password;
-    // A stored password never travels to a server that somebody else typed in.
+    // The stored password is never sent to a newly entered server.
     if (connectionChanged && !input.password) {
       throw new UserError('Введите пароль приложения для изменённых настроек подключения.');
     }
@@ -142,7 +142,7 @@ export function createAccountOperations(dependencies: Dependencies) {
   }
 }
 
-/** An empty mark counts: it takes the old one away. */
+/** An empty emoji or color counts as a change: it removes the old one. */
 function editsBadge({ emoji, color }: UpdateAccountInput): boolean {
   return emoji !== undefined || color !== undefined;
 }

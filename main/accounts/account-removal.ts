@@ -8,7 +8,7 @@ import { isReleased } from './released-mailbox.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Removed accounts whose copies on this computer are still to be deleted, oldest first. */
+    /** Ids of removed accounts whose local copies are still to be deleted, oldest first. */
     archivePendingRemovals?: string[];
   }
 }
@@ -16,11 +16,11 @@ declare module '../profile/profile-document.ts' {
 type Dependencies = ProfileStore & {
   /** The sign-in services, which hold access tokens in memory. */
   signIns: { forget(accountId: string): void }[];
-  /** What keeps copies of mail on this computer. */
+  /** The stores with local copies of mail. */
   localCopies: { removeAccount(accountId: string): Promise<void> }[];
-  /** The letters that this computer sends at their time. */
+  /** The letters scheduled on this computer. */
   schedule?(profile: ProfileDocument): Pick<ScheduledMailView, 'accountId' | 'status'>[];
-  /** Carries out a change that other computers are not to take for one of their settings. */
+  /** Runs a change without publishing it to other computers as a changed setting. */
   changeUnasked?(profile: ProfileDocument, change: () => void): void;
 };
 
@@ -30,8 +30,8 @@ export function createAccountRemoval(dependencies: Dependencies) {
   let running: Promise<void> | undefined;
 
   /**
-   * Deletes the local copies of removed accounts. What cannot be deleted now, for example because a file is locked,
-   * stays noted in the profile for the next call.
+   * Deletes the local copies of removed accounts. An account whose files can't be deleted now, for example because
+   * one is locked, stays in the profile's list for the next call.
    */
   function clearRemovedArchives(): Promise<void> {
     running ??= clearAll().finally(() => {
@@ -43,7 +43,7 @@ export function createAccountRemoval(dependencies: Dependencies) {
   async function clearAll(): Promise<void> {
     const tried = new Set<string>();
     for (;;) {
-      // Read anew each time: another account may have been removed meanwhile.
+      // The list is read again each time, because another account may have been removed meanwhile.
       const accountId = pendingRemovals(await load()).find((id) => !tried.has(id));
       if (accountId === undefined) return;
       tried.add(accountId);

@@ -8,7 +8,7 @@ export const INVALID_CONNECTION = 'Некорректное подключени
 
 const STATUSES: readonly unknown[] = ['connected', 'reconnect_required', 'disconnected'];
 
-/** The link to the sync service of a signed-in mailbox, or with `managedImap` of one whose password it holds. */
+/** Checks an account's connection to the sync service. With `managedImap`, the service holds the mailbox password. */
 export function validateCloudConnection(connection: unknown, managedImap = false): CloudConnection {
   if (!isRecord(connection)) return fail(INVALID_CONNECTION);
   const { id, ownerId, status, revision, methodEpoch, methodSwitch, archiveMailboxId, imapServers } =

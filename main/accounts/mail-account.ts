@@ -28,7 +28,7 @@ import {
 
 type Identity = Pick<MailAccount, 'id' | 'provider' | 'email' | 'displayName' | 'emoji' | 'color'>;
 
-/** Checks and normalises an account wherever one enters or leaves storage. */
+/** Checks and normalises an account. Used whenever one is read or stored. */
 export function validateAccount(input: unknown): MailAccount {
   if (!isRecord(input)) return fail('Некорректный почтовый аккаунт');
   const identity = accountIdentity(input);
@@ -38,7 +38,7 @@ export function validateAccount(input: unknown): MailAccount {
   return isGiven(input.oauth) ? oauthAccount(identity, input) : passwordAccount(identity, input);
 }
 
-/** The account as the page may see it. */
+/** The account without its secrets, for the page. */
 export function publicAccount(input: unknown): PublicMailAccount {
   const account = validateAccount(input);
   const { username, password, oauth, cloudConnection, imap, smtp, ...identity } = account;
@@ -55,8 +55,8 @@ export function publicAccount(input: unknown): PublicMailAccount {
 }
 
 /**
- * The account without its tokens and without the sync service's hold on it: a refreshed token is no change of an
- * account, and this form is what travels to other devices.
+ * The account without its tokens and its sync service connection, for comparing accounts and for other devices. A
+ * refreshed token is therefore not a change.
  */
 export function withoutAccountGrant(account: MailAccount): MailAccount {
   if (!account.oauth) return account;
@@ -65,23 +65,23 @@ export function withoutAccountGrant(account: MailAccount): MailAccount {
   return { ...kept, oauth: configuration };
 }
 
-/** What the user calls a mailbox and marks it with. */
+/** The mailbox's display name, emoji and color. */
 export type MailboxLook = Partial<Pick<MailAccount, 'displayName' | 'emoji' | 'color'>>;
 
-/** A mailbox that nobody has named is called after its address. */
+/** The name, emoji and color chosen by the user. A name that only repeats the address isn't a chosen one. */
 export function chosenLook({ email: address, displayName, emoji, color }: MailAccount): MailboxLook {
   const isNamed = displayName !== localPart(address);
   return { ...(isNamed && { displayName }), ...(emoji && { emoji }), ...(color && { color }) };
 }
 
-/** The account with another look, which is no part of how the mailbox is opened. */
+/** The account with another name, emoji and color. */
 export function withLookOf(account: MailAccount, look: MailboxLook): MailAccount {
   const { emoji: _emoji, color: _color, ...kept } = account;
   const { displayName = localPart(account.email), emoji, color } = look;
   return { ...kept, displayName, ...(emoji && { emoji }), ...(color && { color }) };
 }
 
-/** Set for the providers whose accounts sign in through the browser with this program's own client. */
+/** Defined for providers whose accounts sign in through the browser with this program's own client. */
 export function mailOAuthType(provider: MailProviderKey): 'gmail-oauth' | 'yandex-oauth' | undefined {
   return provider === 'gmail' || provider === 'yandex' ? `${provider}-oauth` : undefined;
 }
@@ -135,7 +135,7 @@ function signIn(
   return fail('Для этого почтового сервиса вход через OAuth недоступен.');
 }
 
-/** A refresh token or, only for a Yandex client without a secret, an access token with its end. */
+/** Reads the refresh token. A Yandex client without a secret has an access token with its expiry instead. */
 function grant(provider: MailProviderKey, source: JsonRecord): Partial<MailOAuth> {
   const { refreshToken, accessToken, accessTokenExpiresAt } = source;
   const invalid = 'Недействительный токен почтового аккаунта.';

@@ -8,7 +8,7 @@ const MAX_HOST_LENGTH = 253;
 const HOST = /^[a-z0-9][a-z0-9.:-]*[a-z0-9]$/;
 const DOMAIN_LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 
-/** The settings of a server that the user named; IP addresses and local names are fine here. */
+/** Checks server settings entered by the user. IP addresses and local names are allowed. */
 export function serverConfig(input: unknown, kind: 'imap' | 'smtp'): ServerConfig {
   if (!isRecord(input)) return fail(`Не заданы настройки ${kind}`);
   const host = cleanString(input.host, `${kind}.host`, MAX_HOST_LENGTH).toLowerCase();
@@ -22,12 +22,12 @@ export function serverConfig(input: unknown, kind: 'imap' | 'smtp'): ServerConfi
   return { host, port, secure: secure === true };
 }
 
-/** A public DNS name in its ASCII form; undefined when the value is none. */
+/** The ASCII form of a public DNS name; undefined if the value is not one. */
 export function mailServerHostname(value: unknown): string | undefined {
   if (typeof value !== 'string' || value.length > MAX_HOST_LENGTH) return undefined;
   const name = value.trim();
   if (/[\s@/:#?\\%[\]]/.test(name)) return undefined;
-  // The conversion also unmasks addresses written as "0x7f.1".
+  // The conversion also turns addresses like "0x7f.1" into their usual form, which is refused below.
   const host = domainToASCII(name.replace(/\.$/, '')).toLowerCase();
   const acceptable =
     host.length <= MAX_HOST_LENGTH &&

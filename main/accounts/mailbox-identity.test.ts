@@ -37,7 +37,7 @@ test('the identity has the form that the sync service computes too', () => {
   );
 });
 
-/** As profiles have held them since before these questions had one module. */
+/** These values come from profiles of earlier versions. */
 test('changes, folder lists and reminders of stored profiles are still known', () => {
   const outlook: MailAccount = {
     ...password,

@@ -12,14 +12,14 @@ import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from './yandex
 
 /*
  * "Is it the same mailbox?" has three answers, from the loosest to the strictest:
- * - it has the same letters, whoever signs in to it: `mailboxIdentity`, for stored letters;
- * - its letters have the same numbers, too: `mailboxBinding`, for whatever names letters by their UID;
- * - it is also opened in the same way: `signInKey` and `isSameConnection`, for connections and running requests.
+ * - the same letters, regardless of the sign-in: `mailboxIdentity`, for stored letters;
+ * - also the same message numbers: `mailboxBinding`, for data that refers to letters by UID;
+ * - also the same way to sign in: `signInKey` and `isSameConnection`, for connections and running requests.
  */
 
 /**
- * Names the mailbox behind an account. Everything stored of a mailbox carries it, so that a copy is never shown for
- * another mailbox. The sync service computes the same for a password account that it takes over.
+ * Identifies the mailbox of an account. All stored mail data carries this value, so that a copy is never shown for
+ * another mailbox. The sync service computes the same value for a password account that it takes over.
  */
 export function mailboxIdentity(account: MailAccount, login = account.username): string {
   const { provider, cloudConnection: connection, imap } = account;
@@ -32,25 +32,25 @@ export function mailboxIdentity(account: MailAccount, login = account.username):
   return fingerprint(serverLogin(login, imap));
 }
 
-/** Whether a stored identity belongs to the account's present mailbox, also under another name for the same one. */
+/** Whether a stored identity belongs to the account's present mailbox, also under an alternative name. */
 export function matchesMailboxIdentity(account: MailAccount, stored: string | undefined): boolean {
   return stored !== undefined && mailboxNames(account).includes(stored);
 }
 
-/** Whether both accounts lead to one mailbox, whoever signs in to it. */
+/** Whether both accounts open the same mailbox, regardless of how they sign in. */
 export function hasSameLetters(one: MailAccount, other: MailAccount): boolean {
   const names = mailboxNames(overImap(one));
   return mailboxNames(overImap(other)).some((name) => names.includes(name));
 }
 
-/** The account as the mail server itself would know it, also when it is read over the Gmail interface. */
+/** The account as an IMAP server identifies it, also when it uses the Gmail API. */
 export function overImap(account: MailAccount): MailAccount {
   if (!isManagedGmail(account)) return account;
   const { cloudConnection: _, ...direct } = account;
   return direct as MailAccount;
 }
 
-/** Every identity that a copy of the account's present mailbox may carry. */
+/** All identities under which copies of this mailbox may be stored. */
 export function mailboxNames(account: MailAccount): string[] {
   if (isManagedImap(account)) return managedImapNames(account);
   return [
@@ -59,7 +59,10 @@ export function mailboxNames(account: MailAccount): string[] {
   ];
 }
 
-/** The known services take the address as login in any capitals. A copy keeps those it was begun with. */
+/**
+ * The preset providers accept the address in any letter case as the login. Older copies keep the case that they were
+ * created with.
+ */
 function addressLogins({ provider, email, username }: MailAccount): string[] {
   const address = email.toLowerCase();
   return provider !== 'custom' && username?.toLowerCase() === address ? [email, address] : [];
@@ -69,7 +72,7 @@ function managedImapNames(account: MailAccount): string[] {
   const { archiveMailboxId, imapServers } = account.cloudConnection ?? {};
   if (archiveMailboxId === undefined) return [];
   const names = [archiveMailboxId, mailboxIdentity(account)];
-  // The service signs in with the address in small letters; the copy may be from before, with the address as typed.
+  // The sync service signs in with the lowercase address. An earlier copy may use the address as typed.
   const { email } = account;
   if (!imapServers || email === email.toLowerCase()) return names;
   const server = { host: imapServers.imapHost, port: 993, secure: true };
@@ -88,11 +91,11 @@ function yandexNames(account: MailAccount): string[] {
   );
 }
 
-/** The mailbox behind an account, and the way to it. As long as it is the same its letters keep their numbers. */
+/** The mailbox of an account and how it is reached. As long as this stays the same, message numbers stay valid. */
 export type MailboxBinding = {
   accountId: string;
   provider: MailProviderKey;
-  /** Lower case. */
+  /** In lower case. */
   email: string;
   connectionId?: string;
   ownerId?: string;
@@ -138,20 +141,20 @@ export function mailboxKey(account: MailAccount): string {
   return JSON.stringify(mailboxBinding(account), [...BINDING_FIELDS]);
 }
 
-/** Which mailbox a reminder belongs to. Reminders have always stored it in this form. */
+/** The mailbox id in reminders. The format must not change, because stored reminders use it. */
 export function reminderMailbox(account: MailAccount): string {
   const { provider, email, username, imap, cloudConnection: connection } = account;
   const wayThere = connection ? [connection.id, connection.methodEpoch ?? 0] : [];
   return fingerprint([provider, email, ...serverLogin(username, imap), ...wayThere]);
 }
 
-/** Says how a mailbox is opened. A renewed token is no other way, nor is another name for the mailbox. */
+/** Identifies how a mailbox is opened. Refreshed tokens and other display names don't change it. */
 export function signInKey(account: MailAccount): string {
   const { provider, username, password, imap, oauth } = withoutAccountGrant(account);
   return stableJson({ provider, username, password, imap, oauth, connection: account.cloudConnection });
 }
 
-/** Whether both are reached through one connection of the sync service, which signs in to it as before. */
+/** Whether both accounts use the same sync service connection with the same sign-in. */
 export function isSameConnection(one: MailAccount | undefined, other: MailAccount): boolean {
   const [before, now] = [one?.cloudConnection, other.cloudConnection];
   return (

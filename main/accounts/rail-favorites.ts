@@ -20,7 +20,7 @@ export function createRailFavorites({ mutate }: { mutate: ProfileStore['mutate']
       await mutate((profile) => {
         const known = profile.accounts.map(({ id }) => id);
         const stored = profile.railFavoriteAccounts;
-        // The page hands over once what it kept by itself before favourites were part of the profile.
+        // The page passes on its favourites once, from before they were stored in the profile.
         if (initialize === true && Array.isArray(accountIds) && accountIds.length <= MAX_INITIAL_FAVORITES) {
           const favorites = [...new Set(accountIds)].filter((id) => known.includes(id));
           if (!stored && favorites.length > 0) profile.railFavoriteAccounts = favorites;

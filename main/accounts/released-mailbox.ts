@@ -2,14 +2,17 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { assertAvailableMailbox, replaceAccount } from './stored-account.ts';
 
-/** Nobody opens this mailbox here any more: it was disconnected, or the user of its sync service has signed out. */
+/**
+ * Whether the mailbox can no longer be opened here: it was disconnected, or its user has signed out of the sync
+ * service.
+ */
 export function isReleased({ cloudConnection }: MailAccount, { sync }: ProfileDocument): boolean {
   if (!cloudConnection) return false;
   const isSignedIn = Boolean(sync?.token) && sync?.userId === cloudConnection.ownerId;
   return cloudConnection.status === 'disconnected' || !isSignedIn;
 }
 
-/** The released account that a mailbox takes the place of when it is added with a sign-in of this computer. */
+/** The released account that is replaced when its mailbox is added again with a sign-in on this computer. */
 export function releasedAccount(profile: ProfileDocument, email: unknown): MailAccount | undefined {
   const address = typeof email === 'string' ? email.trim().toLowerCase() : '';
   return profile.accounts.find(
@@ -19,16 +22,19 @@ export function releasedAccount(profile: ProfileDocument, email: unknown): MailA
 
 type Named = { email?: unknown; displayName?: unknown };
 
-/** The page names a new mailbox after its address when nobody has typed a name. A released one keeps what it was called. */
+/**
+ * The page sends part of the address as the name if the user has typed none. Then a released account's former name is
+ * kept.
+ */
 export function chosenName({ email, displayName }: Named, released: MailAccount | undefined): unknown {
   const isTyped = displayName !== String(email).trim().split('@')[0];
   return (isTyped && displayName) || released?.displayName || displayName;
 }
 
-/** Takes what waits to be done in a mailbox over to the account that has its place now. */
+/** Moves pending work of a mailbox from the old account to its replacement. */
 export type CarryMailbox = (profile: ProfileDocument, before: MailAccount, after: MailAccount) => void;
 
-/** Stores an account that was added. In the place of a released one it keeps the drafts and letters under its id. */
+/** Stores a new account. If it replaces a released one it keeps the id, and with it the drafts and letters. */
 export function storeNewAccount(
   profile: ProfileDocument,
   account: MailAccount,

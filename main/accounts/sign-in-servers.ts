@@ -14,7 +14,7 @@ export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 const NAMES: Record<BrowserSignInProvider, string> = { gmail: 'Google', yandex: 'Яндекс' };
 const SERVERS: Record<BrowserSignInProvider, MailServers> = {
   gmail: { imap: PRESETS.gmail.imap, smtp: PRESETS.gmail.smtp },
-  // A browser sign-in serves accounts of every country, so it uses the international host names.
+  // Accounts from all countries sign in through the browser, so the international host names are used.
   yandex: {
     imap: { host: 'imap.yandex.com', port: 993, secure: true },
     smtp: { host: 'smtp.yandex.com', port: 465, secure: true },
@@ -22,7 +22,7 @@ const SERVERS: Record<BrowserSignInProvider, MailServers> = {
 };
 const PERSONAL_OUTLOOK_SMTP: ServerConfig = { host: 'smtp-mail.outlook.com', port: 587, secure: false };
 
-/** The check of every access and refresh token, authorization code and client secret. */
+/** Checks an access token, refresh token, authorization code or client secret. */
 export function tokenValue(value: unknown): value is string {
   return matches(value, /^[\x21-\x7e]{1,32768}$/);
 }

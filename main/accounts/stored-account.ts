@@ -13,7 +13,7 @@ export function findAccount(
   return account;
 }
 
-/** For use inside a change of the profile. The user just had this account, so nothing is said about adding it. */
+/** For use inside a profile change. The account existed a moment ago, so the message doesn't suggest adding one. */
 export function findChangedAccount(profile: ProfileDocument, id: string): MailAccount {
   return findAccount(profile, id, 'Почтовый аккаунт не найден.');
 }
@@ -31,8 +31,8 @@ export function assertAvailableMailbox(
 }
 
 /**
- * The account as it is stored now. Refuses when it is no longer what the user was shown; `comparable` leaves out what
- * may change by itself.
+ * The account as it is stored now. Fails if it differs from the one shown to the user; `comparable` removes the parts
+ * that may change by themselves.
  */
 export function requireUnchanged(
   { accounts }: ProfileDocument,

@@ -7,10 +7,10 @@ import { validateAccount } from './mail-account.ts';
 export const MAX_VAULT_BYTES = 1_000_000;
 const MAX_ACCOUNTS = 100;
 
-/** A document that a vault can hold. What else it carries is its owner's business. */
+/** The document in a vault. Other members are up to its owner. */
 export type VaultData = {
   accounts: MailAccount[];
-  /** Accounts that only another version of the program can read, as they came from elsewhere. They stay in the list. */
+  /** Accounts in the format of another program version, kept unchanged. */
   unread?: JsonRecord[];
   [key: string]: unknown;
 };
@@ -19,7 +19,7 @@ export function vaultError(message: string, code = 'VAULT_INVALID', cause?: unkn
   return new UserError(message, { code, cause });
 }
 
-/** The JSON text of a checked document: what a vault encrypts. Nobody may change the document meanwhile. */
+/** Checks the document and returns the JSON that the vault encrypts. The document must not change meanwhile. */
 export async function vaultBytes(
   document: unknown,
   maxBytes = MAX_VAULT_BYTES,
@@ -36,7 +36,7 @@ export function parseVaultBytes(bytes: Buffer, maxBytes = MAX_VAULT_BYTES): Vaul
   return withValidAccounts(JSON.parse(bytes.toString()));
 }
 
-/** What can be used of a document from elsewhere. */
+/** The usable part of a document from another device. */
 export function usableVaultData(bytes: Buffer): VaultData {
   const document: unknown = JSON.parse(bytes.toString());
   if (!isRecord(document) || !Array.isArray(document.accounts)) return withValidAccounts(document);

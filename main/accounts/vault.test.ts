@@ -34,7 +34,7 @@ test('a document comes back whole from a file that only its owner may read', asy
   expect(await vault.read()).toEqual({ accounts: [] });
   await vault.write(document);
   expect(await createVault({ path, secrets }).read()).toEqual(JSON.parse(JSON.stringify(document)));
-  // There the user's own folder keeps others out.
+  // On Windows, the permissions of the user's folder protect the file.
   if (!isWindows) expect((await stat(path)).mode & 0o777).toBe(0o600);
   expect(await readdir(join(path, '..'))).toEqual(['accounts.vault']);
   expect((await readFile(path)).includes('пароль')).toBe(false);
@@ -188,7 +188,7 @@ test('a write that the disk cannot hold leaves the old file', async ({ skip }) =
   const writeMore = `
     import { replaceFile } from ${JSON.stringify(import.meta.resolve('../kit/replace-file.ts'))};
     await replaceFile(${JSON.stringify(path)}, Buffer.alloc(1_000_000)).catch((error) => console.log(error.code));`;
-  // The shell's limit on file sizes stops the write half-way, as a full disk would.
+  // The shell's file size limit interrupts the write, as a full disk would.
   const limited = [
     '-c',
     'ulimit -f 64; exec "$@"',

@@ -7,18 +7,18 @@ import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
-/** A document in a file that only this user's session can read. Callers queue their own changes. */
+/** Stores a document in an encrypted file that only this user can read. Callers have to serialise their own changes. */
 export type Vault = {
   exists(): Promise<boolean>;
-  /** The document; one without accounts when there is no file. */
+  /** The document, or one without accounts if there is no file. */
   read(): Promise<VaultData>;
   /**
-   * Puts the document in the place of the last one. Nobody may change it from now on: an entry of a list that the
-   * next document shares with it is not written as text again.
+   * Replaces the stored document. It must not be changed afterwards: entries that the next document shares with it
+   * aren't converted to JSON again.
    */
   write<Document extends Pick<VaultData, 'accounts'>>(document: Document): Promise<{ ok: true }>;
   clear(): Promise<void>;
-  /** Removes the damaged file that was put aside, if there is one. It may still hold the passwords of removed accounts. */
+  /** Deletes the damaged file that was set aside, if any. It may still hold the passwords of removed accounts. */
   removeDamaged(): Promise<void>;
 };
 
@@ -26,11 +26,13 @@ type Dependencies = {
   path: string;
   secrets: SecretStore;
   maxBytes?: number;
-  /** For what nobody else has: of a damaged file only the last write is lost. */
+  /**
+   * Keeps the previous version, so that a damaged file loses only the last write. For data that exists nowhere else.
+   */
   keepsFormer?: boolean;
-  /** Makes a former document fit for what may have been done since. */
+  /** Adapts a restored previous version to changes that may have been made since. */
   adaptFormer?: (document: VaultData) => void;
-  /** A damaged file is told of once and put aside, so that its owner can begin anew. */
+  /** Reports a damaged file once and sets it aside, so that a new one can be created. */
   givesWay?: boolean;
 };
 
@@ -55,7 +57,7 @@ export function createVault({
       unreadable,
     });
   const file = sealedAt(path);
-  /** Who reads a damaged file replaces it, and must not meet a new one there. */
+  /** Reading may replace a damaged file, so reads and writes run one after the other. */
   const inTurn = createSerialQueue();
 
   async function documentIn(file: SealedFile): Promise<VaultData | undefined> {
@@ -70,16 +72,16 @@ export function createVault({
   async function read(): Promise<VaultData> {
     const look = () => documentIn(file).catch(damageIn);
     let found = await look();
-    // A network drive may have failed for a moment only.
+    // Tried again, because a network drive may have failed only briefly.
     if (found && 'damage' in found) found = await look();
     if (found && !('damage' in found)) return found;
-    // To the program it looks as if it had been killed before its last write.
+    // Restores the previous version, as if the program had been killed before its last write.
     const before = await documentIn(sealedAt(former.path)).catch(damageIn);
     if (before && !('damage' in before)) {
       adaptFormer?.(before);
       await former.keepDamaged();
       const content = await vaultBytes(before, maxBytes, known);
-      // On a full disk it can still be read. The next change that has room takes the place of the damaged file.
+      // On a full disk the previous version stays readable, and the next successful write replaces the damaged file.
       await file.write(content).catch(() => {});
       return before;
     }
@@ -100,7 +102,7 @@ export function createVault({
     write: (document) => inTurn(() => write(document)),
     clear: () =>
       inTurn(async () => {
-        // In this order: what is left of it would come back.
+        // The previous version is removed first. Otherwise an interrupted removal would restore it.
         await former.remove();
         await file.remove();
       }),
@@ -109,8 +111,8 @@ export function createVault({
 }
 
 /**
- * Only what can't be read or opened is damaged. A file that is held by another program and a locked keyring say nothing
- * about the content, and what opens but makes no sense here was written by a newer version of the program.
+ * Only a file that can't be read or decrypted counts as damaged. A file locked by another program and a locked
+ * keyring don't, nor does decrypted content that is invalid here, which a newer program version has written.
  */
 function damageIn(error: unknown): { damage: unknown } {
   const cause = error instanceof Error ? error.cause : undefined;

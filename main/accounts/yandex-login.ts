@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 
-/** Both names lead to the same mailboxes. */
+/** Both host names lead to the same mailboxes. */
 export const YANDEX_IMAP_HOSTS = ['imap.yandex.ru', 'imap.yandex.com'];
 
 export function usesYandexImap({ provider, imap }: MailAccount): boolean {
@@ -8,7 +8,7 @@ export function usesYandexImap({ provider, imap }: MailAccount): boolean {
   return provider === 'yandex' && isYandexServer === true;
 }
 
-/** The short login of a personal Yandex mailbox, which some of its servers take instead of the whole address. */
+/** The short login of a personal Yandex mailbox. Some Yandex servers expect it instead of the full address. */
 export function personalYandexLogin(account: MailAccount): string | undefined {
   return usesYandexImap(account) ? /^(.*)@yandex\.(?:ru|com)$/i.exec(account.email)?.[1] : undefined;
 }

@@ -22,7 +22,7 @@ import { isGmailId, isHistoryId } from './gmail-values.ts';
 const PAGE_SIZE = 32;
 const MAX_PAGE_SIZE = 100;
 const largeArchiveMessageBytes = 4 * 1024 * 1024;
-/** Gmail takes its time before it begins with a large letter. */
+/** Gmail may be silent for long before it starts sending a large letter. */
 const LARGE_SILENCE_MS = 120_000;
 
 type Dependencies = { begin: BeginOperation; folders: FolderList };
@@ -80,7 +80,7 @@ export function createArchiveFeed({ begin, folders }: Dependencies): GmailArchiv
         message,
         places: requested.filter((folder) => message && inArchiveFolder(message.labelIds, folder)),
       }));
-      // A message that is nowhere gets no number, but keeps the one it has.
+      // A message that is in none of the folders gets no new number, but keeps an existing one.
       const uids = numbers.assign(distinct.filter((_, index) => found[index]?.places.length));
       return distinct.map((id, index) => {
         const { message, places } = found[index] ?? { message: null, places: [] };

@@ -3,13 +3,13 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
-/** A folder as the catalog named it. The label stays the same while the folder's path may change. */
+/** A folder from the catalog. Its path may change, its label id doesn't. */
 export type GmailArchiveFolder = { path: string; labelId: string };
 
 export type GmailArchiveCatalog = {
-  /** From before the folders were read: whatever happens during a scan is in the history after it. */
+  /** Read before the folders, so that changes during a scan are in the history after it. */
   historyId: string;
-  /** The `uidValidity` of all messages, whatever folder they are in. */
+  /** The `uidValidity` of all messages, in every folder. */
   epoch: string;
   labels: (MailFolder & GmailArchiveFolder)[];
 };
@@ -17,7 +17,7 @@ export type GmailArchiveCatalog = {
 export type GmailArchivePage = { messages: MessageSummary[]; nextPageToken: string | null };
 
 export type GmailChangesPage = {
-  /** The Gmail ids of all messages that something has happened to, each once. */
+  /** The distinct Gmail ids of all changed messages. */
   ids: string[];
   /** The newest history id of the mailbox. */
   historyId: string;
@@ -26,15 +26,16 @@ export type GmailChangesPage = {
 
 export type GmailMessageInspection = {
   id: string;
-  /** Absent for a message that was never listed and is in none of the folders. */
+  /** Absent if the message was never listed and is in none of the folders. */
   uid?: number;
-  /** The message once for each of the folders that it is in. */
+  /** One summary for each folder that contains the message. */
   messages: MessageSummary[];
 };
 
 /**
- * Gmail as the archive's downloader sees it: `archive-feed.ts`. A position that Gmail no longer knows fails with
- * `GMAIL_HISTORY_EXPIRED` or `GMAIL_ARCHIVE_PAGE_EXPIRED`, a limit with `GMAIL_API_RATE` and the next try in `retryAt`.
+ * Gmail's interface for the archive's downloader, implemented by `archive-feed.ts`. An expired position fails with
+ * `GMAIL_HISTORY_EXPIRED` or `GMAIL_ARCHIVE_PAGE_EXPIRED`, a rate limit with `GMAIL_API_RATE` and the time of the
+ * next attempt in `retryAt`.
  */
 export type GmailArchiveSource = {
   archiveCatalog(account: MailAccount, signal?: AbortSignal): Promise<GmailArchiveCatalog>;
@@ -49,7 +50,7 @@ export type GmailArchiveSource = {
     request: { startHistoryId: string; pageToken?: string | null },
     signal?: AbortSignal,
   ): Promise<GmailChangesPage>;
-  /** Where up to 100 messages are now, one entry for each id in the order of the request. */
+  /** The present folders of up to 100 messages, one entry per id in the order of the request. */
   archiveInspect(
     account: MailAccount,
     request: { ids: readonly string[]; labels: readonly GmailArchiveFolder[] },

@@ -11,7 +11,7 @@ const MAX_MAILBOXES = 100;
 type Asker = Pick<GmailOperation, 'account' | 'ask'>;
 export type FolderList = ReturnType<typeof createFolderList>;
 
-/** The folders of each mailbox, asked for anew when some time has passed. */
+/** Caches the folders of each mailbox for a limited time. */
 export function createFolderList() {
   const known = new Map<string, { folders: readonly GmailFolder[]; expiresAt: number }>();
   const keyOf = ({ id, cloudConnection }: MailAccount) => cloudConnection?.id ?? id;
@@ -38,7 +38,7 @@ export function createFolderList() {
       known.delete(keyOf(account));
     },
 
-    /** The folder of this name. Only those of the user's own have to be asked for. */
+    /** The folder with this name. Gmail is asked only for the user's own labels. */
     async find(asker: Asker, name = 'INBOX', exact = false): Promise<GmailFolder> {
       if (!isFolderPath(name)) throw gmailError('Некорректная почтовая папка.');
       if (name === allMail.path) return allMail;

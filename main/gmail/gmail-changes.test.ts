@@ -6,7 +6,7 @@ import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
 import { lost, onlyFor, refused } from '../../tests/stand-ins/plays.ts';
 import type { BatchInput } from '../mail/mail-provider.ts';
 
-/** A letter with these labels, where "Дела" and "Дом" are the user's own. */
+/** A mailbox with one letter that has these labels. "Дела" and "Дом" are the user's own. */
 async function withLetter(labels: string[]) {
   const gmail = openGmail();
   const { mailbox, mail, account } = gmail;
@@ -130,7 +130,7 @@ test('a folder is renamed and moved with all that lies below it', async () => {
       ['Дела/Счета/2026', 'Работа/Счета/2026'],
     ],
   });
-  // What had to follow the rename has failed.
+  // The rename is undone because a later step that depends on it failed.
   await mail.restoreMailFolderPath(account, { path: 'Работа', target: 'Дела' });
   expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026', 'Делах']);
   await mail.renameMailFolder(account, { path: 'Дела', name: 'Работа' });

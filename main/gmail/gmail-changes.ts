@@ -14,7 +14,7 @@ import { modify } from './modify-labels.ts';
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 type MessageChanges = Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages'>;
 
-/** Changes that Gmail is asked for at once. Those of the user go through the queue and the sync service instead. */
+/** Changes that are sent to Gmail directly. Changes by the user go through the queue and the sync service instead. */
 export function createGmailChanges({ begin, folders }: Dependencies): MessageChanges {
   const changes = {
     async updateFlags(account, input, signal) {

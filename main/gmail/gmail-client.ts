@@ -9,17 +9,17 @@ const ORIGIN = 'https://gmail.googleapis.com';
 const MAILBOX = '/gmail/v1/users/me';
 const metadataBytes = 1_000_000;
 const errorDetailBytes = 16_384;
-/** How long Gmail may be silent. */
+/** A request fails after this time without data from Gmail. */
 const SILENCE_MS = 20_000;
 
 type QueryValue = string | number | boolean;
 
 type GmailRequest<Reply> = {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
-  /** A list becomes one parameter for each of its values; an empty or missing one is left out. */
+  /** An array becomes one parameter per value. Empty and missing values are left out. */
   query?: Record<string, QueryValue | readonly string[] | null | undefined>;
   body?: object;
-  /** Takes the body as it is, and larger ones than the plain address. */
+  /** Sends the body unchanged to the upload address, which accepts larger ones. */
   isUpload?: boolean;
   maxBytes?: number;
   oversized?: () => UserError;
@@ -27,14 +27,14 @@ type GmailRequest<Reply> = {
   read?: (pieces: AsyncIterable<Uint8Array>) => Promise<Reply>;
 };
 
-/** Asks Gmail for one mailbox, always with the same access token. Nothing is asked twice here. */
+/** Sends a request for one mailbox, always with the same access token. Requests are never repeated here. */
 export type AskGmail = <Reply = JsonRecord>(
   endpoint: string,
   request?: GmailRequest<Reply>,
 ) => Promise<Reply>;
 
 export type GmailAccess = {
-  /** In place of a token that would have to be asked for. */
+  /** Used instead of requesting a token. */
   accessToken?: string | undefined;
   signal?: AbortSignal | undefined;
 };
@@ -42,13 +42,13 @@ export type GmailAccess = {
 export type GmailClientDependencies = {
   fetchImpl: typeof fetch;
   getAccessToken(account: MailAccount): Promise<string>;
-  /** Is told which token Gmail has refused. */
+  /** Called with the token that Gmail has refused. */
   rejectAccessToken?(account: MailAccount, token: string): Promise<unknown>;
 };
 
 export function createGmailClient(dependencies: GmailClientDependencies) {
   const { fetchImpl, getAccessToken, rejectAccessToken } = dependencies;
-  /** The token that each of these failures is about. */
+  /** Maps a failure to the access token that was refused. */
   const refusedTokens = new WeakMap<object, string>();
 
   async function send<Reply>(
@@ -105,14 +105,17 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
   }
 
   return {
-    /** Begins an operation. Its token is asked for once, however many requests it makes. */
+    /** Begins an operation. All its requests share one access token. */
     async open(account: MailAccount, { accessToken, signal }: GmailAccess = {}): Promise<AskGmail> {
       signal?.throwIfAborted();
       const token = accessToken ?? (await getAccessToken(account));
       return (endpoint, request = {}) => send(token, signal, endpoint, request);
     },
 
-    /** Hands the token back that a failure is about. Whatever comes of that, the user is told the failure itself. */
+    /**
+     * Reports the refused token behind a failure. Errors of the report are ignored, because the user sees the
+     * original failure.
+     */
     async noteAccessFailure(account: MailAccount, failure: unknown): Promise<void> {
       if (typeof failure !== 'object' || failure === null) return;
       const token = refusedTokens.get(failure);
@@ -122,7 +125,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
   };
 }
 
-/** Only a refusal of access gives reasons that the user can do something about. */
+/** Only a 403 has reasons in its body that the user can act on. */
 async function refusalOf(reply: Response, onData: () => void): Promise<Error> {
   if (reply.status !== 403) return refusalError(reply, undefined);
   const pieces = replyPieces(reply, { maxBytes: errorDetailBytes, oversized: invalidResponse, onData });

@@ -14,7 +14,7 @@ const MAX_MESSAGES = 100;
 
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
-/** The conversation that Gmail has put the message into, oldest first. */
+/** The messages of the same Gmail thread, oldest first. */
 export async function listThread(
   { begin, folders }: Dependencies,
   account: MailAccount,

@@ -16,11 +16,11 @@ export const networkFailure = (text: string, cause?: unknown) => gmailError(text
 
 const RATE_TEXT = 'Gmail временно ограничил число запросов. Повторите позже.';
 
-/** Gmail wants to be left alone, until `retryAt` if that is not 0. */
+/** The error for Gmail's rate limit. `retryAt` is the time of the next attempt, or 0 if unknown. */
 export const rateLimited = (retryAt = 0, text = RATE_TEXT) =>
   Object.assign(gmailError(text, 'GMAIL_API_RATE'), { retryAt, isPassing: text === RATE_TEXT });
 
-/** What a refusal stands for. `body` is only there for a 403, which has many reasons. */
+/** Converts a refused request to an error. `body` is only needed for a 403, which has many possible reasons. */
 export function refusalError({ status, headers }: Response, body: unknown): UserError {
   if (status === 403) return forbiddenError(body, retryTime(headers));
   if (status === 404) return messageGone();
@@ -37,7 +37,7 @@ export function refusalError({ status, headers }: Response, body: unknown): User
 
 type Guidance = { reasons: readonly string[]; code: string; text: string };
 
-/** The first that fits is told: whoever has to change a setting need not hear of a limit. */
+/** The first match is reported, so that a wrong setting comes before a rate limit. */
 const forbiddenGuidance: readonly Guidance[] = [
   {
     reasons: ['SERVICE_DISABLED', 'accessNotConfigured'],

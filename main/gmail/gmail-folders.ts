@@ -4,12 +4,12 @@ import { isFolderPath } from '../../shared/mail/message.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { isGmailId } from './gmail-values.ts';
 
-/** Gmail has labels, and a message any number of them. A folder shows the messages with one label. */
+/** Gmail has labels instead of folders, and a message can have several. A folder shows the messages with one label. */
 export type GmailFolder = {
   path: string;
-  /** Absent for all mail; Gmail itself has none either for its archive. */
+  /** Absent for "all mail". Gmail has no label for the archive either; its `ARCHIVE` exists only in this program. */
   label?: string;
-  /** The whole name of a label of the user's own. */
+  /** The full name of a label that the user has created. */
   name?: string;
 };
 
@@ -23,11 +23,11 @@ const OTHERS = [
 ] as const satisfies GmailFolder[];
 const SYSTEM_FOLDERS: readonly GmailFolder[] = [INBOX, { path: 'Sent', label: 'SENT' }, ARCHIVE, ...OTHERS];
 
-/** Finds the messages of the archive, which have no label to ask for. */
+/** The search for archived messages, which have no label of their own. */
 const archiveQuery = '-in:inbox -in:spam -in:trash -in:drafts';
 const NOT_ARCHIVED: readonly string[] = ['INBOX', 'SPAM', 'TRASH', 'DRAFT'];
 
-/** What a folder's messages are asked for by. */
+/** The query parameters that list the folder's messages. */
 export function folderQuery({ label }: GmailFolder) {
   return {
     labelIds: label && label !== ARCHIVE.label ? [label] : [],
@@ -42,20 +42,24 @@ export function inFolder(labels: readonly string[], { label }: GmailFolder): boo
   return labels.includes(label);
 }
 
-/** Whether Gmail lists it there: what was thrown away keeps its labels, but is in no other folder, only in all mail. */
+/**
+ * Whether Gmail lists the message in this folder. Messages in Trash and Spam keep their other labels, but are listed
+ * only there and in all mail.
+ */
 export function inArchiveFolder(labels: readonly string[], folder: GmailFolder): boolean {
   const isForWaste = folderQuery(folder).includeSpamTrash;
   return inFolder(labels, folder) && (isForWaste || !(labels.includes('SPAM') || labels.includes('TRASH')));
 }
 
-/** The one folder to show a message in: the desired one if it is there. */
+/** The folder to show a message in: the desired one if the message is there. */
 export function messageFolder(labels: readonly string[], desired: GmailFolder): GmailFolder {
   if (desired.label !== undefined && inFolder(labels, desired)) return desired;
-  // A sent letter in the trash has both labels. Moved from anywhere else it would stay there and be deleted.
+  // A sent letter in the trash has both labels. It must count as trashed: a move out of Sent would leave it in the
+  // trash, to be deleted.
   return SYSTEM_FOLDERS.find((folder) => folder !== ARCHIVE && inArchiveFolder(labels, folder)) ?? ARCHIVE;
 }
 
-/** The system folder of this name. Unless it must be exact, the name may be in any letter case. */
+/** The system folder with this name, in any letter case unless `exact` is set. */
 export function systemFolder(name: string, exact: boolean): GmailFolder | undefined {
   const word = name.toLowerCase();
   return SYSTEM_FOLDERS.find(
@@ -64,7 +68,7 @@ export function systemFolder(name: string, exact: boolean): GmailFolder | undefi
   );
 }
 
-/** The folders of a mailbox with these labels, as Gmail lists them. */
+/** The folders for the labels of a mailbox, in Gmail's order. */
 export function foldersOf(labels: readonly unknown[]): GmailFolder[] {
   const folders = [...SYSTEM_FOLDERS];
   const taken = new Set([allMail, ...folders].map(({ path }) => path));
@@ -78,7 +82,7 @@ export function foldersOf(labels: readonly unknown[]): GmailFolder[] {
   return folders;
 }
 
-/** Gmail lets names through that no path may be, and one such folder would stop the work on all of them. */
+/** Gmail allows label names that are no valid path. Such a label is skipped, so that the other folders still work. */
 function isPath(name: string): boolean {
   try {
     return validPath(name) === name;
@@ -87,7 +91,7 @@ function isPath(name: string): boolean {
   }
 }
 
-/** How the folder is shown among the others. */
+/** The folder's entry in the folder list. */
 export function folderSummary({ path, name }: GmailFolder, paths: ReadonlySet<string>): MailFolder {
   const parentPath = path.slice(0, Math.max(0, path.lastIndexOf('/')));
   const isOwn = name !== undefined;
@@ -103,7 +107,7 @@ export function folderSummary({ path, name }: GmailFolder, paths: ReadonlySet<st
   };
 }
 
-/** The folder behind an entry of a stored catalog, which may be damaged. */
+/** Checks a folder from a stored catalog, which may be damaged. */
 export function archiveFolder({ path, labelId }: { path: string; labelId: string }): GmailFolder {
   validPath(path);
   const system = systemFolder(path, true);

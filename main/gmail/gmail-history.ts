@@ -12,7 +12,7 @@ const FIELDS =
 const CHANGES = ['messagesAdded', 'messagesDeleted', 'labelsAdded', 'labelsRemoved'];
 
 export type GmailHistoryPage = GmailChangesPage & {
-  /** Those of the messages that have come into the mailbox or the inbox. */
+  /** The ids of messages that are new in the mailbox or the inbox. */
   arrivals: ReadonlySet<string>;
 };
 
@@ -22,7 +22,7 @@ export async function currentHistory(ask: AskGmail): Promise<string> {
   return historyId;
 }
 
-/** What has happened in the mailbox since `start`. */
+/** One page of the mailbox's changes since `start`. */
 export async function historyPage(
   ask: AskGmail,
   start: string,
@@ -57,14 +57,14 @@ function readChange({ message, labelIds }: JsonRecord, kind: string) {
   const isArrival =
     kind === 'messagesAdded' ||
     (kind === 'labelsAdded' && has('INBOX')) ||
-    // Thrown away, a message may keep its place in the inbox, and then nothing else tells that it is back.
+    // A message in the trash may keep its INBOX label. When it is restored, this removal is the only sign of it.
     (kind === 'labelsRemoved' && (has('TRASH') || has('SPAM')));
   return { id, isArrival };
 }
 
 type HistoryRecord = JsonRecord & { id: string };
 
-/** The records of a history reply, none of which may be from after the moment that it names. */
+/** The records of a history reply. None may be later than the reply's own `historyId`. */
 export function readHistory({ historyId, history = [] }: JsonRecord, start: string) {
   if (!isHistoryId(historyId) || isLaterHistory(start, historyId) || !Array.isArray(history)) {
     throw invalidResponse();
@@ -75,7 +75,7 @@ export function readHistory({ historyId, history = [] }: JsonRecord, start: stri
   return { historyId, records: history as HistoryRecord[] };
 }
 
-/** The changes of one kind in a record. Gmail leaves out what is empty. */
+/** The changes of one kind in a record. Gmail leaves out empty lists. */
 export function changesOf(record: HistoryRecord, kind: string): JsonRecord[] {
   const changes = record[kind] ?? [];
   if (!Array.isArray(changes) || !changes.every(isRecord)) throw invalidResponse();
@@ -87,14 +87,14 @@ const historyExpired = () =>
 export const pageExpired = (text = 'Позиция загрузки архива Gmail устарела.') =>
   gmailError(text, 'GMAIL_ARCHIVE_PAGE_EXPIRED');
 
-/** A page token out of a stored position. */
+/** Checks a page token from a stored position. */
 export function archivePageToken(pageToken: string | null | undefined): string | undefined {
   const token = pageToken ?? undefined;
   if (token !== undefined && !isPageToken(token)) throw pageExpired();
   return token;
 }
 
-/** Null after the last page. A page that leads to itself would never end. */
+/** Null after the last page. A page that names itself as the next one is refused, because it would never end. */
 export function nextArchivePage({ nextPageToken }: JsonRecord, requested: string | undefined): string | null {
   if (nextPageToken === undefined) return null;
   if (!isPageToken(nextPageToken) || nextPageToken === requested) throw invalidResponse();

@@ -22,14 +22,14 @@ type Pause = { delay: number; until: number; length: number };
 type Snapshot = { accountId: string; at: number; page: MessagePage };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
-/** The list that the page asks for again and again: the inbox without a search or a filter. */
+/** Whether this is the list that the page polls: the inbox without a search or a filter. */
 export function ordinaryInbox({ folder = 'INBOX', search }: ListingOptions): boolean {
   return folder === 'INBOX' && !search;
 }
 
 /**
- * Lists inboxes with as few requests as possible. A refresh only reads what has changed, a first page serves whoever
- * asks for one again soon, and after a refusal for too many requests Gmail is left alone for a while.
+ * Lists inboxes with as few requests as possible: a refresh reads only the changes, a first page is cached for a
+ * short time, and after a rate limit Gmail gets no requests for a while.
  */
 export function createGmailInbox({ begin, folders }: Dependencies) {
   const pauses = new Map<string, Pause>();
@@ -43,14 +43,14 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
     if (start !== null) {
       const delta = await refreshInbox(operation, start, options).catch((error) => {
         const code = errorCode(error);
-        // A page can do without a letter that Gmail keeps back, a list of changes can't.
+        // When Gmail fails to deliver a message, a full page can leave it out, but a list of changes can't.
         const isKeptBack = code !== 'GMAIL_API_RATE' && isPassingTrouble(error);
         const isExpired = code === 'GMAIL_HISTORY_EXPIRED' || code === 'GMAIL_ARCHIVE_PAGE_EXPIRED';
         if (!isExpired && !isKeptBack) throw error;
       });
       if (delta) return delta;
     }
-    // Asked for before the page: what arrives meanwhile is told by the next refresh.
+    // Read before the page, so that the next refresh includes messages that arrive meanwhile.
     const gmailHistoryId = await currentHistory(operation.ask);
     const { verifyMessages: _, ...firstPage } = inboxOptions;
     let isWhole = true;
@@ -58,11 +58,12 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       isWhole = false;
     };
     const page = await listPage({ folders }, operation, INBOX, { ...firstPage, onLeftOut });
-    // The history would never tell of a letter that this page lacks, so the next refresh begins anew.
+    // The history never mentions a message that is missing from this page, so the next refresh loads a full page
+    // again.
     return { ...page, reset: start !== null, ...(isWhole && { gmailHistoryId }) };
   }
 
-  /** Several requests that ran into one limit together count as one. */
+  /** Concurrent requests that hit the same limit count as one. */
   function extendPause(key: string, retryAt: number): void {
     const pause = pauses.get(key);
     const now = Date.now();
@@ -92,7 +93,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       const pause = pauses.get(mailboxKey);
       const isLimited = pause !== undefined && isRunning(pause, now);
       if (snapshot && isYounger(snapshot, isLimited ? maxInboxRetryMs : inboxRetryMs)) {
-        // A mailbox that can't be used any more must not look as if it could.
+        // Checks that the mailbox can still be used before it is shown from the cache.
         await begin(account, { signal });
         return isLimited ? offlineInbox(snapshot.page) : snapshot.page;
       }
@@ -122,7 +123,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       }
     },
 
-    /** The user has changed something: a page from before that is no answer any more. */
+    /** Called after a change by the user: the cached pages are out of date. */
     forget({ id }: MailAccount): void {
       for (const [key, { accountId }] of snapshots) if (accountId === id) snapshots.delete(key);
     },
@@ -143,13 +144,13 @@ const offlineInbox = (page: MessagePage, error: unknown = rateLimited()): Messag
   error,
 });
 
-/** Forgets the oldest entry of a full map. */
+/** Deletes the oldest entry of a full map. */
 function makeRoom(kept: Map<string, unknown>, size: number): void {
   const [oldest] = kept.keys();
   if (kept.size >= size && oldest !== undefined) kept.delete(oldest);
 }
 
-/** Whoever asks for the same meanwhile gets the same answer. */
+/** Concurrent calls with the same key share one request. */
 function once<Result>(
   pending: Map<string, Promise<Result>>,
   key: string,

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The inbox as the page asks for it. */
+/** The options that the page uses to list the inbox. */
 const inbox = (gmailHistoryId: string | null = null): ListingOptions => ({
   folder: 'INBOX',
   inboxStatus: true,

@@ -14,7 +14,7 @@ import { observe } from './observe-messages.ts';
 
 const PAGE_SIZE = 60;
 const MAX_PAGE_SIZE = 100;
-/** A page without one letter is better than none; without many it would tell a lie. */
+/** A page may lack one message or a tenth of them. With more missing it would be misleading, so it fails. */
 const mayLeaveOut = (count: number, all: number) => count < all && count <= Math.max(1, all * 0.1);
 
 type Dependencies = { folders: Pick<FolderList, 'read' | 'find'> };
@@ -28,7 +28,7 @@ type PageRequest = ListedMessages & {
   onLeftOut?: () => void;
 };
 
-/** One page of a folder. Gmail's own page tokens travel in the position. */
+/** One page of a folder. The position contains Gmail's page token. */
 export async function listPage(
   { folders }: Dependencies,
   operation: GmailOperation,
@@ -49,7 +49,7 @@ export async function listPage(
       return null;
     }),
   );
-  // Between the list and the look at it a message may have moved or gone.
+  // A message may have been moved or deleted since the list was read.
   const kept = listed.filter(
     (message): message is GmailMessage =>
       message !== null &&
@@ -87,7 +87,7 @@ export async function inboxUnreadCount({ ask }: Pick<GmailOperation, 'ask'>): Pr
   return Number(messagesUnread);
 }
 
-/** What Gmail lists for the page. A position that it no longer knows begins the folder anew. */
+/** The message ids for this page. If Gmail no longer knows the position, the list starts again from the top. */
 async function listIds({ ask, numbers }: GmailOperation, folder: GmailFolder, request: PageRequest) {
   const { position, limit = PAGE_SIZE, search = {} } = request;
   const { starredOnly, unreadOnly } = search;
@@ -111,7 +111,7 @@ async function listIds({ ask, numbers }: GmailOperation, folder: GmailFolder, re
   return { ids: listedIds(reply.messages, maxResults), nextPageToken: reply.nextPageToken, reset };
 }
 
-/** The ids of a list reply. Gmail leaves an empty list out. */
+/** The ids in a list reply. Gmail leaves out an empty list. */
 export function listedIds(messages: unknown, maxResults: number): unknown[] {
   if (messages === undefined) return [];
   if (!Array.isArray(messages) || messages.length > maxResults) throw invalidResponse();
@@ -134,7 +134,7 @@ function searchText(folderTerms: string, search: MailSearch): string {
     .join(' ');
 }
 
-/** Grouped by folders, a message is also shown under each label that the user has given it. */
+/** When grouped by folder, a message is also shown under each of the user's labels. */
 function shownFolders(
   { labelIds }: GmailMessage,
   listed: GmailFolder,
@@ -146,7 +146,7 @@ function shownFolders(
   return [messageFolder(labelIds, listed), ...own.filter((folder) => inArchiveFolder(labelIds, folder))];
 }
 
-/** The path of some folders only holds the id of their label. */
+/** The path of some folders contains only the label id, so their name is added. */
 function withFolderName(summary: MessageSummary, { path, name }: GmailFolder): MessageSummary {
   return name === undefined || name === path ? summary : { ...summary, folderName: name };
 }

@@ -19,27 +19,27 @@ const payloadFields = Array.from({ length: PART_LEVELS }).reduce<string>(
   (below) => `${PART},parts(${below})`,
   PART,
 );
-/** All that a summary is made of, and no text of the letter. */
+/** The fields needed for a summary, without the letter's text. */
 export const summaryFields = `id,threadId,labelIds,internalDate,snippet,sizeEstimate,payload(${payloadFields})`;
 export const labelFields = 'id,labelIds';
 
 const MAX_RECIPIENTS = 100;
 const MAX_RECIPIENTS_LENGTH = 32_000;
 
-/** A message as Gmail describes it. Only what is named here has been checked. */
+/** A message from Gmail. Only the fields named here have been checked. */
 export type GmailMessage = JsonRecord & { id: string; labelIds: string[] };
 
 export function asGmailMessage(value: unknown): GmailMessage {
-  // The list is left out when the last label is gone.
+  // Gmail leaves out the list when the message has no labels.
   const { id, labelIds = [] } = isRecord(value) ? value : {};
   if (!isRecord(value) || !isGmailId(id) || !Array.isArray(labelIds)) throw invalidResponse();
   return { ...value, id, labelIds };
 }
 
-/** Each message takes a request of its own, and Gmail counts how many come at a time. */
+/** Each message needs its own request, and Gmail limits concurrent requests. */
 export const METADATA_AT_ONCE = 6;
 
-/** Null when Gmail no longer has the message. Without a summary only its labels are asked for. */
+/** Null when Gmail no longer has the message. Without `summary`, only the labels are requested. */
 export async function getMetadata(
   ask: AskGmail,
   id: unknown,
@@ -50,7 +50,7 @@ export async function getMetadata(
     ? { format: 'full', fields: summaryFields }
     : { format: 'minimal', fields: labelFields };
   try {
-    // A page takes a request for each of its letters: one refusal in passing would hide them all.
+    // Temporary refusals are retried, because one would hide all letters of the page.
     const message = asGmailMessage(await repeatRead(() => ask(`/messages/${id}`, { query }), undefined));
     if (message.id !== id) throw invalidResponse();
     return message;
@@ -60,7 +60,7 @@ export async function getMetadata(
   }
 }
 
-/** The message as it is listed in this folder. Its header is that of the payload, unless another one is given. */
+/** The message's summary in this folder. The header is taken from the payload unless another one is given. */
 export function messageSummary(
   { account, numbers }: Pick<GmailOperation, 'account' | 'numbers'>,
   folder: GmailFolder,
@@ -108,7 +108,7 @@ function fieldsOf(part: unknown): Field[] {
   return headers.filter((field) => typeof field?.name === 'string' && typeof field.value === 'string');
 }
 
-/** Of a field that occurs twice the later one counts. */
+/** If a field occurs twice, the later one is used. */
 function payloadHeader(payload: unknown): LetterHeader {
   return new Map(
     fieldsOf(payload).map(({ name, value }) => [name.toLowerCase(), [value.replace(/\r?\n(?=[ \t])/g, '')]]),
@@ -130,7 +130,7 @@ function bodyStructure(part: unknown): BodyStructure | undefined {
 
 const ESCAPED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
 
-/** Gmail escapes the snippet for HTML, which we show as text. */
+/** Gmail escapes the snippet for HTML, but it is shown as plain text. */
 function unescapeSnippet(snippet: string): string {
   return snippet.replace(/&(amp|lt|gt|quot|#39);/g, (entity, name) => ESCAPED[name] ?? entity);
 }

@@ -4,7 +4,7 @@ import type { createGmail } from './gmail.ts';
 type Gmail = ReturnType<typeof createGmail>;
 type GmailOnUse = Omit<Gmail, 'mail'> & { mail(): Promise<Gmail['mail']> };
 
-/** Gmail, loaded when the first of its mailboxes is asked for something: reading letters is a large part of the process. */
+/** Loads the Gmail code at the first use of a Gmail mailbox, because its parser for letters is large. */
 export function createGmailOnUse(dependencies: Parameters<typeof createGmail>[0]): GmailOnUse {
   const { get: ready, getIfLoaded } = loadedOnce(async (): Promise<Gmail> => {
     const { createGmail } = await import('./gmail.ts');

@@ -10,7 +10,7 @@ import { gmailError } from './gmail-errors.ts';
 import type { MailboxNumbers } from './identity-index.ts';
 import { createLastingIndex } from './lasting-index.ts';
 
-/** What one operation on a mailbox works with. */
+/** The mailbox, access and message numbers of one operation. */
 export type GmailOperation = {
   account: MailAccount;
   ask: AskGmail;
@@ -20,11 +20,11 @@ export type BeginOperation = (account: MailAccount, access?: GmailAccess) => Pro
 
 export type OperationDependencies = GmailClientDependencies & {
   secrets: SecretStore;
-  /** Where the numbers of messages are kept. */
+  /** The file that stores the message numbers. */
   indexFile: string;
 };
 
-/** Opens what all operations share, at the first of them. */
+/** Creates the parts that all operations share. They are opened by the first operation. */
 export function createGmailOperations({ secrets, indexFile, ...dependencies }: OperationDependencies) {
   const client = createGmailClient(dependencies);
   const { numbersOf, ensureOpen, close } = createLastingIndex(indexFile, secrets);
@@ -39,7 +39,7 @@ export function createGmailOperations({ secrets, indexFile, ...dependencies }: O
       return { account, ask, numbers: await numbersOf(account) };
     },
 
-    /** Makes sure that the token is for this mailbox, and that its mail can be numbered on this computer. */
+    /** Checks that the token belongs to this mailbox and that the index of message numbers can be opened. */
     async testConnection(
       account: MailAccount,
       accessToken?: string,

@@ -12,7 +12,7 @@ import { isGmailId } from './gmail-values.ts';
 import type { MailboxNumbers } from './identity-index.ts';
 import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
 
-/** What the sync service is given to change labels. It knows labels of the user's own by their folders. */
+/** The sync service's input for label changes. It identifies the user's own labels by their folders. */
 type GmailMutationInput = {
   ids: string[];
   addLabelIds?: string[];
@@ -23,14 +23,14 @@ type GmailMutationInput = {
 };
 type GmailDescriptor = {
   mutation: 'gmailModify' | 'gmailTrash';
-  /** Of a move. */
+  /** The target folder of a move. */
   destination?: string;
   options: Omit<GmailMutationInput, 'ids'>;
 };
 
-/** What is asked for, and what is known of the letters besides their numbers. */
+/** The requested change, and the known details of its letters besides their numbers. */
 type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & { messages?: QueuedMessage[] | undefined };
-/** Hands over one change of a job. `part` tells those of one job apart. */
+/** Queues one change of a job. `part` distinguishes the changes of the same job. */
 type Enqueue = (operation: string, args: unknown[], part: number) => Promise<MutationResult | undefined>;
 
 type Dependencies = {
@@ -38,7 +38,7 @@ type Dependencies = {
   folders: Pick<FolderList, 'forget'>;
 };
 
-/** Says queued changes in labels and hands them over. Gmail itself is not asked for anything. */
+/** Converts queued changes to label changes and passes them to the sync service, without a request to Gmail. */
 export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
   return async (
     account: MailAccount,
@@ -53,7 +53,7 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
     const job = input as BatchInput | FlagInput;
     const numbers = await numbersOf(account);
     const isStale = Boolean(job.uidValidity) && job.uidValidity !== numbers.epoch;
-    // What Gmail calls a letter is certain. The numbers may have been made anew since, or come from a backup.
+    // Gmail's own message ids are preferred: the numbers may have been assigned anew since, or come from a backup.
     const queuedIds = new Map(
       messages
         .filter(
@@ -75,7 +75,7 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
     const descriptors = new Map(uids.map((uid) => [uid, descriptorOf(uid)]));
     const [destination] = [...descriptors.values()].map((descriptor) => descriptor.destination);
     const missingIds: unknown[] = [];
-    // Those that go back may have had different labels.
+    // Letters that are moved back may have had different labels, so they are grouped by change.
     const alike = Map.groupBy(uids, (uid) => JSON.stringify(descriptors.get(uid)));
     for (const [part, [text, group]] of [...alike].entries()) {
       const { mutation, options }: GmailDescriptor = JSON.parse(text);
@@ -103,8 +103,8 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
 }
 
 /**
- * A move in labels, told from the names of the folders alone. A letter that goes back gets the labels that it had: `before`
- * says in which folders it was besides its own.
+ * Converts a move to label changes, using only the folder names. A letter that is moved back gets its former labels:
+ * `before` lists the other folders that it was in.
  */
 function moveDescriptor(
   source: string,
@@ -117,7 +117,7 @@ function moveDescriptor(
   const destination = to.path;
   if (to.label === 'TRASH') return { mutation: 'gmailTrash', destination, options: {} };
   const isTrashed = from.label === 'TRASH';
-  // In all mail a message may be spam as well as not.
+  // A message in "all mail" may or may not be spam.
   const moved = movedLabels(from, to, { isTrashed, isSpam: isTrashed || from === allMail });
   const stays = before?.includes(from.path) === true;
   const wasInInbox = before?.includes(INBOX.path) === true;
@@ -137,7 +137,7 @@ function moveDescriptor(
   };
 }
 
-/** Queued changes name their folders exactly. One of the user's own has no label here. */
+/** The exact folder named by a queued change. A label of the user has no label id here. */
 function folderAt(path: unknown): GmailFolder {
   const valid = validPath(path);
   return valid === allMail.path ? allMail : (systemFolder(valid, true) ?? { path: valid });

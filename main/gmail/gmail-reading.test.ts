@@ -12,7 +12,7 @@ afterEach(() => {
 
 const LARGE_FILE_BYTES = 3 * 1024 * 1024;
 
-/** A letter with one file, and that file. */
+/** A letter with one attachment, and the attachment's content. */
 function letterWithFile(size: number) {
   const file = randomBytes(size);
   const lines = file.toString('base64').replace(/.{76}/g, '$&\r\n');

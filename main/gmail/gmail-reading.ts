@@ -20,7 +20,7 @@ const HEADER_BYTES = 128_000;
 
 type RawLetter = { message: GmailMessage; letter: Buffer[]; size: number };
 
-/** The letter as it was sent. */
+/** Loads the letter's original source. */
 export async function fetchRaw(ask: AskGmail, id: string, silenceMs?: number): Promise<RawLetter> {
   const { reply, letter, size } = await ask(`/messages/${id}`, {
     query: { format: 'raw', fields: rawFields },
@@ -75,7 +75,7 @@ export function createGmailReading({
       let operation = await begin(account);
       for (const ref of refs) {
         const raw = await rawMessage(operation, ref).catch(async (error) => {
-          // So many letters may take longer than an access token lasts.
+          // Downloading many letters may take longer than an access token is valid.
           if (errorCode(error) !== 'GMAIL_API_AUTH') throw error;
           operation = await begin(account);
           return rawMessage(operation, ref);

@@ -9,7 +9,7 @@ type ReferredMessage = { id: string; folder: GmailFolder };
 type Reference = Pick<AccountMessageRef, 'folder' | 'uid' | 'uidValidity' | 'exactFolder'>;
 type Folders = Pick<FolderList, 'find'>;
 
-/** The Gmail message that is meant, and where it was seen. Whether it is still there, Gmail must be asked. */
+/** The Gmail id of the referenced message and its folder. Gmail isn't asked whether it still exists. */
 export async function messageRef(
   folders: Folders,
   operation: GmailOperation,
@@ -19,11 +19,11 @@ export async function messageRef(
   if (uidValidity && uidValidity !== numbers.epoch) throw staleMailbox();
   const id = numbers.lookup(uid);
   if (id === undefined) throw messageGone();
-  // A listed message names its folder exactly, and a label may be called like a system folder in other letter case.
+  // Listed messages name their folder exactly, because a label may differ from a system folder only in letter case.
   return { id, folder: await folders.find(operation, folder, exactFolder || Boolean(uidValidity)) };
 }
 
-/** The message with its present labels. Fails when none of them puts it into the folder any more. */
+/** Loads the message's present labels. Fails if the message is no longer in the folder. */
 export async function checkedMessage(
   folders: Folders,
   operation: GmailOperation,

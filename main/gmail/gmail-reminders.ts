@@ -15,7 +15,7 @@ type Dependencies = {
 };
 type Reminded = { uid: number; uidValidity: string; emailId?: string };
 
-/** The sync service knows the messages of its reminders by their Gmail ids, each computer by its own numbers. */
+/** Converts reminders between the Gmail ids of the sync service and the message numbers of this computer. */
 export function createGmailReminders({ begin, numbersOf, folders }: Dependencies) {
   return {
     async reminderEmailId(account: MailAccount, { uid, uidValidity, emailId }: Reminded): Promise<string> {
@@ -26,7 +26,7 @@ export function createGmailReminders({ begin, numbersOf, folders }: Dependencies
       return id;
     },
 
-    /** The message in this computer's numbers, as long as it is in the folder. */
+    /** The message with this computer's numbers, if it is still in the folder. */
     async resolveMailReminder(
       account: MailAccount,
       { folder, emailId }: { folder: string; emailId: string },

@@ -6,11 +6,11 @@ import { invalidResponse, networkFailure } from './gmail-errors.ts';
 type Limits = {
   maxBytes: number;
   oversized: () => UserError;
-  /** Called whenever something has arrived. */
+  /** Called for each received piece. */
   onData: () => void;
 };
 
-/** The content of a reply piece by piece, no more of it than is allowed. */
+/** Yields the body of a reply in pieces. Fails when it exceeds the allowed size. */
 export async function* replyPieces(
   { headers, body }: Response,
   { maxBytes, oversized, onData }: Limits,

@@ -55,7 +55,7 @@ test.each([
     google.next('POST /messages/send', play);
     const failure = await mail.sendRawMessage(account, outgoing()).catch((error: unknown) => error);
     expect(failure).toMatchObject({ code });
-    // The composer asks before it sends such a letter again.
+    // This error type makes the composer ask before it sends the letter again.
     expect(failure instanceof UnconfirmedDelivery).toBe(code === 'GMAIL_API_SEND_UNCERTAIN');
     expect(google.countRequests()).toEqual({ 'POST /messages/send': 1 });
   },

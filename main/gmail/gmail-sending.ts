@@ -13,21 +13,21 @@ import { gmailError, invalidResponse } from './gmail-errors.ts';
 import type { BeginOperation } from './gmail-operation.ts';
 import { isGmailId } from './gmail-values.ts';
 
-/** A letter that is sent counts as silence until Gmail answers, so that it gets the time a slow line needs. */
+/** An upload counts as silence until Gmail answers, so the limit must leave time for a slow connection. */
 const SILENCE_MS = 20_000;
 const LARGE_LETTER = 4 * 1024 * 1024;
 const LARGE_SILENCE_MS = 120_000;
 const SLOWEST_BYTES_PER_MS = 50;
 
-/** Encoded it is a third longer, and the plain address takes 5 MB. */
+/** Base64 adds a third, and the plain address accepts 5 MB. */
 const MAX_PLAIN_LETTER = 3.5 * 1024 * 1024;
 
-/** Divisible by 3, so that the encoded pieces join without a seam. */
+/** Divisible by 3, so that the base64 pieces can be joined. */
 const PIECE = 192 * 1024;
 
 const UNCONFIRMED: readonly unknown[] = ['GMAIL_API_NETWORK', 'GMAIL_API_RESPONSE'];
 
-/** Sends a composed letter. Gmail itself keeps the copy in Sent. */
+/** Sends a composed letter. Gmail stores the copy in Sent by itself. */
 export async function sendRawMessage(
   begin: BeginOperation,
   account: MailAccount,
@@ -49,7 +49,7 @@ export async function sendRawMessage(
     if (!isGmailId(id)) throw invalidResponse();
   } catch (error) {
     if (errorCode(error) === 'TOO_LARGE') throw refusedForSize(error);
-    // Sent again without a look into Sent, the letter might arrive twice.
+    // The user must check Sent first: sending again could deliver the letter twice.
     if (!UNCONFIRMED.includes(errorCode(error)) || wasNeverConnected(error)) throw error;
     const text = 'Gmail не подтвердил отправку. Проверьте «Отправленные» перед повторной отправкой.';
     throw new UnconfirmedDelivery(text, { code: 'GMAIL_API_SEND_UNCERTAIN', cause: error });
@@ -64,7 +64,7 @@ const tooLarge = () => gmailError('Готовое письмо превышае�
 const timeFor = (bytes: number) =>
   bytes < LARGE_LETTER ? SILENCE_MS : Math.max(LARGE_SILENCE_MS, bytes / SLOWEST_BYTES_PER_MS);
 
-/** The conversation that an answer belongs to, when exactly one message is the answered one. */
+/** The thread of the answered message, if exactly one message has this Message-ID. */
 async function answeredThread(ask: AskGmail, inReplyTo: string): Promise<string | undefined> {
   if (!matches(inReplyTo, /^<[^<>\s]{1,995}>$/)) return undefined;
   const { messages } = await ask('/messages', {
@@ -74,7 +74,7 @@ async function answeredThread(ask: AskGmail, inReplyTo: string): Promise<string 
   return isGmailId(found) ? found : undefined;
 }
 
-/** The letter as it is, behind a part that names its conversation. */
+/** A multipart body: the thread id as JSON, then the letter unchanged. */
 function uploadBody(raw: Buffer, threadId: string | undefined): Blob {
   const boundary = `letter-${randomUUID()}`;
   const part = (type: string) => `--${boundary}\r\nContent-Type: ${type}\r\n\r\n`;
@@ -84,7 +84,7 @@ function uploadBody(raw: Buffer, threadId: string | undefined): Blob {
   return new Blob([head, new Uint8Array(raw), `\r\n--${boundary}--`], { type });
 }
 
-/** The letter in JSON, encoded in pieces: as one text it would hold up the process. */
+/** The letter as base64 in JSON. It is encoded in pieces, because one large text would block the process. */
 async function plainBody(raw: Buffer, threadId: string | undefined): Promise<Blob> {
   const head = threadId === undefined ? '{' : `{"threadId":"${threadId}",`;
   const parts = [new Blob([`${head}"raw":"`])];

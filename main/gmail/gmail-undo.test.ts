@@ -14,7 +14,7 @@ import { createMailboxRoutes } from '../mailbox/mailbox-route.ts';
 
 const OWN = ['Дела', 'Дом'];
 
-/** The page of a connected Gmail mailbox whose letters are all stored here. */
+/** A page with a connected Gmail mailbox whose letters are all in the local archive. */
 async function openPage(letters: readonly string[][]) {
   const gmail = openGmail({ unitsPerMinute: Number.POSITIVE_INFINITY });
   const { mailbox, account } = gmail;
@@ -34,7 +34,7 @@ async function openPage(letters: readonly string[][]) {
       getAccessToken: async () => '',
       async enqueueMutation(_account, _id, operation, [input]) {
         const result = carryOutChange(mailbox, operation, input as object);
-        // What is thrown away leaves the inbox, and keeps its other labels.
+        // Like Gmail: a trashed message loses INBOX and keeps its other labels.
         const { ids } = input as { ids: string[] };
         if (operation === 'gmailTrash')
           for (const id of ids) mailbox.changeLabels(mailbox.message(id), [], ['INBOX']);

@@ -30,7 +30,7 @@ type Listing = Pick<
   | 'listAcrossFolders'
 >;
 
-/** Gmail mailboxes whose sign-in the sync service holds, over Gmail's own interface. */
+/** Serves Gmail mailboxes through the Gmail API. The sync service holds their sign-in. */
 export function createGmail(dependencies: OperationDependencies) {
   const { begin, noteAccessFailure, numbersOf, testConnection, close } = createGmailOperations(dependencies);
   const folders = createFolderList();
@@ -38,7 +38,7 @@ export function createGmail(dependencies: OperationDependencies) {
   const inbox = createGmailInbox(shared);
   const execute = createQueuedChanges(shared);
 
-  /** For callers who don't look after refused tokens themselves. */
+  /** Reports refused tokens by itself, for callers that don't. */
   const beginReporting: BeginOperation = async (account, access) => {
     const operation = await begin(account, access);
     const ask: AskGmail = (endpoint, request) =>
@@ -69,14 +69,14 @@ export function createGmail(dependencies: OperationDependencies) {
         return listPage(shared, operation, folder, options);
       };
       return list().catch((error: unknown) => {
-        // What Gmail says when it is asked for a label that was deleted elsewhere.
+        // Gmail's error for a label that was deleted elsewhere.
         if (errorCode(error) !== 'GMAIL_API_INVALID') throw error;
         folders.forget(account);
         return list();
       });
     },
 
-    /** Gmail can list all mail at once, so that all folders are one scope here. */
+    /** Gmail can list all mail in one request, so all folders are one scope. */
     async listAcrossFolders(account, { positions, ...options }, signal) {
       const { path } = allMail;
       const position = positions.get(path);
@@ -103,7 +103,7 @@ export function createGmail(dependencies: OperationDependencies) {
   };
 
   return {
-    /** Letters are composed, filed and stored by others. */
+    /** Composing letters, filing them and storing drafts are done by other modules. */
     mail: joinTables(
       listing,
       createGmailReading(shared),

@@ -17,7 +17,7 @@ import { readProgress } from './index-progress.ts';
 const KEY_BYTES = 32;
 const IN_MEMORY = ':memory:';
 const CLOSED_INDEX = 'Не удалось открыть индекс почты Gmail.';
-/** The database is full of ids, but names neither a mailbox nor a message in the clear. */
+/** Message ids are encrypted and mailboxes are stored as keyed hashes, so that the database reveals neither. */
 const SCHEMA = `
   PRAGMA synchronous = FULL;
   CREATE TABLE IF NOT EXISTS gmail_index_key (
@@ -39,20 +39,25 @@ const SCHEMA = `
   );
 `;
 
-/** The numbers of one mailbox's messages. A message has the same one in all folders, and no other ever gets it. */
+/**
+ * The numbers of one mailbox's messages. A message has the same number in all folders, and numbers are never reused.
+ */
 export type MailboxNumbers = {
   /** The `uidValidity` of the whole mailbox. */
   epoch: string;
   uidFor(id: string): number | undefined;
-  /** The numbers of all these messages; new ones are counted up in the order of the list. */
+  /** Returns the numbers of these messages. New messages are numbered in the order of the list. */
   assign(ids: readonly string[]): Map<string, number>;
-  /** The Gmail id behind a number. */
+  /** The Gmail id of the message with this number. */
   lookup(uid: number): string | undefined;
 };
 
 export type IdentityIndex = { mailbox(account: MailAccount): MailboxNumbers; close(): Promise<void> };
 
-/** Gmail names its messages by texts, everything else here by numbers as IMAP has them. The index knows both. */
+/**
+ * Opens the index that maps Gmail's message ids to numbers. The rest of the program identifies messages by number, as
+ * IMAP does.
+ */
 export async function openIdentityIndex(path: string, secrets: SecretStore): Promise<IdentityIndex> {
   const isKept = path !== IN_MEMORY;
   if (isKept && (await missingProtection(secrets))) {
@@ -78,7 +83,7 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
       close,
     };
   } catch (error) {
-    // Closing takes the log away, which a sound index would then seem to lack.
+    // A clean close deletes the log, and an intact index without its log would later count as damaged.
     if (isIndexDamage(error)) database.close();
     else await close();
     throw error;
@@ -90,11 +95,11 @@ async function storedKey(database: DatabaseSync, secrets: SecretStore): Promise<
   const read = () => select.get()?.secret as Uint8Array | undefined;
   if (!read()) {
     const secret = await secrets.encrypt(Buffer.from(randomBytes(KEY_BYTES).toString('hex')));
-    // Of two programs that open a new index at once the first one's key counts.
+    // If two programs open a new index at once, both use the key that was stored first.
     database.prepare('INSERT OR IGNORE INTO gmail_index_key VALUES (1, ?)').run(secret);
   }
   const text = await secrets.decrypt(Buffer.from(read() ?? [])).catch((error: unknown) => {
-    // A locked keyring says nothing about the index.
+    // A locked keyring doesn't mean that the index is damaged.
     throw errorCode(error) === 'ENCRYPTION_UNAVAILABLE' ? error : indexDamaged(CLOSED_INDEX, error);
   });
   const key = Buffer.from(text.toString(), 'hex');
@@ -104,7 +109,10 @@ async function storedKey(database: DatabaseSync, secrets: SecretStore): Promise<
 
 type Statements = ReturnType<typeof prepareStatements>;
 
-/** A database that is closed lets go of its file only when these are gone, too, and it knows just those prepared so. */
+/**
+ * SQLite keeps the file open until these statements are released too, and it tracks only statements prepared this
+ * way.
+ */
 function prepareStatements(database: DatabaseSync) {
   const inMailbox = 'FROM gmail_index_messages WHERE mailbox = ?';
   return {
@@ -125,7 +133,7 @@ function mailboxNumbers(
 ): MailboxNumbers {
   const digest = (...parts: unknown[]) =>
     createHmac('sha256', key).update(JSON.stringify(parts)).digest('hex');
-  // Connected anew, it is another mailbox: what was known of the old one no longer counts.
+  // A mailbox that is connected again counts as a new one, and the old numbers no longer apply.
   const owner = cloudConnection?.ownerId ?? null;
   const mailbox = digest('velmora-mail/gmail/mailbox/v1', accountId, owner, cloudConnection?.id ?? null);
   const messageDigest = (id: string) => digest('velmora-mail/gmail/message/v1', mailbox, id);
@@ -157,7 +165,7 @@ function mailboxNumbers(
       const digests = new Map(ids.map((id) => [id, messageDigest(id)]));
       const known = () => Array.from(digests, ([id, digest]) => [id, uidOf(digest)] as const);
       let numbers = known();
-      // Mostly nothing is new, and then nothing has to wait for the disk.
+      // Usually all messages are known, and then no write to the disk is needed.
       if (numbers.some(([, uid]) => uid === undefined)) {
         inTransaction(database, () => add(digests));
         numbers = known();
@@ -173,7 +181,7 @@ function mailboxNumbers(
         const id = decryptMetadata(key, sealedAs(uid), row.provider_id as Uint8Array);
         if (isGmailId(id) && messageDigest(id) === row.digest) return id;
       } catch {
-        // Told below, like an id that opens and is another message's.
+        // Reported below, like an id that belongs to another message.
       }
       throw indexDamaged('Не удалось прочитать индекс писем Gmail.');
     },
@@ -191,7 +199,7 @@ function inTransaction(database: DatabaseSync, work: () => void): void {
   }
 }
 
-/** Random, and so large that no mail server counts its folders like that. */
+/** A random value in a range that no mail server uses for its `uidValidity`. */
 function newEpoch(): string {
   return String(randomBytes(8).readBigUInt64BE() | (1n << 63n));
 }

@@ -10,12 +10,12 @@ import type { GmailOperation } from './gmail-operation.ts';
 
 export const inboxMetadataConcurrency = 2;
 const maxInboxHistoryPages = 4;
-/** With more of them a whole page costs Gmail less. */
+/** Above this number of changes, a full page takes fewer requests. */
 const maxInboxChanges = 60;
 
 type Changes = { changed: Map<string, { hasArrived: boolean }>; historyId: string };
 
-/** What has changed in the inbox since `start`. Undefined when it is so much that a new first page is better. */
+/** The changes in the inbox since `start`. Undefined if there are so many that a full page is better. */
 export async function refreshInbox(
   operation: GmailOperation,
   start: string,
@@ -53,12 +53,12 @@ export async function refreshInbox(
   };
 }
 
-/** The messages that the list may show or has to show now, in the order of their first change. */
+/** The changed messages that the list contains or should contain, in the order of their first change. */
 async function readChanges({ ask, numbers }: GmailOperation, start: string): Promise<Changes | undefined> {
   const changed: Changes['changed'] = new Map();
   const seenTokens = new Set<string>();
   let pageToken: string | null = null;
-  /** Of the first page: the later ones need not tell what happens meanwhile. */
+  /** From the first page, because changes made while later pages are read may be missing from them. */
   let historyId: string | undefined;
   for (let count = 0; count < maxInboxHistoryPages; count += 1) {
     const page = await historyPage(ask, start, pageToken);

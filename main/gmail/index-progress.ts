@@ -5,9 +5,9 @@ import { removeFile } from '../kit/held-files.ts';
 import { replaceFile } from '../kit/replace-file.ts';
 
 /**
- * The index counts how often it was opened and closed, and a small file beside it knows the last count. Somebody may put an
- * older copy in its place, or leave its log behind. It would then give letters numbers that are others' already, and a
- * click on one letter would delete another.
+ * Detects an index that was replaced by an older copy or separated from its log. Such an index would assign numbers
+ * that other letters already have, so that deleting one letter could delete another. The index counts how often it
+ * was opened and closed, and a small file beside it stores the last count.
  */
 export async function readProgress(path: string) {
   const file = `${path}.progress`;
@@ -16,18 +16,21 @@ export async function readProgress(path: string) {
   const known = Number(digits ?? 0);
   const hasLog = (await fileSize(`${path}-wal`)) !== undefined;
 
-  /** Counts on, and gives what is to be done once the database has it for certain. */
+  /**
+   * Increases the count in the database. Returns a function that records it in the file, to be called once the
+   * database has been written.
+   */
   function count(database: DatabaseSync, isOpen = false): () => Promise<void> {
     let content: string;
     try {
-      // A new index counts on, or an older copy of the former one could pass for it.
+      // A new index continues the old count. Otherwise an older copy of the former index could pass for it.
       content = String(Math.max(countOf(database), known) + 1);
       database.exec(`PRAGMA user_version = ${content}`);
       if (isOpen && database.prepare('PRAGMA journal_mode').get()?.journal_mode === 'wal') {
         content += ' with log';
       }
     } catch {
-      // A full disk is no reason to read no mail.
+      // A full disk must not prevent reading mail.
       return () => removeFile(file).catch(() => {});
     }
     return () => replaceFile(file, Buffer.from(content)).catch(() => removeFile(file).catch(() => {}));
@@ -36,7 +39,7 @@ export async function readProgress(path: string) {
   return {
     isBehind(database: DatabaseSync): boolean {
       const count = countOf(database);
-      // Who is killed while closing may have no log any more, but has counted on.
+      // A program killed while closing may have deleted the log already, but then the count is higher.
       return count < known || (count === known && needsLog !== undefined && !hasLog);
     },
     noteOpened: (database: DatabaseSync) => count(database, true)(),

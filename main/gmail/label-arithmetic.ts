@@ -1,7 +1,7 @@
 import { gmailError } from './gmail-errors.ts';
 import { ARCHIVE, type GmailFolder, INBOX } from './gmail-folders.ts';
 
-/** Gmail keeps an unread mark and no read one. */
+/** Gmail has a label for unread messages, but none for read ones. */
 export function flagLabels({ read, starred }: { read?: unknown; starred?: unknown }) {
   if (![read, starred].every((flag) => flag === undefined || typeof flag === 'boolean')) {
     throw gmailError('Некорректные флаги письма.');
@@ -19,10 +19,10 @@ export function requireOtherFolder(from: GmailFolder, to: GmailFolder, code: str
   }
 }
 
-/** Gmail gives and takes these itself; the last one is none. */
+/** Gmail sets and removes SENT, DRAFT and TRASH itself. ARCHIVE isn't a real label. */
 const NOT_TAKEN: readonly unknown[] = ['SENT', 'DRAFT', 'TRASH', ARCHIVE.label];
 
-/** The labels that bring a message out of one folder and into another. What was thrown away comes back whole. */
+/** The label changes that move a message between folders. A message restored from the trash keeps its other labels. */
 export function movedLabels(
   from: GmailFolder,
   to: GmailFolder,

@@ -10,7 +10,7 @@ import { isGmailId } from './gmail-values.ts';
 
 const DELIMITER = '/';
 
-/** A label of the user's own, with its whole name. */
+/** A label created by the user, with its full name. */
 type OwnLabel = GmailFolder & { name: string };
 type Rename = { label: OwnLabel; name: string };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
@@ -20,9 +20,9 @@ type FolderChanges = Pick<
 > &
   FolderRestorer;
 
-/** Changes of folders that Gmail is asked for at once. It knows only labels, whose names hold the whole path. */
+/** Changes folders directly at Gmail, which has only labels whose names contain the full path. */
 export function createLabelChanges({ begin, folders }: Dependencies): FolderChanges {
-  /** Nothing is changed by what was known of the folders before, nor believed of them afterwards. */
+  /** Reads the folders anew before a change and clears the cached list after it. */
   async function change<Result>(
     account: MailAccount,
     work: (operation: GmailOperation, list: readonly GmailFolder[]) => Promise<Result>,
@@ -103,7 +103,10 @@ function labelLeaf(name: unknown): string {
   return validPath(name.trim());
 }
 
-/** Gmail tells names apart without regard to case, and a label can't come between others and their parent. */
+/**
+ * Gmail compares label names without letter case. A label also must not come between existing labels and their
+ * parent.
+ */
 function availableLabelPath(others: readonly GmailFolder[], target: string): void {
   const name = validPath(target).toLowerCase();
   const isTaken = [allMail, ...others].some((other) => {
@@ -113,7 +116,7 @@ function availableLabelPath(others: readonly GmailFolder[], target: string): voi
   if (isTaken) throw gmailError('Папка Gmail с таким названием уже существует.');
 }
 
-/** Gmail renames one label at a time, so that those below it have to follow. All do, or none. */
+/** Gmail renames one label at a time, so the labels below it are renamed too. If one rename fails, all are undone. */
 async function changeLabelPath(
   { ask }: GmailOperation,
   list: readonly GmailFolder[],
@@ -150,7 +153,10 @@ async function rename(ask: GmailOperation['ask'], { label, name }: Rename): Prom
   if (reply.id !== label.label || reply.name !== name) throw invalidResponse();
 }
 
-/** The last step may have been done although its answer was lost. One that can't be undone keeps back no other. */
+/**
+ * Undoes renames. The last one may have succeeded although its answer was lost, so each label is read first. A failed
+ * step doesn't stop the others.
+ */
 async function takeBack(ask: GmailOperation['ask'], steps: readonly Rename[]): Promise<void> {
   let failure: { cause: unknown } | undefined;
   for (const { label, name } of steps) {

@@ -65,7 +65,7 @@ test.each<[string, (path: string) => Promise<void>]>([
   await harm(path);
   const mended = open();
   const number = async () => (await mended.numbersOf(account)).assign(['new']).get('new');
-  // Some damage shows only at the first letter; the next refresh then finds a new index.
+  // Some damage is only noticed when a letter is looked up. The next refresh then creates a new index.
   const uid = await number().catch(number);
   const after = await mended.numbersOf(account);
   expect(after.epoch).not.toBe(epoch);
@@ -82,7 +82,7 @@ test('a killed program loses no number; when the log of its database is lost, al
     { name: 'whole', files: ['', '-wal', '.progress'] },
     { name: 'without its log', files: ['', '.progress'] },
   ];
-  // What a killed program leaves behind.
+  // Copies the files while the index is open, as a killed program would leave them.
   for (const { name, files } of copies) {
     for (const ending of files) await copyFile(path + ending, join(folder.path, name + ending));
   }

@@ -7,8 +7,8 @@ import { type IdentityIndex, type MailboxNumbers, openIdentityIndex } from './id
 import { isIndexDamage } from './index-damage.ts';
 
 /**
- * The numbers of all Gmail mailboxes, for as long as the program runs. A damaged index is replaced by an empty one: Gmail
- * knows all letters, and since every mailbox gets another epoch, no old number can mean a wrong letter.
+ * The message numbers of all Gmail mailboxes while the program runs. A damaged index is replaced by an empty one:
+ * Gmail still has all letters, and each mailbox gets a new epoch, so that no old number can refer to a wrong letter.
  */
 export function createLastingIndex(path: string, secrets: SecretStore) {
   const opened = loadedOnce(open);
@@ -42,7 +42,10 @@ export function createLastingIndex(path: string, secrets: SecretStore) {
 
   async function numbersOf(account: MailAccount): Promise<MailboxNumbers> {
     const index = await opened.get();
-    /** Some damage shows only when a letter is looked up, and then others may still be at work with the same numbers. */
+    /**
+     * Some damage is only noticed when a letter is looked up. Other operations that use the same numbers then fail
+     * too.
+     */
     const guard =
       <Args extends unknown[], Result>(work: (...args: Args) => Result) =>
       (...args: Args): Result => {

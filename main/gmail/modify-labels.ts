@@ -3,7 +3,7 @@ import { labelFields } from './gmail-message.ts';
 
 type LabelChange = { add?: readonly string[]; remove?: readonly string[] };
 
-/** Gives a message labels and takes others away. One that it lacks anyway is no failure. */
+/** Adds and removes labels of a message. Removing a label that it doesn't have is no error. */
 export async function modify(
   ask: AskGmail,
   id: string,

@@ -12,16 +12,19 @@ import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-val
 const RECORDS_PER_PAGE = 25;
 const FIELDS = 'historyId,nextPageToken,history(id,messagesAdded(message(id)))';
 
-/** Gmail has no highest UID to go on from. All up to `historyId` has been told. */
+/** Gmail has no highest UID to continue from. Everything up to `historyId` has been reported. */
 type GmailNotificationCursor = InboxPosition & {
   historyId: string;
-  /** While one look takes several pages: where it began, and its next page. */
+  /** Set while one check spans several pages: the history id where it started, and its next page. */
   startHistoryId?: string;
   pageToken?: string;
 };
 type Options = { includeRead?: boolean; signal?: AbortSignal };
 
-/** What has arrived in the inbox since `position`. Where Gmail no longer knows, the gap is passed over in silence. */
+/**
+ * The messages that arrived in the inbox since `position`. If Gmail's history no longer reaches back that far, the
+ * gap is skipped silently.
+ */
 export async function inboxNotificationPage(
   begin: BeginOperation,
   account: MailAccount,
@@ -50,7 +53,7 @@ export async function inboxNotificationPage(
   const { last, added } = additions(records, known);
   const read = await parallelMap([...added.keys()], METADATA_AT_ONCE, (id) => getMetadata(ask, id));
   const isNews = (message: GmailMessage | null): message is GmailMessage =>
-    // What was thrown away on another device meanwhile may still have its place in the inbox.
+    // A message deleted on another device may still have its INBOX label.
     message !== null &&
     inArchiveFolder(message.labelIds, INBOX) &&
     (includeRead || message.labelIds.includes('UNREAD'));
@@ -59,7 +62,8 @@ export async function inboxNotificationPage(
 
   const head = cursor(historyId);
   const pageToken = nextArchivePage(reply, requested);
-  // What happens while the history is read page by page may be on none of them: the next look goes on after the last record.
+  // Changes made while the history is read may be on none of its pages, so the next check continues after the last
+  // record.
   const end = requested ? cursor(last) : head;
   return {
     position: pageToken ? { ...cursor(last), startHistoryId: start, pageToken } : end,
@@ -72,7 +76,7 @@ export async function inboxNotificationPage(
   };
 }
 
-/** The last record that tells of each message, and the last of all. */
+/** The last history record that mentions each message, and the last record of all. */
 function additions(records: ReturnType<typeof readHistory>['records'], known: string) {
   const added = new Map<string, string>();
   let last = known;
@@ -90,7 +94,7 @@ function additions(records: ReturnType<typeof readHistory>['records'], known: st
 
 type KnownCursor = Partial<GmailNotificationCursor> & { historyId: string };
 
-/** The next page of additions. Undefined when Gmail no longer keeps the history from there. */
+/** The next page of added messages. Undefined if Gmail's history no longer reaches back to the start. */
 async function addedSince(
   { ask }: Pick<GmailOperation, 'ask'>,
   { historyId, startHistoryId, pageToken }: KnownCursor,

@@ -13,11 +13,11 @@ type Observed = {
   refs: readonly MessageRef[];
   /** The folder that is listed. */
   folder: GmailFolder;
-  /** All folders, in a listing that shows each message in all of its own. */
+  /** All folders, if the listing shows each message in every folder that contains it. */
   grouped: readonly GmailFolder[] | undefined;
 };
 
-/** Looks at messages that were listed earlier: whether they are still where they were, read or starred. */
+/** Checks messages that were listed earlier: whether they are still in the folder, read or starred. */
 export async function observe(
   { folders }: { folders: Pick<FolderList, 'find'> },
   operation: GmailOperation,
@@ -35,14 +35,14 @@ export async function observe(
   const ids = [...new Set(known.map(({ id }) => id))];
   const read = await parallelMap(ids, METADATA_AT_ONCE, (id) =>
     getMetadata(ask, id, { summary: false }).catch((error: unknown) => {
-      // Nothing is learnt about it this time. The page that this belongs to is there all the same.
+      // This message is skipped this time, so that the page is still shown.
       if (!isPassingTrouble(error)) throw error;
       return undefined;
     }),
   );
   const messages = new Map(ids.map((id, index) => [id, read[index]]));
 
-  /** Null when the folder is gone. */
+  /** Null if the folder no longer exists. */
   async function folderOf(path: string): Promise<GmailFolder | null> {
     if (folder !== allMail) return folder;
     if (grouped) return grouped.find((entry) => entry.path === path) ?? null;

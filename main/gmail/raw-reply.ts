@@ -4,30 +4,30 @@ import { invalidResponse, letterTooLarge } from './gmail-errors.ts';
 import { parseReply } from './gmail-replies.ts';
 
 const MAX_ENCODED = Math.ceil(MAX_MESSAGE_BYTES / 3) * 4;
-/** A raw letter in its JSON reply. */
+/** The limit for a reply that contains a whole letter. */
 export const MAX_RAW_REPLY_BYTES = MAX_ENCODED + 4_096;
-/** Many labels, and far less than a letter. */
+/** The limit for the rest of the reply: room for many labels, but far less than a letter. */
 const MAX_AROUND = 100_000;
-/** Padding and its escaped form are shorter, so that they are never cut apart. */
+/** Longer than the padding and its escaped form, so that they are never split. */
 const HELD_BACK = 16;
 
 type RawReply = { reply: JsonRecord; letter: Buffer[]; size: number };
 
 /**
- * Reads a reply that is small but for the letter in its member `raw`, which is decoded as it arrives: as one text it
- * would take several times its size and hold up the process.
+ * Reads a reply whose member `raw` holds a letter, and decodes that as it arrives. Parsed as one text, it would take
+ * several times its size in memory and block the process.
  */
 export async function readRawReply(pieces: AsyncIterable<Uint8Array>): Promise<RawReply> {
   const letter: Buffer[] = [];
   let size = 0;
-  /** All but the letter. */
+  /** The reply without the letter. */
   let around = '';
   let encoded = '';
   let place: 'before' | 'inside' | 'behind' = 'before';
 
   function decode(text: string): void {
     const bytes = Buffer.from(text, 'base64url');
-    // The decoder leaves out what it doesn't know.
+    // The decoder silently skips invalid characters, so the length is checked.
     if (bytes.length !== Math.floor((text.length * 3) / 4)) throw invalidResponse();
     size += bytes.length;
     if (size > MAX_MESSAGE_BYTES) throw letterTooLarge();

@@ -3,27 +3,30 @@ import type { MailAccount, MailOAuth, OAuthAccount } from '../../../shared/accou
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { type OAuthGrant, RefusedGrant } from './token-endpoint.ts';
 
-/** A token is not handed out so late that it ends during the operation it is for. */
+/** A token with less time left is renewed first, so that it doesn't expire during an operation. */
 const LEAST_REMAINING_LIFE_MS = 60_000;
 
 type CachedToken = {
   account: MailAccount;
   accessToken: string;
   expiresAt: number;
-  /** When it expires by `performance.now()`, which stands still while the computer sleeps, but nobody sets back. */
+  /**
+   * The expiry by `performance.now()`, which changes of the system clock don't affect. It stops while the computer
+   * sleeps.
+   */
   endsAt: number;
 };
 type Dependencies = ProfileStore & {
-  /** The failure that sends the user to the sign-in of this account. */
+  /** Creates the error that asks the user to sign in to this account again. */
   signInRequired: (account: OAuthAccount) => Error;
 };
-/** Gets a new grant for a refresh token; fails with `RefusedGrant` when the token is worth nothing any more. */
+/** Exchanges a refresh token for a new grant. Fails with `RefusedGrant` if the refresh token is no longer valid. */
 type Exchange = (refreshToken: string) => Promise<OAuthGrant>;
 
 /**
- * Keeps the access tokens of browser-connected accounts in memory and renews them. However many operations ask for
- * an account's token at once, they share one request. Tokens belong to the account as it was stored: a result that
- * arrives after the account was changed or signed in again is dropped.
+ * Caches and renews the access tokens of accounts that sign in through the browser. Concurrent requests for an
+ * account's token share one refresh. A token belongs to the account as it was stored: if the account was changed or
+ * signed in again meanwhile, the result is dropped.
  */
 export function createAccessTokens({ load, mutate, signInRequired }: Dependencies) {
   const cache = new Map<string, CachedToken>();
@@ -45,7 +48,7 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
     const current = storedOAuthAccount(await load(), account.id);
     if (!current || !hasSameGrant(current, account)) throw signInRequired(account);
     const rotated = grant.refreshToken ?? refreshToken;
-    // Remembered before the write, for the account as it will be stored: whoever that write wakes finds the token.
+    // Cached before the write, because the write may trigger operations that need the token.
     remember({ ...account, oauth: { ...account.oauth, refreshToken: rotated } }, grant);
     if (rotated !== refreshToken) await replaceRefreshToken(account, rotated);
     return grant.accessToken;
@@ -66,7 +69,7 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
     });
   }
 
-  /** Another token is used from now on. False when this one was not handed out for the account. */
+  /** Removes a token from the cache. Returns false if it isn't this account's cached token. */
   function dropToken(accountId: string, token: string): boolean {
     return cache.get(accountId)?.accessToken === token && cache.delete(accountId);
   }
@@ -75,13 +78,13 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
     remember,
 
     /**
-     * The mail server has refused this token: whether the access still lasts, the provider tells when it is asked for
-     * another. Fails when only a new sign-in helps.
+     * Called when the mail server has refused this token. Requests a new one to find out whether the provider still
+     * grants access. Fails if the user has to sign in again.
      */
     async refuse(account: OAuthAccount, token: string, renewed: () => Promise<string>): Promise<void> {
       const { accessToken } = account.oauth;
       if (accessToken !== token) {
-        // Several operations may have been refused together.
+        // Several operations may have been refused at the same time.
         if (dropToken(account.id, token) || refreshes.has(account.id)) await renewed();
         return;
       }
@@ -96,7 +99,7 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
       cache.delete(accountId);
     },
 
-    /** A usable token of the account as it is stored now. Never asked for inside a change of the profile. */
+    /** A valid token for the stored account. Must not be called inside a profile change. */
     async accessToken(account: OAuthAccount, exchange: Exchange): Promise<string> {
       const cached = cache.get(account.id);
       const usable = cached && remainingLife(cached) > LEAST_REMAINING_LIFE_MS;
@@ -121,7 +124,7 @@ function remainingLife({ expiresAt, endsAt }: CachedToken): number {
   return Math.min(expiresAt - Date.now(), endsAt - performance.now());
 }
 
-/** The stored account, when it is one that signs in through the browser on this computer. */
+/** The stored account, if it signs in through the browser on this computer. */
 export function storedOAuthAccount(profile: ProfileDocument, id: string): OAuthAccount | undefined {
   return profile.accounts.find((account): account is OAuthAccount => account.id === id && isOAuth(account));
 }

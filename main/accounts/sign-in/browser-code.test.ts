@@ -13,7 +13,7 @@ const settings: BrowserCodeSettings = {
   authorizeParams: { prompt: 'consent' },
 };
 
-/** Starts a sign-in and gives the address its browser was opened with. */
+/** Starts a sign-in and returns the address that was opened in the browser. */
 async function startSignIn(options: Partial<Parameters<typeof browserCode>[0]> = {}) {
   const opened = Promise.withResolvers<URL>();
   const attempt = new AbortController();

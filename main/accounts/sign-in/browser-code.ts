@@ -6,20 +6,20 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { tokenValue } from '../sign-in-servers.ts';
 import { sendResultPage } from './result-page.ts';
 
-/** How a provider is asked for an authorization code through the system browser. */
+/** Settings for requesting an authorization code through the system browser. */
 export type BrowserCodeSettings = {
-  /** The provider as the user knows it. */
+  /** The provider's name, shown to the user. */
   name: string;
   authorizeUrl: string;
   /** The port of the redirect address; 0 for any free one. */
   port: number;
-  /** The path of the redirect address; "/" for none. */
+  /** The path of the redirect address, or "/". */
   path: string;
-  /** How the redirect address names this computer. The listener itself is always on 127.0.0.1. */
+  /** The host in the redirect address. The server itself always listens on 127.0.0.1. */
   hostname?: 'localhost';
   responseMode?: 'query';
   authorizeParams: Record<string, string>;
-  /** What the user reads when the provider refused for another reason than the user's own "no". */
+  /** The message if the provider refuses, unless the user declined. */
   rejected?: string;
   noCode?: string;
 };
@@ -32,31 +32,31 @@ type BrowserCodeRequest = {
   openExternal: (address: string) => Promise<void>;
   signal: AbortSignal;
   timeoutMs: number;
-  /** Makes the failure of a sign-in that the user did not want to finish. */
+  /** Creates the error for a sign-in that the user has cancelled. */
   cancelled: () => Error;
   successMessage: string;
 };
-/** The caller exchanges the code for tokens and has to repeat the other two there. */
+/** The caller exchanges the code for tokens, and must send the other two values again with it. */
 type AuthorizationCode = { code: string; redirectUri: string; verifier: string };
 
 type Attempt = BrowserCodeRequest & {
-  /** The listener as the redirect address names it. */
+  /** The origin of the redirect address. */
   origin: string;
   state: string;
-  /** A redirect with the right state was taken; there is no second one. */
+  /** Set once a redirect with the right state has arrived. Later ones are ignored. */
   received: boolean;
 };
-/** What a request to the listener is answered, and what it means for the sign-in, if anything. */
+/** The reply to a request, and its result for the sign-in, if any. */
 type Answer = { status: number; text: string; code?: string; failure?: Error };
 
-/** Enough for a browser on the same computer; nothing else may keep the listener busy. */
+/** Enough for a browser on the same computer. Limits how long other clients can occupy the server. */
 const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_HEADER_BYTES = 8192;
 const MAX_CONNECTIONS = 12;
 
 /**
- * Lets the user sign in with the system browser and waits for the one redirect that brings the code (authorization
- * code flow with PKCE). The listener lives exactly as long as this attempt.
+ * Opens the system browser for the sign-in and waits for the redirect with the code (authorization code flow with
+ * PKCE). The local server runs only during this attempt.
  */
 export async function browserCode(request: BrowserCodeRequest): Promise<AuthorizationCode> {
   const { settings, signal, timeoutMs, cancelled, openExternal } = request;
@@ -64,7 +64,7 @@ export async function browserCode(request: BrowserCodeRequest): Promise<Authoriz
   const verifier = randomText();
   const state = randomText();
   const { promise: code, resolve, reject } = Promise.withResolvers<string>();
-  // The attempt may fail before anybody waits for its code.
+  // The attempt may fail before `code` is awaited. Without this, the rejection would be unhandled.
   code.catch(() => {});
   signal.throwIfAborted();
   const server = await openListener(settings);
@@ -89,7 +89,7 @@ export async function browserCode(request: BrowserCodeRequest): Promise<Authoriz
     });
 
     const address = authorizationAddress(request, redirectUri, state, verifier);
-    // Some systems report a browser only when it is closed again, so nobody waits for the opening itself.
+    // Not awaited, because on some systems this promise settles only when the browser is closed.
     openExternal(address).catch((cause: unknown) => {
       reject(new UserError(`Не удалось открыть системный браузер для входа через ${name}.`, { cause }));
     });
@@ -102,14 +102,14 @@ export async function browserCode(request: BrowserCodeRequest): Promise<Authoriz
 }
 
 async function openListener({ name, port }: BrowserCodeSettings): Promise<Server> {
-  // Loaded only here, like every part of Node that the start of the program does without.
+  // Loaded on demand to keep the program's start fast.
   const { createServer } = await import('node:http');
   const server = createServer({
     headersTimeout: REQUEST_TIMEOUT_MS,
     requestTimeout: REQUEST_TIMEOUT_MS,
     connectionsCheckingInterval: 1000,
     maxHeaderSize: MAX_HEADER_BYTES,
-    // A request without it gets the same page as every other stray request.
+    // Without a Host header, a request gets the same page as any other unexpected request.
     requireHostHeader: false,
   });
   server.maxConnections = MAX_CONNECTIONS;

@@ -17,24 +17,24 @@ type Dependencies = ProfileStore & {
   mailOAuth: MailOAuthService;
   microsoftOAuth: MicrosoftOAuth;
   carryMailbox: CarryMailbox;
-  /** Called after a successful sign-in: an earlier failure of the mailbox no longer counts. */
+  /** Called after a successful sign-in, to clear an earlier failure of the mailbox. */
   signInWorks: (accountId: string) => void;
 };
 
-/** A sign-in that the browser has finished, and the account it is for. */
+/** A sign-in completed in the browser, with its account. */
 type FinishedSignIn = {
   /** The account without its grant. */
   account: MailAccount;
-  /** The stored account that was signed in again. */
+  /** The stored account, if it was signed in again. */
   previous: MailAccount | undefined;
   grant: OAuthGrant;
   signal: AbortSignal;
   service: Pick<MailOAuthService, 'cacheGrant' | 'forget'>;
-  /** What the user reads when the mail server refuses for a reason nobody can name. */
+  /** The message if the mail server refuses the sign-in for an unknown reason. */
   refused: string;
 };
 
-/** Connects mailboxes through the browser. An account is stored only once its servers accepted the new access. */
+/** Connects mailboxes through the browser. An account is stored only after its servers have accepted the new access. */
 export function createBrowserSignIn(dependencies: Dependencies) {
   const { load, mutate, mail, mailOAuth, microsoftOAuth, carryMailbox, signInWorks } = dependencies;
   async function saveOAuthAccount(signIn: FinishedSignIn): Promise<PublicMailAccount> {

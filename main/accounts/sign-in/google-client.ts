@@ -9,14 +9,14 @@ export function isGoogleClientId(value: unknown): value is string {
   return matches(value, CLIENT_ID) && value.length <= 256;
 }
 
-/** A desktop client as Google registers it, taken as it is written; undefined when it cannot be one. */
+/** Reads a desktop client in Google's format; undefined if it is invalid. */
 export function googleDesktopCredentials(source: unknown): OAuthClient | undefined {
   if (!isRecord(source)) return undefined;
   const { clientId, clientSecret } = source;
   return isGoogleClientId(clientId) && isClientSecret(clientSecret) ? { clientId, clientSecret } : undefined;
 }
 
-/** Reads the file that Google Cloud issues for a desktop client. */
+/** Reads the JSON file that Google Cloud provides for a desktop client. */
 export function parseGoogleDesktopClient(text: string): OAuthClient | undefined {
   const file = parseJson(text);
   if (!isRecord(file) || Object.keys(file).length !== 1 || !isRecord(file.installed)) return undefined;
@@ -24,7 +24,9 @@ export function parseGoogleDesktopClient(text: string): OAuthClient | undefined 
   return googleDesktopCredentials({ clientId, clientSecret });
 }
 
-/** Google counts its limits and consents per project, which the number at the start of a client id names. */
+/**
+ * Google applies its limits and consents per project. The number at the start of a client id identifies the project.
+ */
 export function sameGoogleOAuthProject(one: unknown, other: unknown): boolean {
   if (!isGoogleClientId(one) || !isGoogleClientId(other)) return false;
   const project = projectNumber(one);

@@ -5,14 +5,14 @@ import type { BrowserCodeSettings } from './browser-code.ts';
 
 export type OAuthProviderSettings = BrowserCodeSettings & {
   tokenUrl: string;
-  /** What mail needs; an answer that names fewer scopes is refused. */
+  /** The scope needed for mail. A token reply that lists fewer scopes is refused. */
   scope: string;
-  /** Asked for only to learn the address of a new account. */
+  /** Additional scope for reading the address of a new account. */
   emailScope: string;
   profileUrl: string;
   profileAuth: 'Bearer' | 'OAuth';
   profileEmail: (profile: unknown) => unknown;
-  /** The code exchange repeats the redirect address. */
+  /** Whether the code exchange must repeat the redirect address. */
   exchangeRedirect: boolean;
 };
 
@@ -41,7 +41,7 @@ const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
     profileUrl: 'https://login.yandex.ru/info?format=json',
     profileAuth: 'OAuth',
     profileEmail: (profile) => (isRecord(profile) ? profile.default_email : undefined),
-    // A Yandex client is registered with one exact redirect address.
+    // A Yandex client is registered with one fixed redirect address.
     port: 17381,
     path: '/velmora-oauth',
     authorizeParams: { force_confirm: 'yes' },

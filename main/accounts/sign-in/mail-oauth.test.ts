@@ -131,7 +131,7 @@ test('however many operations ask at once, one request renews the access and its
   expect(server.tokenRequests).toHaveLength(1);
   expect(await storedOAuth()).toMatchObject({ refreshToken: expect.stringMatching(/^refresh-/) });
 
-  // Started anew, the program has only what was stored.
+  // After a restart, only the stored data is left.
   const restarted = createService((await profile.load()).accounts);
   server.tokenReply = { expires_in: 60 };
   await restarted.service.accessToken(account);

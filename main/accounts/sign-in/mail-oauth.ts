@@ -27,15 +27,15 @@ type Dependencies = ProfileStore & {
   /** An HTTP client without cookies or cache. */
   fetchImpl?: typeof fetch;
   env: MailOAuthEnvironment;
-  /** How long the user may take in the browser. */
+  /** The time limit for the sign-in in the browser. */
   timeoutMs?: number;
 };
-/** Tests the connection with the grant, saves the account and gives what `authorize` answers. */
+/** Tests the connection with the grant and saves the account. Its result is returned by `authorize`. */
 type VerifyAndSave<Result> = (grant: OAuthGrant & { email: string }, signal: AbortSignal) => Promise<Result>;
 
 export type MailOAuthService = ReturnType<typeof createMailOAuth>;
 
-/** Connects Gmail and Yandex mailboxes through the browser and hands out their access tokens. */
+/** Connects Gmail and Yandex mailboxes through the browser and provides their access tokens. */
 export function createMailOAuth(dependencies: Dependencies) {
   const { load, mutate, openExternal, fetchImpl = fetch, env, timeoutMs = 180_000 } = dependencies;
   const cancelled = () => new UserError('Вход через браузер отменён.', { code: 'MAIL_OAUTH_CANCELLED' });
@@ -59,7 +59,7 @@ export function createMailOAuth(dependencies: Dependencies) {
       response = await postForm(fetchImpl, tokenUrl, body, signal);
       reply = await readResponse(response);
     } catch {
-      // Without a cause: a failure of the client may quote the request, and with it a secret.
+      // No `cause`: the client's error may quote the request, which contains a secret.
       throw new UnreachedServer(
         `Не удалось получить ответ от ${name}. Проверьте подключение и попробуйте снова.`,
       );
@@ -81,7 +81,7 @@ export function createMailOAuth(dependencies: Dependencies) {
     signal: AbortSignal,
   ): Promise<string> {
     const headers = { Authorization: `${profileAuth} ${accessToken}`, 'Cache-Control': 'no-store' };
-    // Any failure on the way is dropped whole, so that neither token nor profile can reach a message.
+    // Errors are dropped, because their text could contain the token or profile data.
     const address = await fetchImpl(profileUrl, { headers, redirect: 'error', signal })
       .then(async (response) => (response.ok ? profileEmail(await readResponse(response)) : undefined))
       .catch(() => undefined);
@@ -110,7 +110,7 @@ export function createMailOAuth(dependencies: Dependencies) {
   }
 
   return {
-    /** Signs a mailbox in; `email` is given when the account exists already. */
+    /** Signs in to a mailbox. `email` is set if the account already exists. */
     async authorize<Result>(
       provider: BrowserSignInProvider,
       client: MailOAuthClient,
@@ -139,7 +139,7 @@ export function createMailOAuth(dependencies: Dependencies) {
           ...(exchangeRedirect && { redirect_uri: redirectUri }),
         };
         const grant = await requestGrant(settings, client, fields, deadline());
-        // A Yandex client without a secret could never use a refresh token.
+        // Without a client secret, Yandex doesn't accept refresh tokens.
         if (!client.clientSecret) delete grant.refreshToken;
         else if (!grant.refreshToken) {
           throw new UserError(
@@ -158,13 +158,13 @@ export function createMailOAuth(dependencies: Dependencies) {
     forget: tokens.forget,
 
     accessToken,
-    /** The mail server has refused the token. Fails when only a new sign-in helps. */
+    /** Called when the mail server has refused the token. Fails if the user has to sign in again. */
     async refuseToken(account: MailAccount, token: string): Promise<void> {
       const stored = storedOAuthAccount(await load(), account.id);
       if (stored) await tokens.refuse(stored, token, () => accessToken(account));
     },
 
-    /** The client for a sign-in; the default one when `wantedId` is no longer configured. */
+    /** The client for a sign-in, or the default one if `wantedId` is no longer configured. */
     configuration(profile: ProfileDocument, provider: string, wantedId?: string): MailOAuthClient {
       const client = clientFor(profile, provider, wantedId) ?? clientFor(profile, provider);
       if (client) return client;
@@ -172,7 +172,7 @@ export function createMailOAuth(dependencies: Dependencies) {
       throw new UserError(`Вход через ${name} пока недоступен.`, { code: 'MAIL_OAUTH_SETUP_REQUIRED' });
     },
 
-    /** Whether the account's own client is still there to get tokens with. */
+    /** Whether the client that the account signed in with is still configured. */
     hasConfiguration(profile: ProfileDocument, { provider, oauth }: OAuthAccount): boolean {
       const client = clientFor(profile, provider, oauth.clientId);
       return client !== undefined && (!oauth.refreshToken || client.clientSecret !== undefined);
@@ -192,7 +192,7 @@ function signInRequired({ provider }: MailAccount): UserError {
   });
 }
 
-/** A reply without scopes grants what was asked for. */
+/** A reply without scopes means that all requested ones were granted. */
 function grantsMail(reply: unknown, scope: string): boolean {
   if (!isRecord(reply) || reply.scope === undefined) return true;
   const granted = typeof reply.scope === 'string' ? reply.scope.split(/\s+/) : [];

@@ -26,13 +26,13 @@ type Dependencies = ProfileStore & {
   openExternal: (address: string) => Promise<void>;
   /** An HTTP client without cookies or cache. */
   fetchImpl?: typeof fetch;
-  /** How long the user may take in the browser. */
+  /** The time limit for the sign-in in the browser. */
   timeoutMs?: number;
 };
 
 export type MicrosoftOAuth = ReturnType<typeof createMicrosoftOAuth>;
 
-/** Connects Outlook mailboxes through the browser; the client is the user's own registration, without a secret. */
+/** Connects Outlook mailboxes through the browser, with a client that the user has registered. It has no secret. */
 export function createMicrosoftOAuth(dependencies: Dependencies) {
   const { load, mutate, openExternal, fetchImpl = fetch, timeoutMs = 180_000 } = dependencies;
   const cancelled = () => new UserError('Вход через Microsoft отменён.', { code: 'MICROSOFT_CANCELLED' });
@@ -79,7 +79,10 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
   }
 
   return {
-    /** Signs in the mailbox `email`. `verifyAndSave` tests the connection, saves the account and gives the answer. */
+    /**
+     * Signs in to the mailbox `email`. `verifyAndSave` tests the connection, saves the account and provides the
+     * result.
+     */
     async authorize<Result>(
       configuration: MicrosoftConfiguration,
       email: string,
@@ -117,7 +120,7 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
     forget: tokens.forget,
 
     accessToken,
-    /** The mail server has refused the token. Fails when only a new sign-in helps. */
+    /** Called when the mail server has refused the token. Fails if the user has to sign in again. */
     async refuseToken(account: MailAccount, token: string): Promise<void> {
       const stored = storedOAuthAccount(await load(), account.id);
       if (stored) await tokens.refuse(stored, token, () => accessToken(account));
@@ -131,7 +134,7 @@ function browserSettings(tenant: string): BrowserCodeSettings {
     authorizeUrl: endpoint(tenant, 'authorize'),
     port: 0,
     path: '/velmora-oauth',
-    // Entra lets a registration leave the port open only for this name.
+    // Microsoft Entra allows any port only for this host name.
     hostname: 'localhost',
     responseMode: 'query',
     authorizeParams: { prompt: 'select_account' },
@@ -144,7 +147,7 @@ function endpoint(tenant: string, name: 'authorize' | 'token'): string {
   return `https://login.microsoftonline.com/${tenant}/oauth2/v2.0/${name}`;
 }
 
-/** Says what was wrong without the failure itself, which may quote the request. */
+/** Describes the problem without the original error, which may quote the request. */
 function replyProblem(error: unknown): string {
   if (error instanceof SyntaxError) return 'Не удалось прочитать ответ Microsoft. Попробуйте снова.';
   if (error instanceof UserError) return 'Microsoft вернул слишком большой ответ.';

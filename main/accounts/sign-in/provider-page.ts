@@ -1,4 +1,4 @@
-/** The address when it leads to one of these pages of a provider, and carries nothing that could hide where it leads. */
+/** The parsed address if it is one of these pages of the provider and has no parts that could disguise its target. */
 export function parseProviderPage(address: unknown, origin: string, paths: readonly string[]): URL | null {
   const url = typeof address === 'string' ? URL.parse(address) : null;
   const isPage =

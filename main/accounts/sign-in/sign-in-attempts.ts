@@ -1,6 +1,6 @@
 import { UserError } from '../../../shared/user-error.ts';
 
-/** Keeps a service to one open browser sign-in, which can be cancelled at any moment. */
+/** Allows one browser sign-in at a time, which can be cancelled at any moment. */
 export function createSignInAttempts(texts: { alreadyOpen: string; cancelled: () => UserError }) {
   let pending: AbortController | undefined;
 
@@ -16,7 +16,7 @@ export function createSignInAttempts(texts: { alreadyOpen: string; cancelled: ()
       try {
         return await signIn(attempt.signal);
       } catch (error) {
-        // Whatever the interrupted step reports, the user only cancelled.
+        // After a cancel, the error of the interrupted step is replaced by the cancellation.
         attempt.signal.throwIfAborted();
         throw error;
       } finally {

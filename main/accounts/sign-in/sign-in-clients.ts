@@ -7,20 +7,20 @@ import type { MailOAuthEnvironment } from './sign-in-environment.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Left by earlier versions, and read with care. */
+    /** Written by earlier versions, so its form has to be checked. */
     googleOAuthClient?: unknown;
     mailOAuthClients?: unknown;
   }
 }
 
-/** A client registered with Google or Yandex. Only Yandex accepts one without a secret. */
+/** A client registered with Google or Yandex. Only Yandex accepts a client without a secret. */
 export type MailOAuthClient = { clientId: string; clientSecret?: string };
 
 const PREFIXES: Record<BrowserSignInProvider, string> = { gmail: 'VELMORA_GMAIL', yandex: 'VELMORA_YANDEX' };
 
 /**
- * The client for a sign-in or a refresh; with `wantedId` only a client of exactly that id. A client with a secret
- * serves its id before a saved one does, and a saved one before a client without a secret.
+ * The client for a sign-in or a refresh; with `wantedId`, only a client with exactly this id. The order: a configured
+ * client with a secret, a saved one, a configured one without a secret.
  */
 export function configuredClient(
   profile: ProfileDocument,
@@ -41,14 +41,14 @@ export function configuredClient(
   return saved ?? own ?? (provider === 'gmail' ? fits(olderGoogleClient(profile)) : undefined);
 }
 
-/** The ids of the Google clients that mailboxes of this profile sign in with, or may sign in with. */
+/** The ids of the Google clients that this profile's mailboxes use or could use. */
 export function usedGmailClientIds(profile: ProfileDocument): string[] {
   const clients = [profile.googleOAuthClient, ...savedClients(profile, 'gmail')];
   const accounts = profile.accounts.filter(({ provider }) => provider === 'gmail');
   return [...clients, ...accounts.map(({ oauth }) => oauth)].filter(isClient).map(({ clientId }) => clientId);
 }
 
-/** The client of the resolved environment. */
+/** The client from the environment variables. */
 function configuredMailOAuth(
   provider: BrowserSignInProvider,
   environment: MailOAuthEnvironment,

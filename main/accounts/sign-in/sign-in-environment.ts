@@ -9,31 +9,31 @@ import {
   sameGoogleOAuthProject,
 } from './google-client.ts';
 
-/** The process environment with the sign-in clients of this build and this user filled in. */
+/** The process environment, including the sign-in clients of this build and this user. */
 export type MailOAuthEnvironment = Record<string, string | undefined>;
 
-/** Opens a secret that the desktop sealed for this user; undefined where it cannot. Takes and gives text. */
+/** Decrypts a secret that is protected for this user; undefined if that fails. Input and result are texts. */
 type UnprotectSecret = (sealedBase64: string) => Promise<string | undefined>;
 
 type Sources = {
-  /** The build's own clients. */
+  /** The clients included in the build. */
   build: JsonRecord | undefined;
-  /** With a Gmail client that the user registered. */
+  /** The user's own file, with a Gmail client that the user has registered. */
   user: JsonRecord | undefined;
   environment: MailOAuthEnvironment;
   unprotectSecret?: UnprotectSecret;
 };
 
-/** Version 1 and the provider id that begin every secret sealed by the Windows data protection. */
+/** The version (1) and provider id at the start of every secret protected by Windows. */
 const PROTECTED_HEADER = Buffer.from('01000000d08c9ddf0115d1118c7a00c04fc297eb', 'hex');
 
-/** Sign-in clients from a file. One that is missing or cannot be read does not count. */
+/** Reads sign-in clients from a file. A missing or unreadable file is ignored. */
 export async function readSignInClients(path: string): Promise<JsonRecord | undefined> {
   const value = parseJson(await readFile(path, 'utf8').catch(() => ''));
   return isRecord(value) ? value : undefined;
 }
 
-/** Decides once, at start-up, which sign-in clients this program has. */
+/** Determines the available sign-in clients, once at start-up. */
 export async function readMailOAuthEnvironment(sources: Sources): Promise<MailOAuthEnvironment> {
   const { environment, build, user } = sources;
   const userGmail = googleDesktopCredentials(user?.gmail);
@@ -43,7 +43,7 @@ export async function readMailOAuthEnvironment(sources: Sources): Promise<MailOA
   const buildGmail = googleDesktopCredentials(build?.gmail);
   const ownGmail = environmentClient(environment, 'VELMORA_GMAIL');
   const gmail = ownGmail ?? userGmail ?? buildGmail;
-  // Id and secret always come from one source, so a lone variable is overwritten.
+  // Id and secret must come from the same source, so a variable that is set alone is overwritten.
   if (gmail && !ownGmail) setClient(resolved, 'VELMORA_GMAIL', gmail);
 
   const buildCalendar = googleDesktopCredentials(build?.googleCalendar);
@@ -63,7 +63,7 @@ export async function readMailOAuthEnvironment(sources: Sources): Promise<MailOA
   return resolved;
 }
 
-/** The build's Gmail client id, for whoever must not use the same Google project. */
+/** The Gmail client id of the build, for features that must not use the same Google project. */
 export function buildGmailClientId(build: JsonRecord | undefined): string | undefined {
   return googleDesktopCredentials(build?.gmail)?.clientId;
 }
@@ -72,7 +72,7 @@ export function validYandexClientId(value: unknown): value is string {
   return matches(value, /^[\w.-]{1,256}$/);
 }
 
-/** The build's Yandex client when its secret is a whole sealed secret in canonical base64. */
+/** The build's Yandex client, if its encrypted secret is complete and in canonical base64. */
 function encryptedYandexCredentials(
   source: JsonRecord,
 ): { clientId: string; encryptedClientSecret: string } | undefined {
@@ -87,7 +87,7 @@ function encryptedYandexCredentials(
   return whole ? { clientId, encryptedClientSecret } : undefined;
 }
 
-/** Without its secret the client still signs in, but each sign-in lasts only as long as its access token. */
+/** Without its secret the client can still sign in, but only until the access token expires. */
 async function addYandexClient(
   resolved: MailOAuthEnvironment,
   source: JsonRecord,

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/records.ts';
 import { readBytes } from '../../kit/read-bytes.ts';
 import { tokenValue } from '../sign-in-servers.ts';
 
-/** What a finished sign-in or refresh gives. */
+/** The result of a sign-in or a refresh. */
 export type OAuthGrant = {
   accessToken: string;
   refreshToken?: string;
@@ -13,7 +13,7 @@ export type OAuthGrant = {
 export const TOKEN_REQUEST_TIMEOUT_MS = 20_000;
 const MAX_REPLY_BYTES = 128_000;
 
-/** Reads the JSON of a sign-in server's reply, whatever its status. */
+/** Reads the JSON of a token reply, whatever its HTTP status. */
 export async function readResponse(response: Response): Promise<unknown> {
   return JSON.parse((await readBytes(response, MAX_REPLY_BYTES, 'Ответ слишком большой.')).toString());
 }
@@ -33,7 +33,7 @@ export async function postForm(
   });
 }
 
-/** The grant in a token reply; undefined when anything of it is missing or wrong. */
+/** The grant in a token reply; undefined if any part is missing or invalid. */
 export function readGrant(reply: unknown, longestLifeSeconds: number): OAuthGrant | undefined {
   if (!isRecord(reply)) return undefined;
   const { token_type: type, access_token: accessToken, refresh_token: refreshToken } = reply;
@@ -52,7 +52,7 @@ export function readGrant(reply: unknown, longestLifeSeconds: number): OAuthGran
   return tokenValue(refreshToken) ? { ...grant, refreshToken } : undefined;
 }
 
-/** The provider no longer accepts the refresh token: only a new sign-in helps. */
+/** The provider no longer accepts the refresh token, so the user has to sign in again. */
 export class RefusedGrant extends Error {}
 
 export function isRefusedGrant(reply: unknown): boolean {

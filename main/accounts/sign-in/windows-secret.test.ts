@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { installPowerShellStandIn } from '../../../tests/desktop/windows-powershell.ts';
 import { decryptYandexClientSecret } from './windows-secret.ts';
 
-// On Windows itself a shell script is no program that could stand in.
+// On Windows a shell script can't replace PowerShell.
 test.skipIf(process.platform === 'win32')(
   'a sealed secret is opened by the PowerShell of the Windows directory, and by no other',
   async () => {

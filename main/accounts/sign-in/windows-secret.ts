@@ -4,8 +4,8 @@ import { runWindowsPowerShell } from '../../kit/windows-powershell.ts';
 const DEADLINE_MS = 5_000;
 
 /**
- * PowerShell hands what it is given to the script as `$input`, and depending on how it was started leaves it to the
- * script to read. Only one of the two holds anything.
+ * Depending on how PowerShell was started, the text arrives in `$input` or has to be read from the console. The other
+ * one is empty.
  */
 const UNPROTECT = `Add-Type -AssemblyName System.Security
 $text = (@($input) + [Console]::In.ReadToEnd()) -join ''
@@ -14,7 +14,7 @@ $secret = [Security.Cryptography.ProtectedData]::Unprotect($sealed, $null, 'Curr
 [Console]::Out.Write([Text.Encoding]::UTF8.GetString($secret))
 [Array]::Clear($secret, 0, $secret.Length)`;
 
-/** Opens what the data protection of Windows sealed for this user. Takes and gives text. */
+/** Decrypts a secret that Windows protects for this user. Input and result are texts. */
 export async function decryptYandexClientSecret(
   sealedBase64: string,
   systemRoot = process.env.SystemRoot,
