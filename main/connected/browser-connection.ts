@@ -21,7 +21,7 @@ const POLL_MS = 1_000;
 
 type BrowserConnectionInput = {
   provider: BrowserProvider;
-  /** The stored account that is connected again, or whose own sign-in the service takes over. */
+  /** The stored account that is connected again or handed over to the service. */
   previous?: MailAccount | undefined;
   email?: string | undefined;
   displayName?: string | undefined;
@@ -32,7 +32,7 @@ type Dependencies = ProfileStore & {
   client: CloudMailClient;
   discovery: MailDiscovery;
   openExternal: OpenAddress;
-  /** Proves that a lent token opens this very mailbox. */
+  /** Checks that a token from the service opens this mailbox. */
   testConnection(account: MailAccount, accessToken: string, signal: AbortSignal): Promise<unknown>;
 };
 type Attempt = {
@@ -45,12 +45,15 @@ type Attempt = {
   path: string;
 };
 
-/** Connects a mailbox for all devices: the user signs in in the browser, and the sync service keeps the sign-in. */
+/**
+ * Connects a mailbox for all the user's devices. The user signs in through the browser, and the sync service keeps
+ * the sign-in.
+ */
 export function createBrowserConnection(dependencies: Dependencies) {
   const { load, mutate, client, discovery, openExternal, testConnection } = dependencies;
   const { request, requireSession, checkSession } = client;
   let running: AbortController | undefined;
-  /** The service has been told to keep the sign-in: too late to cancel. */
+  /** Set once the service has been asked to keep the sign-in. It can't be cancelled after that. */
   let isSent = false;
 
   async function begin(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
@@ -101,7 +104,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
     throw cloudError('Время для входа истекло. Начните подключение заново.', 'MAIL_CLOUD_EXPIRED');
   }
 
-  /** Nothing is replaced here before the new sign-in is seen to work. */
+  /** Tests the new sign-in before it replaces anything here. */
   async function proveAccess(attempt: Attempt, account: MailAccount): Promise<void> {
     const { session, path, signal, input } = attempt;
     const options = { method: 'POST', body: {}, signal } as const;
@@ -114,7 +117,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
     await testConnection(account, token, signal);
   }
 
-  /** Checks, on the newest profile, whose account the sign-in will replace. */
+  /** Finds the account that the sign-in will replace and checks it against the latest profile. */
   async function replacedAccount({ session, ownerId, input, mailbox }: Attempt, state: JsonRecord) {
     const profile = await load();
     checkSession(profile, session, ownerId);
@@ -154,7 +157,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
   ): Promise<PublicMailAccount> {
     const { previous, displayName } = input;
     const connection = repliedConnection(reply);
-    // Another mailbox would take the place of an account that nobody has chosen, and of its password.
+    // Refuses another mailbox, because it could replace a different account and its password.
     if (!previous && !sameAddress(connection.email, String(email))) throw invalidResponse();
     return mutate((profile) => {
       checkSession(profile, session, ownerId);
@@ -182,7 +185,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
       isCompleted = true;
       return await commit(attempt, reply, state.email);
     } catch (error) {
-      // The service may hold the connection although its answer was lost: then it is found there.
+      // The service may have stored the connection although its answer was lost. Then the refresh finds it.
       if (isSent) discovery.refresh().catch(() => {});
       throw error;
     } finally {

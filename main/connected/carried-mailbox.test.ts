@@ -45,7 +45,7 @@ afterEach(async () => {
   await gmail[Symbol.asyncDispose]();
 });
 
-/** Stores a letter as the account would have it. */
+/** Stores a letter in the archive as a download of this account would. */
 async function storeLetter(first: MailAccount): Promise<void> {
   const mark = copyMark(first);
   await imap.archive.replaceFolders('a', [{ path: 'INBOX', name: 'INBOX', specialUse: null, ...mark }]);
@@ -57,7 +57,7 @@ async function storeLetter(first: MailAccount): Promise<void> {
   await putLetter(imap.archive, testMessage(1));
 }
 
-/** The profile after each of these accounts has taken the place of the one before. */
+/** The profile after the first account has been replaced by each of the others in turn. */
 async function profileAfter([first, ...others]: MailAccount[], changes: Partial<ProfileDocument> = {}) {
   const profile = createProfileInMemory({ ...(first && { accounts: [first] }), ...changes });
   for (const account of others) {
@@ -140,7 +140,7 @@ test.each<{ who: string; accounts: [MailAccount, ...MailAccount[]]; listed: unkn
   expect(shown).toEqual(listed);
 });
 
-/** A mail server with these letters in its inbox, and which of them were downloaded. */
+/** A mail server with these letters in its inbox. It records which of them were downloaded. */
 function serverWith(...messages: MessageSummary[]) {
   const letters = messages.map((message) => ({ ...message, flags: [], references: [], inReplyTo: '' }));
   const downloaded: number[] = [];
@@ -177,7 +177,7 @@ test('only what has arrived since is downloaded when its own password opens a ma
   expect(await imap.archive.getFolders('a')).toMatchObject([present]);
 });
 
-/** The only UIDVALIDITY of a mailbox that is read over the Gmail interface. */
+/** The UIDVALIDITY of all folders of a mailbox that uses the Gmail API. */
 const epoch = '9223372036854775809';
 const gmailAccount = (more = {}) =>
   validateAccount({ id: 'a', provider: 'gmail', email: 'anna@gmail.com', ...more });
@@ -223,7 +223,7 @@ test('letters that were read over the Gmail interface stand in for the mail serv
   const onServer = [1, 2, 3].map((uid) =>
     testMessage(uid, { emailId: String(254 + uid), size: Buffer.byteLength(texts[uid - 1] ?? '') }),
   );
-  // It takes a moment until letters are found by their Message-ID.
+  // The index of Message-IDs is built in the background.
   const scopes = [{ path: 'INBOX', uidValidity: epoch }];
   const isLinked = async () => !(await gmail.archive.findLinked('a', ['<1@velmora.test>'], scopes)).partial;
   await vi.waitUntil(isLinked);
@@ -260,7 +260,7 @@ test('a copy that was half deleted when the mailbox went back to the Gmail inter
   expect(await gmail.archive.getSyncCheckpoint('a')).toBeNull();
 });
 
-/** Brings the changes of a profile to a server that has these letters in its inbox. */
+/** Applies a profile's queued changes on a server with these letters in its inbox. */
 const queueOf = (profile: ProfileInMemory, inbox: MessageSummary[] = [], execute?: ExecuteMutation) =>
   createMailMutationQueue({
     ...profile,
@@ -269,7 +269,7 @@ const queueOf = (profile: ProfileInMemory, inbox: MessageSummary[] = [], execute
     server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
   });
 
-/** Notes changes that no server gets. */
+/** Queues changes while no server can be reached. */
 async function offlineQueue(account: MailAccount) {
   const profile = createProfileInMemory({ accounts: [account] });
   const queue = queueOf(profile);
@@ -279,7 +279,7 @@ async function offlineQueue(account: MailAccount) {
 
 test.each([
   { before: managed({ methodEpoch: 2 }), after: direct(), uid: 1 },
-  // Another server may give the same numbers to other letters.
+  // On another server, the same numbers may belong to other letters.
   { before: managed(), after: direct({ imap: server('new') }), uid: 77 },
   { before: direct({ username: 'a17' }), after: direct({ username: 'a17', imap: server('new') }), uid: 77 },
   { before: overGmail, after: overImap, uid: 77 },

@@ -7,8 +7,9 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { carrySettings } from '../settings/carried-settings.ts';
 
 /**
- * Keeps the stored letters, queued changes and reminders when the same mailbox on the same server is only signed in to in
- * another way. On another one only changes and reminders may still find their letters. Its settings stay in any case.
+ * Moves a mailbox's data to its new account. On the same server, stored letters, queued changes and reminders are
+ * kept. On another one only changes and reminders are kept, if their letters can still be found. Settings are always
+ * kept.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   carrySettings(profile, before, after);
@@ -19,6 +20,6 @@ export function carryMailbox(profile: ProfileDocument, before: MailAccount, afte
   }
   carryCopy(profile, before, after);
   carryQueuedChanges(profile, before, after);
-  // Letters that were read over the Gmail interface can't be found by their numbers there.
+  // Message numbers from the Gmail API are not valid over IMAP.
   if (isManagedGmail(after) || !isManagedGmail(before)) carryReminders(profile, before, after);
 }

@@ -17,10 +17,10 @@ import {
 
 export const CONNECTIONS_PATH = '/v1/mail-connections';
 const TIMEOUTS_MS = { gateway: 65_000, discovery: 5_000, mutation: 12_000, ordinary: 12_000 };
-/** A large letter goes out before anything can come back. */
+/** Extends the timeout, because a large letter has to be uploaded before the service can answer. */
 const SLOWEST_BYTES_PER_MS = 50;
 const MIB = 1024 * 1024;
-/** A message of 30 MiB fits into a gateway reply. */
+/** Enough for a message of 30 MiB in a gateway reply. */
 const REPLY_LIMITS = { gateway: 46 * MIB, mutation: 8 * MIB, discovery: 512_000, ordinary: 128_000 };
 const REFUSAL_LIMIT = 16_000;
 
@@ -34,11 +34,14 @@ type CloudRequestOptions = {
 type Dependencies = Pick<ProfileStore, 'load'> & {
   fetchImpl: typeof fetch;
   syncOrigin?: string | undefined;
-  /** Ends the local sync session, which the service no longer knows. */
+  /** Ends the local sync session after the service has rejected it. */
   invalidateSession(session: SyncSession): Promise<void>;
 };
 
-/** Speaks to the part of the sync service that holds sign-ins to mailboxes, always for one user and one session. */
+/**
+ * Sends requests to the part of the sync service that keeps mailbox sign-ins. Each request belongs to one user and
+ * one session.
+ */
 export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateSession }: Dependencies) {
   const origin = validateSyncOrigin(syncOrigin);
 
@@ -61,7 +64,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       body: content,
       signal,
       timeoutMs: TIMEOUTS_MS[kind] + (content?.length ?? 0) / SLOWEST_BYTES_PER_MS,
-      // Whole letters come only through the gateway.
+      // Only gateway replies contain whole letters.
       mayTakeLonger: kind === 'gateway',
       maxBytes: REPLY_LIMITS[kind],
       maxRefusalBytes: REFUSAL_LIMIT,
@@ -69,11 +72,11 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
     if (reply.ok) return reply.value;
     const { status, error, problem, retryAt } = reply;
     if (status === 0) throw connectionLost(problem);
-    // An older service that has nothing to do with mail.
+    // An older service without mailbox connections.
     if (kind === 'discovery' && (status === 404 || status === 405)) return undefined;
     if (status === 401) {
       const ended = invalidateSession(snapshot);
-      // The user waits for a letter, not for the end of a session.
+      // A user who opens a letter shouldn't have to wait for the session to end.
       if (kind === 'gateway') ended.catch(() => {});
       else await ended;
       throw signIn();
@@ -87,13 +90,13 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
     return sync;
   }
 
-  /** Nothing that was learned under one session may be used under another. */
+  /** Refuses results that were requested under another session or user. */
   function checkSession({ sync }: ProfileDocument, snapshot: SyncSession, ownerId?: string): void {
     const isOther = sync?.userId && ownerId && sync.userId !== ownerId;
     if (!isUsable(sync) || !sameSession(sync, snapshot) || isOther) throw signIn();
   }
 
-  /** The mailbox is still the caller's: same connection, same way to sign in, and not waiting for the user. */
+  /** Checks that the mailbox still has the same connection and sign-in and doesn't need a new sign-in by the user. */
   function checkCurrentMethod(profile: ProfileDocument, snapshot: SyncSession, account: MailAccount): void {
     checkSession(profile, snapshot, account.cloudConnection?.ownerId);
     const stored = profile.accounts.find(({ id }) => id === account.id);
@@ -107,7 +110,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
 export type CloudMailClient = ReturnType<typeof createCloudMailClient>;
 
 function connectionLost(cause: unknown): Error {
-  // An answer that came whole and can't be read.
+  // The answer arrived but was invalid, which is not a connection problem.
   if (cause instanceof UserError) return cause;
   const text = 'Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.';
   return Object.assign(cloudError(text, 'MAIL_CLOUD_UNAVAILABLE'), { cause });

@@ -1,7 +1,7 @@
 import { FOLDER_REFUSALS } from '../../shared/mail/folder-changes.ts';
 import { UserError } from '../../shared/user-error.ts';
 
-/** A failure of the client for connected mailboxes. */
+/** Creates an error of the client for connected mailboxes. */
 export const cloudError = (text: string, code: string): UserError => new UserError(text, { code });
 
 export const invalidResponse = () =>
@@ -15,7 +15,7 @@ export const methodChanged = () =>
 
 const INVALID_OPERATION = 'Некорректные параметры работы с почтой.';
 
-/** What the mail gateway answers, under the codes that the mail servers on this computer fail with, too. */
+/** Messages for the error codes of the mail gateway. The mail servers' own errors use the same codes here. */
 const GATEWAY_ERRORS: Readonly<Record<string, string>> = {
   VALIDATION: INVALID_OPERATION,
   NOT_FOUND: 'Письмо или вложение больше недоступно.',
@@ -34,7 +34,7 @@ const GATEWAY_ERRORS: Readonly<Record<string, string>> = {
   MAIL_SMTP_SEND: 'Почтовый сервер не подтвердил отправку. Проверьте «Отправленные» перед повтором.',
 };
 
-/** Why a queued change can't be done. */
+/** Messages for the reasons why a queued change failed. */
 const MUTATION_ERRORS: Readonly<Record<string, string>> = {
   ...GATEWAY_ERRORS,
   mail_invalid_operation: INVALID_OPERATION,
@@ -60,7 +60,7 @@ export function mutationFailed(code: string): UserError {
 export type RequestKind = 'discovery' | 'gateway' | 'mutation' | 'ordinary';
 
 const refused = (code: string, text: string) => () => cloudError(text, code);
-/** The codes that mean the same for every request. */
+/** Codes with the same meaning for every request. */
 const SERVICE_CODES: Readonly<Record<string, () => UserError>> = {
   mail_reconnect_required: reconnect,
   mail_connection_changed: methodChanged,
@@ -101,7 +101,7 @@ const SERVICE_CODES: Readonly<Record<string, () => UserError>> = {
   mail_operation_too_large: refused('MAIL_CLOUD_SIZE', 'Письмо или вложение превышает допустимый размер.'),
 };
 
-/** The failure that a refusal of the service stands for. */
+/** Converts a refusal by the service to an error. */
 export function refusalError(status: number, code: string, kind: RequestKind): UserError {
   if (kind === 'mutation' && code === 'mail_mutation_not_found') {
     return cloudError('Velmora Sync не нашёл изменение.', 'MAIL_CLOUD_MUTATION_NOT_FOUND');

@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => expect(service.malformed).toEqual([]));
 
-/** A computer that is signed in to the sync service. Its user agrees to what the browser asks, or not. */
+/** A computer signed in to the sync service. `agrees` is the user's answer in the browser. */
 function computer({ agrees = true, accounts = [] as MailAccount[] } = {}) {
   const user = service.user(anna.email);
   const { token } = service.openSession(user);
@@ -91,7 +91,7 @@ test('a mailbox that one computer hands over works on the other, and a change is
   const submit = () => second.enqueueMutation(account, id, 'batchMessages', [job], {});
   await expect(submit()).rejects.toMatchObject({ code: 'MAIL_CLOUD_UNAVAILABLE' });
   expect(await submit()).toMatchObject({ applied: job.uids });
-  // It is done, whatever else is said about it.
+  // The change has been made, so the invalid members of the answer are ignored.
   const odd = { applied: job.uids, undo: {}, destination: 5 };
   service.next('POST /v1/mail-connections/{id}/mutations', altered({ result: odd }));
   expect(await submit()).toEqual({ applied: job.uids });
@@ -118,7 +118,7 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   service.next('POST /v1/mail-connections/{id}/operation', lost);
   const lostAnswer = await mail.sendMessage?.(account, letter).catch((error: unknown) => error);
   expect(lostAnswer).toMatchObject({ code: 'MAIL_CLOUD_DELIVERY_UNKNOWN' });
-  // The composer asks before it sends such a letter again.
+  // This error type makes the composer ask before it sends the letter again.
   expect(lostAnswer).toBeInstanceOf(UnconfirmedDelivery);
   service.next('POST /v1/mail-connections/{id}/operation', refused(502, { error: 'MAIL_SMTP_SEND' }));
   await expect(mail.sendMessage?.(account, letter)).rejects.toBeInstanceOf(UnconfirmedDelivery);
@@ -234,7 +234,7 @@ test('the sign-in in the browser connects a mailbox, or leaves everything as it 
   await accepted.connect(input);
   const account = await accepted.first();
   expect(account).toMatchObject({ provider: 'gmail', email: 'anna@gmail.com' });
-  // One refusal of a busy service doesn't close the mailbox.
+  // A single "too many requests" doesn't close the mailbox.
   service.next('POST /v1/mail-connections/{id}/access-token', refused(429));
   const token = await accepted.getAccessToken(account);
   expect(await accepted.getAccessToken(account, token)).not.toBe(token);

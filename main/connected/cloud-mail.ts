@@ -15,7 +15,7 @@ type Dependencies = ProfileStore &
     keepLetters: KeepLetters;
   };
 
-/** The mailboxes whose sign-ins the sync service holds, for all devices of the user. */
+/** Manages mailboxes whose sign-ins the sync service keeps for all the user's devices. */
 export function createCloudMail(dependencies: Dependencies) {
   const { load, mutate, accountsChanged, keepLetters, openExternal, testConnection } = dependencies;
   const client = createCloudMailClient(dependencies);

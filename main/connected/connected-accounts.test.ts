@@ -28,7 +28,7 @@ const withPassword = gmail({ password: 'пароль', displayName: 'Анна', 
 const withToken = gmail({ oauth: { clientId: 'client', refreshToken: 'token' } });
 const linked = (more: Partial<MailConnection> = {}) => cloudAccount(report(more), OWNER);
 
-/** What becomes of the one local account. */
+/** Describes what a report does to the only local account. */
 function outcome(local: MailAccount | undefined, connection: MailConnection, preferred = false): string {
   const profile = { accounts: local ? [local] : [] };
   const account = applyConnection(profile, connection, OWNER, preferred ? { preferred: local } : {});
@@ -86,9 +86,9 @@ test('a report changes only the account that it is about, and never back to what
     return { answer: applyConnection(profile, connection, OWNER, { preferred }), profile };
   };
   const untouched = { answer: undefined, profile: { accounts } };
-  // Its new address belongs to another account here.
+  // The connection's new address already belongs to another local account.
   expect(apply(report({ revision: 5 }))).toEqual(untouched);
-  // The browser was signed in to another mailbox than the chosen one.
+  // The user signed in to a different mailbox in the browser.
   expect(apply(report({ id: 'c2' }), other)).toEqual(untouched);
   expect(apply(report({ revision: 3, email: 'old@gmail.com', status: 'disconnected' }))).toEqual({
     ...untouched,

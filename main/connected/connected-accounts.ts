@@ -11,12 +11,12 @@ import { keepFormerSignIn, takeFormerSignIn } from './former-sign-ins.ts';
 import { cloudAccount, type MailConnection, sameAddress } from './reported-mailbox.ts';
 import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './sign-in-family.ts';
 
-/** The kind of mailbox that a sign-in proved or a report names. */
+/** The kind of mailbox that a sign-in has confirmed or a report names. */
 type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'imapServers'>;
 
 const MAX_ACCOUNTS = 100;
 
-/** Whether a connection may take the place of this local account, whose own sign-in is then deleted. */
+/** Whether a connection may replace this local account and delete its own sign-in. */
 export function canAttach(
   previous: MailAccount | undefined,
   { provider, mailbox = 'personal', tenantId, imapServers }: MailboxKind,
@@ -32,7 +32,10 @@ export function canAttach(
   return ['common', 'organizations', tenantId].includes(previous.oauth.tenant ?? '');
 }
 
-/** Whether a stored connection takes a report: never an older one, and a new way to sign in only within its provider. */
+/**
+ * Whether a report may update a stored connection. Older reports are refused, as is a changed sign-in method from
+ * another provider.
+ */
 export function acceptMethodUpdate(previous: MailAccount, next: MailAccount): boolean {
   const [before, after] = [previous.cloudConnection, next.cloudConnection];
   if (!before || !after) return false;
@@ -55,12 +58,12 @@ const familyOf = ({ provider, cloudConnection }: MailAccount) =>
   mailMethodProvider(provider, cloudConnection?.imapServers);
 
 type Chosen = {
-  /** The account that the user connects; absent when the service reports by itself. */
+  /** The account that the user is connecting. Absent for reports that the service sends by itself. */
   preferred?: MailAccount | undefined;
   displayName?: string | undefined;
 };
 
-/** Merges one report into the profile and answers the account that stands for it; none when it does not fit. */
+/** Merges a report into the profile. Returns the resulting account, or undefined if the report doesn't apply. */
 export function applyConnection(
   profile: ProfileDocument,
   connection: MailConnection,
@@ -75,7 +78,7 @@ export function applyConnection(
   const namesake = accounts.find(({ email }) => sameAddress(email, connection.email));
   const candidate = linked ?? namesake;
   const isConnected = connection.status === 'connected';
-  // A broken link on the service never replaces a sign-in that works here.
+  // A broken connection on the service must not replace a working local sign-in.
   if (!linked && !preferred && candidate && !isConnected && hasLocalSignIn(candidate)) return undefined;
   const imapServers = isConnected ? connection.imapServers : undefined;
   const kind: MailboxKind = { ...connection };
@@ -94,7 +97,10 @@ export function applyConnection(
   return store(profile, former ?? account, candidate);
 }
 
-/** Without the user's word a saved password goes only when the service has the same mailbox on the same servers. */
+/**
+ * Whether the service has the same mailbox on the same servers. Only then may it replace a saved password without the
+ * user's consent.
+ */
 function isSameManagedMailbox(
   candidate: MailAccount,
   account: MailAccount,
@@ -116,20 +122,20 @@ function store(
   if (candidate) {
     if (sameJson(candidate, account)) return account;
     accounts[accounts.indexOf(candidate)] = account;
-    // Only somebody else signs in to it now, the service or this computer.
+    // The mailbox is the same, but its sign-in has moved to the service or back.
     if (Boolean(candidate.cloudConnection) !== Boolean(account.cloudConnection)) {
       carryMailbox(profile, candidate, account);
     }
     return account;
   }
   if (accounts.length >= MAX_ACCOUNTS) return undefined;
-  // On a new computer the download of all mail waits for the user.
+  // On a new computer, the download of all mail is paused until the user starts it.
   if (accounts.length === 0) profile.mailArchivePaused ??= true;
   accounts.push(account);
   return account;
 }
 
-/** Notes that the service has lost its sign-in to a mailbox. */
+/** Marks a mailbox for a new sign-in after the service has lost its access. */
 export function requireReconnect(
   profile: ProfileDocument,
   snapshot: SyncSession,
@@ -142,7 +148,7 @@ export function requireReconnect(
   }
 }
 
-/** The account that a proven sign-in will take the place of. The user may have changed it while signing in. */
+/** Returns the account that a confirmed sign-in will replace. The user may have changed it meanwhile. */
 export function checkPrevious(
   { accounts }: ProfileDocument,
   previous: MailAccount | undefined,

@@ -9,13 +9,13 @@ import type { CloudMail } from './cloud-mail.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   cloudMail: CloudMail;
-  /** Tells the user's other computers. */
+  /** Publishes the change to the user's other computers. */
   syncRunAuto(): Promise<unknown>;
-  /** Ends the connection once the letters that were begun in its mailbox are on this computer. */
+  /** Ends a connection after the unfinished letters in its mailbox have been copied to this computer. */
   keepLetters: KeepLetters;
 };
 
-/** What the page asks for around mailboxes of all devices. */
+/** The page's operations for mailboxes that all devices share. */
 export function createConnectedOperations(dependencies: Dependencies) {
   const { load, cloudMail, syncRunAuto, keepLetters } = dependencies;
   const accountOf = async (accountId: unknown): Promise<MailAccount> =>

@@ -14,14 +14,14 @@ import { applyConnection } from './connected-accounts.ts';
 import { cloudAccount, isMailConnection, type MailConnection } from './reported-mailbox.ts';
 
 const MAILBOX_POLL_MS = 60_000;
-/** As long as the service hasn't answered once, nothing can be connected. */
+/** Shorter, because no mailbox can be connected before the service's first answer. */
 const FIRST_ANSWER_POLL_MS = 5_000;
 const OFFERED = ['outlook', 'yandex', 'gmail'] as const;
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 const FINGERPRINT = /^[0-9a-f]{64}$/;
 
 export type BrowserProvider = (typeof OFFERED)[number];
-/** What the service offered at the last successful question, for as long as its session lasts. */
+/** The service's last successful answer. Valid for one session. */
 export type Discovery = {
   token: string | undefined;
   capabilities: CloudMailCapabilities;
@@ -35,11 +35,11 @@ export type Discovery = {
 type Dependencies = ProfileStore & {
   client: CloudMailClient;
   accountsChanged(): void;
-  /** Lets connections end once their letters are on this computer, which can't list them any more after that. */
+  /** Ends connections after their unfinished letters have been copied to this computer. They can't be listed later. */
   keepLetters: KeepLetters;
 };
 
-/** Asks the sync service which mailboxes it holds for the user, and takes them into the profile. */
+/** Asks the sync service for the user's connected mailboxes and stores them in the profile. */
 export function createDiscovery({ load, mutate, client, accountsChanged, keepLetters }: Dependencies) {
   let discovered: Discovery | undefined;
   let refreshing: { token: string | undefined; result: Promise<Discovery> } | undefined;
@@ -99,7 +99,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
     }
   }
 
-  /** Tried on a copy first: a list that changes nothing writes nothing. */
+  /** Applies the list to a copy first, so that an unchanged profile isn't written. */
   async function store(
     snapshot: SyncSession,
     ownerId: string,
@@ -142,7 +142,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
       const ending = { connectionIds: ended.map(({ id }) => id), isEndedThere: true };
       const isStored = await keepLetters(ending, () => store(snapshot, ownerId, ended)).then(
         () => true,
-        // The next question tries again.
+        // The next refresh tries again.
         () => false,
       );
       const others = connections.filter((connection) => isStored || !ended.includes(connection));
@@ -154,7 +154,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
   return {
     capabilities,
     refresh,
-    /** Settles once the service has told which mailboxes it holds, or at once when nobody is signed in. */
+    /** Resolves after the service's first answer, or at once if nobody is signed in. */
     async firstAnswer(): Promise<void> {
       if (client.isUsable((await load()).sync)) await answered;
     },

@@ -4,19 +4,19 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** By account id, for as long as the connection can be undone. */
+    /** By account id. Kept as long as the connection can be undone. */
     formerSignIns?: Record<string, FormerSignIn>;
   }
 }
 
-/** How this computer signed in to a mailbox until the sync service took that over, which nobody here had asked for. */
+/** The local sign-in that the sync service has replaced without the user asking for it here. */
 type FormerSignIn = { account: MailAccount; isTold?: true };
 
 export function keepFormerSignIn(profile: ProfileDocument, account: MailAccount): void {
   profile.formerSignIns = { ...profile.formerSignIns, [account.id]: { account } };
 }
 
-/** The account as it was, with what the user has called it since. It is kept no longer. */
+/** Removes the former sign-in from the profile and returns its account with the present name and look. */
 export function takeFormerSignIn(profile: ProfileDocument, now: MailAccount): MailAccount | undefined {
   const { [now.id]: former, ...others } = profile.formerSignIns ?? {};
   if (!former) return undefined;
@@ -24,7 +24,7 @@ export function takeFormerSignIn(profile: ProfileDocument, now: MailAccount): Ma
   return withLookOf(former.account, now);
 }
 
-/** The addresses of such mailboxes that the user is to be told of. After a restart they are not named again. */
+/** Returns the addresses of these mailboxes for a notice to the user. After a restart they are not reported again. */
 export function createReroutingNews({ mutate }: Pick<ProfileStore, 'mutate'>) {
   const named = new Set<string>();
   return ({ formerSignIns = {} }: ProfileDocument): string[] => {

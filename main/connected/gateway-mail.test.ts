@@ -4,7 +4,7 @@ import { createGatewayMail } from './gateway-mail.ts';
 
 const account = { id: 'a', provider: 'yandex', email: 'anna@yandex.ru' } as MailAccount;
 const { signal } = new AbortController();
-/** The mail of a service that answers each operation with the given result. */
+/** A gateway that answers each operation with the given result. */
 const gateway = (results: Record<string, unknown>) =>
   createGatewayMail(async (_account, name) => structuredClone(results[name]));
 const place = { accountId: 'a', folder: 'INBOX', uid: 4, uidValidity: '1' };

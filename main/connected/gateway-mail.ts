@@ -21,7 +21,7 @@ import type { MailboxOperations } from './mailbox-operations.ts';
 type Gateway = MailboxOperations['operation'];
 type GatewayMail = Partial<MailProvider & FolderRestorer>;
 
-/** Operations whose arguments travel as they are. */
+/** Operations whose arguments are sent unchanged. */
 const FORWARDED = [
   'getInboxUnreadCount',
   'readMessage',
@@ -39,13 +39,13 @@ const FORWARDED = [
   'deleteMailFolder',
 ] as const;
 
-/** How many messages of a folder come at once. */
+/** Messages per page of a folder. */
 const PAGE_SIZE = 60;
 
-/** The operations that can be asked for again without doing anything twice. */
+/** Read operations, which can be repeated without side effects. */
 const READS = /^(?:archive|get|inbox|list|read)/;
 
-/** The mail of mailboxes whose sign-in only the sync service has: it does every operation in the program's place. */
+/** Serves mailboxes that only the sync service can sign in to. The service carries out every operation. */
 export function createGatewayMail(ask: Gateway): GatewayMail {
   const operation: Gateway = async (account, name, args, signal) => {
     const once = () => ask(account, name, args, signal);
@@ -109,13 +109,13 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
           ask('archiveFlags', uidValidity, first, last) as ReturnType<ArchiveMailboxWindow['listFlags']>,
         async nearestUid(first, last, older) {
           const uid = (await ask('archiveNearest', uidValidity, first, last, older)) as number;
-          // From anywhere else the archive would never get to the end of the folder.
+          // With a UID outside the range, the archive would never reach the end of the folder.
           if (uid !== 0 && (uid < first || uid > last)) throw invalidResponse();
           return uid;
         },
         async download(uid, accept, { summary } = {}) {
           const source = await download(account, { folder: path, uidValidity, uid }, signal);
-          // The service lists letters for the archive without their beginnings.
+          // The service's archive lists have no previews, so the preview is made from the source.
           if (summary?.preview === '') summary.preview = await sourcePreview(source);
           return accept(Readable.from([source]), source.length);
         },
@@ -131,7 +131,7 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
   };
 }
 
-/** The letter as the service takes it: it gives it a Message-ID of its own. */
+/** The letter in the service's format. The service adds its own Message-ID. */
 function encodedLetter({ attachments, onceAs, isUnattended, ...message }: OutgoingMessage): object {
   if (!attachments) return message;
   return {
@@ -143,13 +143,13 @@ function encodedLetter({ attachments, onceAs, isUnattended, ...message }: Outgoi
   };
 }
 
-/** The arguments up to the last one that says anything to the service. */
+/** The arguments without trailing ones that mean nothing to the service. */
 function travelling(args: readonly unknown[]): unknown[] {
   const last = args.findLastIndex((arg) => arg !== undefined && !(arg instanceof AbortSignal));
   return args.slice(0, last + 1).map(withoutFunctions);
 }
 
-/** Signals and functions mean nothing to the service, and JSON would make empty objects of them. */
+/** Signals and functions are left out. JSON would turn signals into empty objects. */
 function withoutFunctions(value: unknown): unknown {
   if (!isRecord(value)) return value;
   const members = Object.entries(value).filter(
@@ -158,7 +158,7 @@ function withoutFunctions(value: unknown): unknown {
   return Object.fromEntries(members);
 }
 
-/** A list in the words of the service, which is told everything, also where nothing special is asked for. */
+/** The list options in the service's format, which needs every option, including the defaults. */
 function travellingList({ search = {}, ...options }: ListedMessages & { folder?: string }): object {
   const { query = '', unreadOnly = false, starredOnly = false, exactSender, ...filters } = search;
   const { from = '', attachmentsOnly = false, ...days } = filters;
@@ -169,7 +169,7 @@ function travellingList({ search = {}, ...options }: ListedMessages & { folder?:
     groupByFolder: false,
     inboxStatus: false,
     headersOnly: false,
-    // Whether a stored list will do was decided here.
+    // This program has already decided whether a cached list is enough.
     cacheOnly: false,
     preferLive: true,
     ...withoutAbsent(options),

@@ -9,8 +9,9 @@ import { flag, listOf, members, recordOf, text, texts, wholeNumber } from './rep
 type Receive = (result: unknown, accountId: string) => unknown;
 
 /**
- * The service formats mail for many clients. Whatever it answers, the program gets what its own mail servers would give:
- * one odd letter must not take the list away that it stands in, nor an odd answer stop the changes that wait behind it.
+ * Converts the service's replies to the format of the program's own mail servers. Invalid parts are dropped where
+ * possible, so that one bad letter doesn't break a list and one bad answer doesn't block the queued changes behind
+ * it.
  */
 const REPLIES: Readonly<Record<string, Receive>> = {
   listFolders: (result) => listOf(result).flatMap(folder),
@@ -66,7 +67,7 @@ const REPLIES: Readonly<Record<string, Receive>> = {
     const { first, last } = recordOf(result);
     return { first: required(wholeNumber(first)), last: required(wholeNumber(last)) };
   },
-  // A letter that is missing here would be deleted from the archive: these lists are whole, or none.
+  // The archive deletes letters that are missing from these lists, so an invalid entry makes the whole list fail.
   archiveList: (result, accountId) =>
     listOf(result).map((letter) => ({
       flags: [],
@@ -144,7 +145,10 @@ function folderPage(value: unknown, accountId: string): JsonRecord[] {
   ];
 }
 
-/** Where a list continues. Without it the rest of a folder would silently be missing. */
+/**
+ * The position where a list continues. An invalid one is an error, because the rest of the folder would silently be
+ * missing.
+ */
 function position(value: unknown): JsonRecord | null {
   if (value === null) return null;
   const { beforeUid, uidValidity } = recordOf(value);
@@ -179,7 +183,7 @@ function attachment(value: unknown): JsonRecord {
   };
 }
 
-/** What has been done stays done: of an odd answer only that counts which can be read. */
+/** The change has already been made, so invalid members of the answer are ignored instead of failing. */
 function change(value: unknown): JsonRecord {
   return members(value, {
     ok: flag,

@@ -16,7 +16,7 @@ import { requireReconnect } from './connected-accounts.ts';
 import type { MailDiscovery } from './discovery.ts';
 import { checkedReply } from './gateway-replies.ts';
 
-/** After these the service has something new to say of its mailboxes. */
+/** After these errors the connected mailboxes are read again, because the service has changed them. */
 const CHANGED_THERE: readonly unknown[] = [
   'MAIL_CLOUD_RECONNECT',
   'MAIL_CLOUD_NOT_FOUND',
@@ -25,10 +25,13 @@ const CHANGED_THERE: readonly unknown[] = [
 
 type Dependencies = ProfileStore & { client: CloudMailClient; discovery: Pick<MailDiscovery, 'refresh'> };
 
-/** What the sync service does for one mailbox: it lends a token, works on the mail itself, or takes queued changes. */
+/**
+ * The sync service's operations for one mailbox: access tokens, mail operations through the gateway, and queued
+ * changes.
+ */
 export function createMailboxOperations({ load, mutate, client, discovery }: Dependencies) {
   const { request, requireSession, checkSession, checkCurrentMethod } = client;
-  /** Changes that the service has taken and not finished. */
+  /** Changes that the service has accepted but not finished. */
   const pending = new Set<string>();
 
   function refreshAfter(error: unknown): void {
@@ -43,7 +46,10 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
   }
 
   return {
-    /** Why the service does nothing more for a mailbox, when another device has disconnected it or changed its sign-in. */
+    /**
+     * The reason why the service no longer serves a mailbox: another device has disconnected it or changed its
+     * sign-in.
+     */
     async connectionTrouble(accountId: string): Promise<UserError | undefined> {
       await discovery.refresh().catch(() => {});
       const { accounts } = await load();
@@ -52,7 +58,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
       return connection.status === 'connected' ? undefined : reconnect();
     },
 
-    /** Lends a token, in place of the refused one when that is given. */
+    /** Requests an access token, as a replacement if `rejectedToken` is given. */
     async getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string> {
       const { session, connection } = await begin(account);
       if (connection.status !== 'connected') throw reconnect();
@@ -82,7 +88,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
       return readGrant(reply);
     },
 
-    /** Has the mail gateway do an operation. `args` is all that follows on the account. */
+    /** Runs an operation on the mail gateway. `args` are the arguments after the account. */
     async operation(
       account: MailAccount,
       name: string,
@@ -100,7 +106,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         const reply = await request(session, `/${connection.id}/operation`, options);
         hasLeft = isSending;
         const profile = await load();
-        // A letter that has left is told as sent, whatever became of the way to sign in.
+        // A sent letter is reported as sent, even if the sign-in has changed meanwhile.
         if (isSending) checkSession(profile, session, connection.ownerId);
         else checkCurrentMethod(profile, session, account);
         const result = isRecord(reply) ? reply.result : undefined;
@@ -110,7 +116,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         refreshAfter(error);
         if (!isSending) throw error;
         if (hasLeft || mayHaveLeft(error)) throw deliveryUnknown(error);
-        // The service reached the mail server, which gave no answer: its text says so.
+        // The service reached the mail server but got no answer. Its message says so.
         const isUnanswered = errorCode(error) === 'MAIL_SMTP_SEND' && error instanceof UserError;
         throw isUnanswered
           ? new UnconfirmedDelivery(error.message, { code: error.code, cause: error })
@@ -118,7 +124,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
       }
     },
 
-    /** Hands over a queued change. The job's id keeps it from being done twice, however often it is asked for. */
+    /** Passes a queued change to the service. The job id makes repeated calls idempotent. */
     async enqueueMutation(
       account: MailAccount,
       jobId: string,
@@ -169,7 +175,7 @@ export function readGrant(reply: unknown): string {
   return accessToken;
 }
 
-/** No answer, or one that can't be read: only a refusal says that nothing was sent. */
+/** Whether the letter may have been sent: after a missing or unreadable answer. Only a refusal rules it out. */
 function mayHaveLeft(error: unknown): boolean {
   const code = errorCode(error);
   const isOpen =

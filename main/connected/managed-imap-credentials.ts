@@ -17,13 +17,13 @@ type Logins = { imapUsername?: string; smtpUsername?: string };
 const isPlainText = (value: string, maxBytes: number) =>
   Buffer.byteLength(value) <= maxBytes && !CONTROL.test(value);
 
-/** Whether the service takes what is saved here for signing in. */
+/** Whether the service accepts the saved login and password. */
 export function hasPlainLogin({ username, password }: MailAccount): boolean {
   if (!username || !password) return false;
   return isPlainText(username, MAX_LOGIN_BYTES) && isPlainText(password, MAX_PASSWORD_BYTES);
 }
 
-/** Names the servers and the login of a saved account in the way in which the service names its own profiles. */
+/** The fingerprint of a saved account's servers and login, computed like those of the service's own profiles. */
 export function savedManagedImapFingerprint(
   account: MailAccount,
   address: string,
@@ -55,7 +55,7 @@ function personalLogin(input: unknown): Logins {
 }
 
 type LoginChoice = {
-  /** The user names that were typed in. */
+  /** The user names entered by the user. */
   typed: unknown;
   email: string;
   settings: PersonalImapServers | undefined;
@@ -63,7 +63,7 @@ type LoginChoice = {
   isBatch: boolean;
 };
 
-/** Which user names go to the service, and whether the saved password belongs to them. */
+/** Decides which user names are sent to the service, and whether the saved password may be used with them. */
 export function chooseLogins({ typed, email, settings, matched, isBatch }: LoginChoice) {
   const address = email.toLowerCase();
   const isSameServer = matched && settings && isDeepStrictEqual(savedPersonalServers(matched), settings);
@@ -83,7 +83,10 @@ export function chooseLogins({ typed, email, settings, matched, isBatch }: Login
   return { toSend, canReusePassword };
 }
 
-/** A saved password may only go to the servers that it was saved for. */
+/**
+ * The service's server profile for this domain. Fails unless it matches the saved account, because a saved password
+ * may be sent only to the servers that it was saved for.
+ */
 export function requiredProfile(
   { imapProfileFingerprints }: Discovery,
   domain: string,

@@ -22,13 +22,13 @@ const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;
 type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
   previous?: MailAccount | undefined;
 };
-/** What holds for all mailboxes that are handed over together. */
+/** The session and service data shared by mailboxes that are handed over together. */
 export type SharingBatch = { snapshot: SyncSession; server: Discovery };
 type BatchMember = SharingBatch & { expectedManagedProfile?: string | undefined };
 
 type Dependencies = ProfileStore & { client: CloudMailClient; discovery: MailDiscovery };
 
-/** Hands a mailbox with a password over to the sync service, so that every device of the user reaches it. */
+/** Hands a mailbox with a password over to the sync service, so that all the user's devices can use it. */
 export function createManagedImap({ load, mutate, client, discovery }: Dependencies) {
   const { request, requireSession, checkSession } = client;
   const running = new Set<string>();
@@ -103,7 +103,7 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
           ({ cloudConnection: link }) =>
             link?.id === connection.id && link.ownerId === ownerId && link.status === 'connected',
         );
-        // The poll for connected mailboxes may have been faster.
+        // The poll for connected mailboxes may have added the account already.
         if (linked) return publicAccount(linked);
         checkPrevious(changed, matched, email, kind);
       }
@@ -140,7 +140,7 @@ export type ManagedImap = ReturnType<typeof createManagedImap>;
 
 const domainOf = (email: string) => email.toLowerCase().split('@').at(-1) ?? '';
 
-/** Where the mailbox is: at servers of its own, or at those that the service knows for its domain. */
+/** The mailbox's own servers, or those that the service has for its domain. */
 function serversOf({ previous, servers }: ManagedImapInput, server: Discovery | undefined, domain: string) {
   const own = servers ? personalImapServers(servers) : previous?.cloudConnection?.imapServers;
   const isPersonal =

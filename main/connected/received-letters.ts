@@ -20,7 +20,7 @@ function address(value: unknown): MailAddress {
 }
 const addresses = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord).map(address) : []);
 
-/** What a row needs is there in every letter. Undefined when nobody could say which letter it is. */
+/** A summary with every member that a list row needs. Undefined if the letter can't be identified. */
 export function receivedSummary(value: unknown, accountId: string): MessageSummary | undefined {
   const { uid, folder, uidValidity, date, ...letter } = isRecord(value) ? value : {};
   const isPlaced = uidValidity === undefined || isUidValidity(uidValidity);
@@ -96,10 +96,10 @@ const attributes = (value: unknown) =>
     ),
   );
 
-/** No letter is nested as deeply, and what is would exhaust whoever reads it. */
+/** Far deeper than any real letter. Deeper nesting could overflow the stack. */
 const DEEPEST_LEVEL = 200;
 
-/** A piece of the letter's text, if it is one: which elements and addresses are harmless is decided where it is drawn. */
+/** Checks the form of one node of the letter's text. The page decides which elements and addresses are safe. */
 function documentNode(value: unknown, level = 0): MailDocumentNode[] {
   if (level > DEEPEST_LEVEL) return [];
   if (typeof value === 'string') return [value];

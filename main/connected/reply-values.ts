@@ -18,7 +18,7 @@ export const flag = (value: unknown) => value === true;
 export const wholeNumber = (value: unknown) =>
   Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
 
-/** These members of a record, as far as they are there and can be read. */
+/** The listed members of a record. Missing and invalid ones are left out. */
 export function members(value: unknown, readers: Record<string, (member: unknown) => unknown>): JsonRecord {
   const record = isRecord(value) ? value : {};
   const read = Object.entries(readers).map(([name, reader]) => [

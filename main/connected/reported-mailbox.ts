@@ -4,7 +4,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { mailMethodProvider } from './sign-in-family.ts';
 
-/** One mailbox as the sync service reports it. Its values are checked when it becomes an account. */
+/** A mailbox as reported by the sync service. Its values are checked when it becomes an account. */
 export type MailConnection = Pick<CloudConnection, 'id' | 'status' | 'revision'> &
   Partial<Pick<CloudConnection, 'methodEpoch' | 'methodSwitch' | 'archiveMailboxId' | 'imapServers'>> & {
     provider: MailProviderKey;
@@ -21,7 +21,7 @@ export function isMailConnection(value: unknown): value is MailConnection {
   return isRecord(value) && typeof value.id === 'string' && typeof value.email === 'string';
 }
 
-/** The local account for a reported mailbox. It keeps what the user gave the account that it takes the place of. */
+/** Creates the local account for a reported mailbox. It keeps the name and look of the account that it replaces. */
 export function cloudAccount(
   connection: MailConnection,
   ownerId: string,

@@ -23,7 +23,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   managedImap: ManagedImap;
 };
 
-/** Hands saved mailboxes over to the sync service, one after another, without asking for their passwords again. */
+/** Hands saved mailboxes over to the sync service one after another, without asking for their passwords again. */
 export function createSharing({ load, client, discovery, managedImap }: Dependencies) {
   const { checkBatchSession, connectManagedImap } = managedImap;
   let isRunning = false;
@@ -97,7 +97,10 @@ export function createSharing({ load, client, discovery, managedImap }: Dependen
   };
 }
 
-/** How a saved mailbox can be handed over as it is: to the service's own profile of its domain, or with its servers. */
+/**
+ * How a saved mailbox can be handed over unchanged: with the service's server profile for its domain, or with its own
+ * servers.
+ */
 export function savedSharingPlan(
   account: MailAccount | undefined,
   server: Discovery,

@@ -11,7 +11,7 @@ import { YANDEX_IMAP_HOSTS } from '../accounts/yandex-login.ts';
 
 const YANDEX_SMTP_HOSTS = ['smtp.yandex.ru', 'smtp.yandex.com'];
 
-/** The provider within which a mailbox may change how it signs in. */
+/** The provider family. A mailbox may change its sign-in method only within it. */
 export function mailMethodProvider(
   provider: MailProviderKey,
   servers?: PersonalImapServers,
@@ -33,7 +33,7 @@ export function providerForPersonalImap(
   return isYandex ? 'yandex' : undefined;
 }
 
-/** The servers of an account with a password, in the form in which the service can use them itself. */
+/** The servers of a password account, if the service can use them. */
 export function savedPersonalServers({ imap, smtp }: MailAccount): PersonalImapServers | undefined {
   const isUsable =
     imap?.port === 993 &&
@@ -48,7 +48,7 @@ export function savedPersonalServers({ imap, smtp }: MailAccount): PersonalImapS
   }
 }
 
-/** An account that a provider's own application password opens. */
+/** Whether the account of a preset provider signs in with an app password. */
 export function isPresetAppPassword(account: MailAccount): boolean {
   const { provider, oauth, cloudConnection, password } = account;
   if (oauth || cloudConnection || !password) return false;

@@ -14,7 +14,7 @@ const WORK_PATH = '/organizations/oauth2/v2.0/authorize';
 export const isBrowserProvider = (value: string): value is BrowserProvider =>
   Object.hasOwn(SIGN_IN_PAGES, value);
 
-/** The address as it may be opened: the provider's own page, which leads back to the sync service and nowhere else. */
+/** Checks that the address is the provider's own sign-in page and redirects only to the sync service. */
 export function trustedAuthorizeUrl(
   address: unknown,
   provider: BrowserProvider,
