@@ -1,11 +1,11 @@
 import type { MailArchive } from '../store/mail-archive.ts';
 import { intactRecord } from './intact-record.ts';
 
-/** What the download has to remember of an account beside its folders, also after a restart. */
+/** Data about an account that must survive a restart, besides its folders. */
 export type AccountNote = {
-  /** Folders that the server no longer lists, while their letters may still be needed. */
+  /** Folders that the server no longer lists. Their letters may still be needed under a new folder name. */
   removedFolders?: string[];
-  /** The bytes of letters downloaded in each of the last hours, by the number of the hour since 1970. */
+  /** The bytes downloaded in each of the last hours. The keys are hours since 1970. */
   traffic?: Record<string, number>;
 };
 export type AccountNotes = ReturnType<typeof createAccountNotes>;

@@ -3,22 +3,22 @@ import { isInbox } from '../../../shared/mail/folder.ts';
 import type { ListedFolder, ListedVersion } from '../../mail/mail-provider.ts';
 import { type DownloadJob, newDownloadJob } from './download-scheduler.ts';
 
-/** The folder list of an account or, with a path, one step through a folder. */
+/** Reads the folder list of an account or, with `path`, does one step in a folder. */
 export type ArchiveJob = DownloadJob & {
   readonly path?: string;
-  /** Messages of the folder whose copies were damaged. */
+  /** UIDs of messages whose local copies were damaged. */
   wanted: number[];
-  /** The folder as the last list told it. */
+  /** The folder's version in the last folder list. */
   listed?: ListedVersion | undefined;
-  /** Others than the download have changed the copy, perhaps to what an older answer of the server said. */
+  /** The copy was changed by something other than the download, possibly from an outdated server answer. */
   wasTouched?: boolean;
-  /** Since the start of the program it has been compared with the server to its end. */
+  /** Set once the whole folder has been compared with the server since the program started. */
   isWhole?: boolean;
-  /** When the server was asked for the folder list that is stored, by `Date.now()`. */
+  /** When the stored folder list was requested, by `Date.now()`. */
   listedAt?: number;
 };
 
-/** All that there is to do, in memory only. */
+/** The pending jobs, kept in memory only. */
 export class ArchiveJobs {
   readonly #catalogs = new Map<string, ArchiveJob>();
   readonly #folders = new Map<string, Map<string, ArchiveJob>>();
@@ -46,7 +46,7 @@ export class ArchiveJobs {
     for (const path of paths) if (!jobs.has(path)) jobs.set(path, newJob({ accountId, path }));
   }
 
-  /** Folders that have changed since the last list are due at once; the others need not be opened. */
+  /** Makes folders due at once if they have changed since the last list. The others need not be opened. */
   noteListed(accountId: string, folders: readonly ListedFolder[], listedAt: number): void {
     const catalog = this.#catalogs.get(accountId);
     if (catalog) catalog.listedAt = listedAt;
@@ -71,7 +71,9 @@ export class ArchiveJobs {
     this.#folders.delete(accountId);
   }
 
-  /** The jobs of all accounts, of one account, or of one of its folders. The folder list has to do with every folder. */
+  /**
+   * The jobs of all accounts, one account or one folder. A single folder also includes the account's folder list job.
+   */
   matching(accountId?: string, path?: string): ArchiveJob[] {
     return this.#all().filter(
       (job) =>
@@ -80,9 +82,9 @@ export class ArchiveJobs {
     );
   }
 
-  /** The job of those that `isIdle` accepts that is due first. A folder list goes before folders, the inbox before the others. */
+  /** The first due job that `isIdle` accepts. Folder lists come before folders, and the inbox before other folders. */
   next(isIdle: (job: ArchiveJob) => boolean): ArchiveJob | undefined {
-    // A server that doesn't answer for the folder list is not asked for every single folder as well.
+    // If reading the folder list has failed, the account's folders aren't tried either.
     const runnable = this.#all().filter(
       (job) => isIdle(job) && (job.path === undefined || !this.#catalogs.get(job.accountId)?.error),
     );

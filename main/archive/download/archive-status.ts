@@ -11,12 +11,12 @@ type Download = {
   diskPause: DiskPause<unknown> | undefined;
   isPaused: boolean;
   isRunning: () => boolean;
-  /** Goes on at once: there is room again. */
+  /** Continues the download at once after disk space has become free. */
   resume: () => void;
   accountStatus: (account: MailAccount, storedBytes: number | null) => Promise<ArchiveAccountStatus>;
 };
 
-/** What the settings show of a download. */
+/** The download status shown in the settings. */
 export async function downloadStatus(download: Download): Promise<MailArchiveStatus> {
   const { archive, accounts, diskPause, isPaused, isRunning, resume, accountStatus } = download;
   const usage = await archive
@@ -41,7 +41,7 @@ export async function downloadStatus(download: Download): Promise<MailArchiveSta
   };
 }
 
-/** What is on this computer of an account. */
+/** The locally stored part of an account. */
 export type StoredCopy = {
   folders: readonly ArchiveFolderEntry[];
   states: readonly (ArchiveFolderState | null)[];
@@ -51,11 +51,11 @@ export type StoredCopy = {
 type Dependencies = {
   archive: MailArchive;
   describeError: (error: unknown) => string;
-  /** Why the download doesn't go on, where there is more to it than letters that didn't arrive. */
+  /** Explains why the download has stopped, unless only some letters failed. */
   problemOf: (account: MailAccount, copy: StoredCopy) => Promise<string | undefined>;
 };
 
-/** How much of an account is on this computer and, if its download doesn't go on, why. */
+/** How much of an account is stored locally and, if its download has stopped, the reason. */
 export async function archiveStatus(
   { archive, describeError, problemOf }: Dependencies,
   account: MailAccount,

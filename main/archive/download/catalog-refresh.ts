@@ -18,7 +18,7 @@ type Dependencies = {
   onChange: () => void;
 };
 
-/** Reads the folders of a mailbox, deletes what is stored of folders that are gone and plans the others. */
+/** Reads the folder list of a mailbox, deletes the copies of removed folders and plans the others. */
 export async function refreshCatalog(
   { archive, mail, jobs, removedFolders, onChange }: Dependencies,
   account: MailAccount,
@@ -41,7 +41,7 @@ export async function refreshCatalog(
 
   const listedAt = Date.now();
   const listed = await current(mail.listFolders(account, signal));
-  // Every mailbox has an inbox. Taken at its word, this answer would delete the whole copy.
+  // Every mailbox has an inbox. Accepting an empty list would delete the whole copy.
   if (listed.length === 0) throw new UserError('Почтовый сервер не прислал список папок.');
   const mark = copyMark(account);
   const live = listed.map(({ version: _, ...folder }) => ({ ...folder, ...mark }));
@@ -55,7 +55,7 @@ export async function refreshCatalog(
   const storedPaths = new Set(stored.map(({ path }) => path));
   const gone = storedPaths.difference(paths);
   for (const path of gone) jobs.removeFolder(id, path);
-  // A new folder may be one of them under another name.
+  // A new folder may be a removed one that was renamed.
   const mayBeRenamed = gone.size > 0 && !paths.isSubsetOf(storedPaths);
   if (mayBeRenamed) await current(removedFolders.note(id, [...gone]));
   else for (const path of gone) await current(archive.removeFolder(id, path));

@@ -4,27 +4,27 @@ import type { AccountNotes } from './account-notes.ts';
 const HOUR_MS = 3_600_000;
 const HOURS = 24;
 /**
- * Google lets a mailbox send 2,500 MB a day to all programs together, and then locks all of them out for hours. Two computers
- * may download at once, and the user reads meanwhile.
+ * Google allows 2,500 MB of downloads per mailbox and day for all programs together, and then locks all of them out
+ * for hours. These limits leave room for a second computer and for the user's own reading.
  */
 const DAILY_BYTES = { history: 1_200_000_000, arrived: 1_500_000_000 };
 const GOOGLE_SERVER = /(?:^|\.)(?:gmail|googlemail)\.com$/i;
 
-/** How much one account may still download today. */
+/** The amount that one account may still download today. */
 export type Allowance = {
   spend(bytes: number): void;
   isUsedUp(letters: keyof typeof DAILY_BYTES): boolean;
-  /** Notes what was spent for the next start of the program. */
+  /** Stores the used amount for the next start. */
   save(): Promise<void>;
 };
 
-/** Keeps the download of a mailbox below what its provider allows in a day. */
+/** Keeps a mailbox's download below the provider's daily limit. */
 export function createDailyTraffic(notes: AccountNotes) {
   return async (account: MailAccount): Promise<Allowance | undefined> => {
     if (account.provider !== 'gmail' && !GOOGLE_SERVER.test(account.imap?.host ?? '')) return undefined;
     const { traffic: stored = {} } = await notes.read(account.id);
     const now = Math.floor(Date.now() / HOUR_MS);
-    // Hours to come were noted before the clock was set back.
+    // After the clock was set back, recorded hours may lie in the future. Nearby ones still count.
     const recent = Object.entries(stored).filter(([hour]) => Math.abs(Number(hour) - now) < HOURS);
     const traffic = Object.fromEntries(recent);
     let hasSpent = false;

@@ -1,15 +1,17 @@
 import { ArchiveDiskLowError, isDiskFull } from '../store/archive-error.ts';
 
-/** Nothing is downloaded until there is more room. */
+/** The download is paused until more disk space is free. */
 export type DiskPause<Job> = {
-  /** The job that ran out of room; absent when there was too little before any began. */
+  /** The job that ran out of space. Absent if there was too little before any job started. */
   job?: Job;
   minFreeBytes: number;
-  /** It ends by itself as soon as so much is free. */
+  /** Whether the pause ends by itself once `minFreeBytes` are free. */
   waitForSpace: boolean;
 };
 
-/** How many bytes a step that failed for want of room needs free: 0 when that isn't known, undefined for any other failure. */
+/**
+ * The free bytes needed by a step that failed for lack of disk space: 0 if unknown, undefined for any other failure.
+ */
 export function missingSpace(error: unknown): number | undefined {
   if (error instanceof ArchiveDiskLowError) return error.requiredFreeBytes ?? 0;
   return isDiskFull(error) ? 0 : undefined;

@@ -10,21 +10,21 @@ import { createTicker } from './ticker.ts';
 export const REFRESH_MS = 60_000;
 export const CONTINUE_MS = 100;
 const FRESH_CATALOG_MS = 2 * REFRESH_MS;
-/** Steps that may still store what they have fetched while the next one asks the mail server. */
+/** Finished requests whose results may still be written to the disk while the next one runs. */
 const MAX_STORING = 2;
 
-/** One piece of the download, in memory only. */
+/** One job of the download, kept in memory only. */
 export type DownloadJob = {
   readonly accountId: string;
-  /** By `performance.now()`, which nobody can set back; 0 is now. */
+  /** By `performance.now()`, which changes of the system clock don't affect. 0 means now. */
   dueAt: number;
-  /** Raised by everything that makes a running step out of date. */
+  /** Increased by every event that makes a running step out of date. */
   generation: number;
-  /** The next step tries every failed message at once. */
+  /** Whether the next step retries all failed messages at once. */
   retriesFailures: boolean;
-  /** What the user is told about the last step. */
+  /** The user's message about the last step. */
   error?: string | undefined;
-  /** When the folder list was read last without being out of date at once. */
+  /** When a folder list was last read that was still current at the end. */
   refreshedAt?: number | undefined;
 };
 
@@ -36,23 +36,23 @@ export type DownloadOptions = {
   loadPaused?: () => Promise<boolean>;
   describeError: (error: unknown) => string;
   onChange?: () => void;
-  /** Settles when the user waits for no mail server. */
+  /** Resolves when no request by the user needs the mail servers. */
   myTurn?: () => Promise<void>;
 };
 
 type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPaused' | 'describeError'> & {
   onChange: () => void;
-  /** Whether there is a way to the mailbox now. */
+  /** Whether the mailbox can be reached now. */
   isReachable: (account: MailAccount) => boolean;
-  /** Makes the jobs of new accounts and forgets those of accounts that are gone. */
+  /** Creates jobs for new accounts and deletes those of removed accounts. */
   plan: (accounts: readonly MailAccount[]) => void;
-  /** The job of those that `isIdle` accepts that is due first. */
+  /** The first due job that `isIdle` accepts. */
   next: (isIdle: (job: Job) => boolean) => Job | undefined;
-  /** Whether nothing may be on its way to the disk while it runs. */
+  /** Whether the job must wait until earlier results have been written to the disk. */
   isAlone?: (job: Job) => boolean;
-  /** Does one step and tells after how long the next one may follow. */
+  /** Does one step and returns the delay before the next one. */
   runStep: (job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) => Promise<number>;
-  /** Notes a failure that is not for want of room, and tells when to try again. */
+  /** Handles a failure other than a full disk and returns the delay before the next attempt. */
   afterFailure: (job: Job, error: unknown, isCancelled: boolean) => number;
   forget: (accountId: string) => void;
   problemOf: (account: MailAccount, copy: StoredCopy) => Promise<string | undefined>;
@@ -60,13 +60,13 @@ type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPau
 type ActiveJob<Job> = {
   job: Job;
   cancellation: AbortController;
-  /** Never fails. */
+  /** Never rejects. */
   ended: Promise<void>;
 };
 
 /**
- * Runs the jobs of a download as they fall due. It asks one thing at a time of the mail servers, so that whatever the user
- * asks for goes before it. What the last step has fetched is stored meanwhile.
+ * Runs the download's jobs when they are due. Only one at a time uses the mail servers, so that requests by the user
+ * come first. Meanwhile the results of the previous step are written to the disk.
  */
 export function createDownloadScheduler<Job extends DownloadJob>(download: Download<Job>) {
   const { archive, loadAccounts, loadPaused = async () => false, describeError, onChange } = download;
@@ -79,7 +79,7 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
   let diskPause: DiskPause<Job> | undefined;
   let connectionGeneration = 0;
 
-  /** Runs the job that is due and tells how long there is nothing to do afterwards. */
+  /** Runs the next due job and returns the time until another one is due. */
   async function tick(): Promise<number> {
     const knownPause = diskPause;
     if (ticker.isStopped() || (await isPaused())) return REFRESH_MS;
@@ -92,7 +92,7 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
     const waitMs = job ? job.dueAt - performance.now() : REFRESH_MS;
     if (!job || waitMs > 0) {
       if (active.size === 0) return Math.min(waitMs, REFRESH_MS);
-      // Its folder may have more to do.
+      // A running job may have more to do when it ends.
       await Promise.race(activeEnds());
       return 0;
     }
@@ -109,14 +109,14 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       if (!knownPause) onChange();
       return REFRESH_MS;
     }
-    // A step that was being stored has run out of room meanwhile.
+    // A step that was still being stored has run out of disk space.
     if (diskPause && diskPause !== knownPause) return REFRESH_MS;
     diskPause = undefined;
     await begin(job, account);
     return diskPause ? REFRESH_MS : 0;
   }
 
-  /** Settles when the job no longer needs the mail server and not too many others are being stored. */
+  /** Resolves when the job no longer needs the mail server and few enough steps are still being stored. */
   async function begin(job: Job, account: MailAccount): Promise<void> {
     const cancellation = new AbortController();
     const fetched = Promise.withResolvers<void>();
@@ -153,7 +153,8 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       }
       waitMs = download.afterFailure(job, error, signal.aborted);
     }
-    // The pause between two steps is for the mail server, so what is still being stored is part of it.
+    // The pause protects the mail server, so it starts when the server is no longer used and includes the time for
+    // storing.
     job.dueAt = job.generation === generation ? (fetchedAt ?? performance.now()) + waitMs : 0;
   }
 
@@ -183,7 +184,7 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       await Promise.all(activeEnds());
     },
 
-    /** Makes the jobs due now. A step of them that is under way is out of date. */
+    /** Makes the jobs due now and marks their running steps as out of date. */
     wake(jobs: readonly Job[], { invalidate = false, retryFailures = false } = {}): void {
       for (const job of jobs) {
         job.generation += 1;
@@ -193,17 +194,17 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       }
       ticker.schedule();
     },
-    /** What was loaded of the accounts before counts no more. */
+    /** Accounts that were loaded earlier are out of date. */
     connectionChanged(): void {
       connectionGeneration += 1;
     },
-    /** The caller wakes what is to go on. */
+    /** The caller has to wake the jobs that should continue. */
     pauseChanged(paused: boolean): void {
       pausedNow = paused;
       if (paused) cancel(() => true);
     },
 
-    /** `copyOf` is the part of the archive that counts for an account. */
+    /** `copyOf` returns the part of the archive that belongs to an account. */
     async status(
       isBusy = () => active.size > 0,
       copyOf = (_: MailAccount) => archive,
@@ -228,13 +229,13 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       if (diskPause?.job?.accountId === accountId) diskPause = undefined;
       const isOwn = (job: Job) => job.accountId === accountId;
       cancel(isOwn);
-      // The server of another mailbox may take its time.
+      // Waits only for this account's steps, because another server may be slow.
       await Promise.all(activeEnds(isOwn));
       download.forget(accountId);
       await archive.removeAccount(accountId);
     },
 
-    /** Whether the folder list that this job has read is still that of the mail server. */
+    /** Whether the folder list read by this job is still current. */
     isFresh(accountId: string, { error, refreshedAt = 0 }: Partial<DownloadJob> = {}): boolean {
       const isDownloading = !ticker.isStopped() && !pausedNow && !diskPause;
       const isRecent = error === undefined && !isPauseOver(refreshedAt + FRESH_CATALOG_MS, FRESH_CATALOG_MS);

@@ -2,10 +2,10 @@ import { isPauseOver } from '../../kit/pause-over.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
 
 const FIRST_RETRY_MS = 60_000;
-/** Some letters never arrive whole, and each try costs up to 30 MiB. */
+/** Some letters never arrive complete, and each attempt can cost 30 MiB. */
 const LONGEST_RETRY_MS = 3_600_000;
 
-/** The messages of a folder that didn't arrive whole, the one to try next first. */
+/** The messages of a folder that failed to download, sorted by their next attempt. */
 export class FailedMessages {
   readonly #byUid: Map<number, FailedMessage>;
 
@@ -24,7 +24,7 @@ export class FailedMessages {
     this.#byUid.set(uid, { uid, retryAt: Date.now() + delay, tries });
   }
 
-  /** Has the message tried at the next opportunity. */
+  /** Schedules the message for the next step. */
   request(uid: number): void {
     this.#byUid.set(uid, { ...this.#byUid.get(uid), uid, retryAt: 0 });
   }
@@ -33,7 +33,7 @@ export class FailedMessages {
     this.#byUid.delete(uid);
   }
 
-  /** Forgets the messages of a range that the server no longer has. */
+  /** Removes messages in a range that no longer exist on the server. */
   keepListed(first: number, last: number, listed: ReadonlySet<number>): void {
     for (const uid of this.#byUid.keys()) {
       if (uid >= first && uid <= last && !listed.has(uid)) this.#byUid.delete(uid);

@@ -9,16 +9,16 @@ import type { FolderStep } from './folder-scan.ts';
 import { withKnownPreview } from './known-preview.ts';
 import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
 
-/** What is wrong with one message only. */
+/** Errors that concern only one message. */
 const MESSAGE_FAILURES = ['ARCHIVE_INCOMPLETE', 'ARCHIVE_FETCH_INCOMPLETE', 'TOO_LARGE'];
 
-/** Whoever asks the archive meanwhile waits for one step, not for all. */
+/** Changes are made in batches, so that other requests to the archive wait for one batch at most. */
 const CHANGED_TOGETHER = 512;
 
 export type Scan = UidRange & {
-  /** From the newest message down. */
+  /** Starts with the newest message. */
   downwards: boolean;
-  /** How many UIDs one question covers. */
+  /** The number of UIDs per request. */
   limit: number;
 };
 export type ListedRange = ScannedRange<ArchiveSummary>;
@@ -27,7 +27,7 @@ export type ListedRange = ScannedRange<ArchiveSummary>;
 export class FolderCopy {
   readonly state: ImapFolderState;
   readonly failed: FailedMessages;
-  /** Something that listings show is different now. */
+  /** Whether anything visible in message lists has changed. */
   hasChanged = false;
   readonly #step: FolderStep;
   readonly #window: ArchiveMailboxWindow;
@@ -46,7 +46,10 @@ export class FolderCopy {
     await archive.setFolder(account.id, path, this.state);
   }
 
-  /** Deletes what the server no longer has of a range and changes what differs. True when anything did. */
+  /**
+   * Deletes messages in a range that are gone from the server and updates changed flags. Returns whether anything was
+   * different.
+   */
   async reconcile({ first, last }: UidRange, seen: readonly SeenMessage[]): Promise<boolean> {
     const { archive, account, path, signal } = this.#step;
     signal.throwIfAborted();
@@ -56,7 +59,7 @@ export class FolderCopy {
     return changes > 0;
   }
 
-  /** Finds the next messages of a range on the server, in the order in which to download them. */
+  /** Lists the next messages of a range on the server, in download order. */
   async list(scan: Scan): Promise<ListedRange> {
     const { list: read, nearestUid } = this.#window;
     const { rows, ...range } = await scanWindow<ArchiveSummary>({ ...scan, read, nearestUid });
@@ -64,8 +67,8 @@ export class FolderCopy {
   }
 
   /**
-   * The only place where messages are downloaded. Small ones may still be on their way to the disk afterwards: what it
-   * gives settles when the copy of the range agrees with the server. A retry includes messages that have failed before.
+   * Downloads messages; no other function does. Small ones may still be written to the disk afterwards: `verified`
+   * resolves when the copy of the range matches the server. A retry includes messages that have failed before.
    */
   async download({ rows, ...range }: ListedRange, isRetry = false): Promise<{ verified: Promise<void> }> {
     if (range.first > range.last) return { verified: Promise.resolve() };
@@ -75,7 +78,7 @@ export class FolderCopy {
     this.#step.allowance?.spend(others.reduce((bytes, { size }) => bytes + size, 0));
     const small = new Map([...found, ...((await this.#window.fetchSmall?.(others)) ?? [])]);
     const storing = this.#storeSmall(missing, small);
-    // Whoever waits for it later is told of its failure then.
+    // The failure is reported when the promise is awaited later.
     storing.catch(() => {});
     const gone = new Set<number>();
     try {
@@ -89,14 +92,17 @@ export class FolderCopy {
       throw error;
     }
     const present = rows.filter(({ uid }) => !gone.has(uid));
-    // What has just been stored from a row can't differ from it.
+    // Messages that were just stored from a row can't differ from it.
     const seen = present.map((row) => (small.has(row.uid) ? { uid: row.uid } : seenMessage(row)));
     const verified = storing.then(() => this.#verify(range, seen));
     verified.catch(() => {});
     return { verified };
   }
 
-  /** Takes what need not come from the server. Large letters are stored at once, the contents of small ones given. */
+  /**
+   * Uses copies that are already on this computer. Large letters are stored at once; the contents of small ones are
+   * returned.
+   */
   async #findHere(rows: readonly ArchiveSummary[]) {
     const { archive, signal, find } = this.#step;
     const small = new Map<number, Buffer>();
@@ -116,7 +122,7 @@ export class FolderCopy {
       if (isNew) await this.#noteStored(row);
     };
     const isSmall = ({ size }: ArchiveSummary) => size <= FRAME_BYTES;
-    // The server has whatever can't be read here.
+    // A copy that can't be read is downloaded from the server instead.
     await Promise.allSettled(rows.filter(isSmall).map(take));
     for (const row of rows) if (!isSmall(row)) await take(row).catch(() => {});
     signal.throwIfAborted();
@@ -134,7 +140,7 @@ export class FolderCopy {
     if (await this.reconcile(range, seen)) this.hasChanged = true;
   }
 
-  /** Compares the next stored messages of a range with the marks that the server tells, and downloads those that it lacks. */
+  /** Compares the next stored messages of a range with the flags on the server, and downloads missing messages. */
   async compare(scan: Scan, listedTogether: number): Promise<UidRange> {
     const { listFlags: read, nearestUid } = this.#window;
     const { rows, ...range } = await scanWindow<FlagRecord>({ ...scan, read, nearestUid });
@@ -151,7 +157,7 @@ export class FolderCopy {
     return range;
   }
 
-  /** Takes over marks that were changed on the server. True when any were different here. */
+  /** Applies flags that were changed on the server. Returns whether any were different here. */
   async change(changed: readonly FlagRecord[]): Promise<boolean> {
     const { archive, account, path, signal } = this.#step;
     const { uidValidity } = this.state;
@@ -170,7 +176,7 @@ export class FolderCopy {
   }
 
   async #myTurn(): Promise<void> {
-    // Whoever waits for this connection can't go first.
+    // Another request may be waiting for this very connection. Waiting for it here would block both.
     if (!this.#window.isAwaited?.()) await this.#step.myTurn();
   }
 
@@ -204,14 +210,17 @@ export class FolderCopy {
     await this.#markReady();
   }
 
-  /** Gives the letters that can't be stored. One of them doesn't keep the others from it. */
+  /**
+   * Stores letters in one write and returns those that failed. One bad letter doesn't prevent the others from being
+   * stored.
+   */
   async #putTogether(letters: readonly SmallLetter[]): Promise<ReadonlySet<number>> {
     const { archive, signal } = this.#step;
     const put = async (some: readonly SmallLetter[]) => {
       try {
         await archive.putAll(some, { signal });
       } catch (error) {
-        // Failures with a code are of the disk, of the database or of a message that was deleted meanwhile.
+        // Errors with a code come from the disk or the database, or mean that a message was deleted meanwhile.
         if (signal.aborted || errorCode(error) !== undefined) throw error;
         return { error };
       }
@@ -220,12 +229,12 @@ export class FolderCopy {
     if (!failure) return new Set();
     const refused = new Set<number>();
     for (const letter of letters) if (await put([letter])) refused.add(letter.summary.uid);
-    // What meets every letter is no fault of theirs.
+    // If every letter fails, the letters are not the cause.
     if (letters.length > 1 && refused.size === letters.length) throw failure.error;
     return refused;
   }
 
-  /** False when the message is gone from the server. */
+  /** Returns false if the message is gone from the server. */
   async #store(row: ArchiveSummary): Promise<boolean> {
     const { archive, signal } = this.#step;
     signal.throwIfAborted();
@@ -244,13 +253,14 @@ export class FolderCopy {
       if (code === 'NOT_FOUND') return false;
       if (!MESSAGE_FAILURES.includes(code)) throw error;
       this.failed.add(row.uid);
-      // At once: when the connection was lost with it, the next step must not begin with the same message.
+      // Saved at once: if the connection was lost because of this message, the next step must not start with it
+      // again.
       await this.save();
       return true;
     }
   }
 
-  /** Listings may use the copy from its first message on. */
+  /** Message lists may use the copy once it contains a message. */
   async #markReady(): Promise<void> {
     if (this.state.ready) return;
     this.state.ready = true;
@@ -259,7 +269,7 @@ export class FolderCopy {
   }
 }
 
-/** The ranges between messages that are stored. */
+/** The ranges between the stored messages. */
 function gapsOf(rows: readonly FlagRecord[], missing: ReadonlySet<FlagRecord>): UidRange[] {
   const gaps: UidRange[] = [];
   let isOpen = false;
@@ -275,7 +285,9 @@ function gapsOf(rows: readonly FlagRecord[], missing: ReadonlySet<FlagRecord>): 
   return gaps;
 }
 
-/** Of a letter that the server can't read at the moment it only knows the marks. The stored copy knows the rest. */
+/**
+ * For a letter that the server can't read at the moment, only the flags are known. The rest of the stored copy stays.
+ */
 function seenMessage(row: ArchiveSummary): SeenMessage {
   const { uid, flags, read, starred, size } = row;
   const marks: FlagRecord = { uid, flags, read, starred };

@@ -9,7 +9,10 @@ import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-/** Connections to a server that tells the same count of changes for ever, and to one that counts and then names none. */
+/**
+ * Connections to two faulty servers: one always reports the same change counter (MODSEQ), the other has a counter but
+ * rejects requests for the changes.
+ */
 const standingStill: typeof createImapClient = (...settings) => {
   const client = createImapClient(...settings);
   const counting = { get: () => client.mailbox && { ...client.mailbox, highestModseq: '1' } };
@@ -21,13 +24,13 @@ const refusing: typeof createImapClient = (...settings) => {
     items.changedSince ? Promise.reject(new Error('Unknown command')) : client.fetch(uids, items);
   return Object.create(client, { fetch: { value: fetch } });
 };
-/** More than are looked at each time where the server doesn't tell what has changed. */
+/** More than one comparison of flags covers when the server reports no changes. */
 const LETTERS = 600;
 const path = 'INBOX';
 
 type Copy = Pick<FolderStep, 'archive' | 'account' | 'wasTouched'> & { mail: MailProvider };
 
-/** Brings the copy in line with the server, as the download does it once a minute. */
+/** Updates the copy from the server until nothing is left to do, like the download does once a minute. */
 async function scanToEnd({ mail, account, archive, ...copy }: Copy): Promise<ImapFolderState> {
   const folders: ListedFolder[] = await mail.listFolders(account);
   const listed = folders.find((folder) => folder.path === path)?.version;
@@ -85,13 +88,13 @@ test.each([
     await other.updateFlags(account, { folder: path, uid: LETTERS, starred: true });
     await scan();
     expect((await copyOf(LETTERS))?.starred).toBe(newMark);
-    // An hour later.
+    // One hour passes.
     await archive.setFolder(account.id, path, { ...latest, auditAfter: 0 } as ImapFolderState);
     const looked = await scan();
     expect((await copyOf(LETTERS))?.read).toBe(true);
     expect((await copyOf(1))?.read).toBe(true);
 
-    // A late answer has set an old mark back, and nothing new has happened on the server.
+    // A late answer has restored an old flag, and the server has no new changes.
     await archive.patch({ accountId: account.id, folder: path, uid: 1, ...state }, { read: false });
     await archive.setFolder(account.id, path, { ...looked, auditAfter: 0 } as ImapFolderState);
     await scan(true);
@@ -99,7 +102,7 @@ test.each([
 
     await other.batchMessages(account, { folder: path, uids: [2], action: 'trash' });
     await archive.remove({ accountId: account.id, folder: path, uid: 3, uidValidity: state.uidValidity });
-    // Another hour later.
+    // Another hour passes.
     await archive.setFolder(account.id, path, { ...looked, auditAfter: 0 } as ImapFolderState);
     await scan();
     expect(await copyOf(2)).toBeNull();

@@ -22,24 +22,26 @@ import { UID_WINDOW, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
 const AUDIT_MS = 3_600_000;
-/** A server may count its changes wrongly. */
+/** A server's change counter may be wrong, so it is trusted only for this long. */
 const LONGEST_TRUST_MS = 24 * AUDIT_MS;
-/** The sync service answers each question with a request of its own to the mail server. */
+/**
+ * Smaller for connected mailboxes, because the sync service sends a separate request to the mail server for each one.
+ */
 const WINDOWS = {
   direct: { metadata: 512, download: 24 },
   connected: { metadata: 48, download: 6 },
 };
-/** The least that a step downloads, in windows, and the most that it has on the way to the disk. */
+/** The minimum number of windows that a step downloads, and the maximum that may wait for the disk. */
 const DOWNLOADS = 4;
 /**
- * Many servers read through all of a folder to open it. The larger it is, the more a step then does in it, so that
- * opening takes no more than a fifth of the time.
+ * Many servers read the whole folder when opening it. A step therefore works at least four times as long as opening
+ * took, so that opening takes at most a fifth of the time.
  */
 const WORK_PER_OPENING = 4;
 const DOWNLOAD_SESSION_BUDGET_MS = 5_000;
 const RETRIES_PER_STEP = 4;
 
-/** A listed letter that is stored here already, with the preview it has there. */
+/** A letter from the server's list that is already stored locally, with its stored preview. */
 export type FoundLetter = RawLetter & { preview: string };
 
 export type FolderStep = {
@@ -48,36 +50,39 @@ export type FolderStep = {
   account: MailAccount;
   path: string;
   signal: AbortSignal;
-  /** Settles when nothing more urgent needs the connection to the mail servers. */
+  /** Resolves when no more urgent request needs the mail servers. */
   myTurn: () => Promise<void>;
   retriesFailures: boolean;
-  /** Messages whose copies were damaged. */
+  /** UIDs of messages whose local copies were damaged. */
   wanted: readonly number[];
-  /** Others have changed the copy since the last step. What the server has changed earlier may have to be changed again. */
+  /**
+   * The copy was changed by something else since the last step, so earlier changes from the server may have to be
+   * applied again.
+   */
   wasTouched?: boolean;
-  /** The folder as the server has just told it beside its counts. */
+  /** The folder's version in the latest folder list. */
   listed?: ListedVersion | undefined;
   onChange: () => void;
-  /** Gives a listed letter that need not come from the server. */
+  /** Finds a listed letter that is already on this computer. */
   find?: ((listed: ArchiveSummary) => Promise<FoundLetter | null>) | undefined;
-  /** Where the provider lets a mailbox send only so much in a day. */
+  /** Set if the provider limits a mailbox's daily downloads. */
   allowance?: Allowance | undefined;
-  /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
+  /** Called if the stored copy belongs to another mailbox. The next folder list decides whether it is kept. */
   onForeignCopy: () => void;
-  /** The step no longer needs the mail server. What it has fetched may still be on its way to the disk. */
+  /** Called when the step no longer needs the mail server. Its results may still be written to the disk. */
   onFetched: () => void;
 };
 
-/** Whether there is more to do. For a folder that is `unchanged` the server need not even be asked. */
+/** `unchanged` means that the server need not even be asked about the folder. */
 type ScanEnd = 'more' | 'done' | 'unchanged';
 
 type Progress = Pick<ImapFolderState, 'headUid' | 'backfillTo'>;
-/** What to download next and how far the folder will have come with it. */
+/** The next messages to download, and the folder's progress after them. */
 type NextRange = { listed: ListedRange; progress: Progress };
 
 /**
- * Brings the copy of one folder one step further and tells whether there is more to do. The first download goes from
- * the newest message to the oldest; what arrives meanwhile lies above the head and goes first.
+ * Continues the copy of one folder by one step. The first download goes from the newest message to the oldest;
+ * messages that arrive meanwhile are downloaded first.
  */
 export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
   const { archive, mail, account, path, signal, onForeignCopy, onFetched } = step;
@@ -105,12 +110,12 @@ export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
     onFetched();
     return (await fetched.finish()) ? 'more' : 'done';
   } finally {
-    // Nothing of a step may go on after it.
+    // All work of a step must have ended when the step ends.
     await scan?.settled();
   }
 }
 
-/** The copy is whole and knows every change, and nothing in it is due for another look. */
+/** Whether the copy is complete and up to date, and no check or retry is due. */
 function isAsListed(
   state: ImapFolderState,
   { listed, retriesFailures, wanted, wasTouched }: FolderStep,
@@ -145,7 +150,7 @@ function auditedNow({ changes }: ArchiveMailboxWindow): Pick<ImapFolderState, 'a
   return changes ? { audited: { modseq: changes.modseq, exists: changes.exists, at: Date.now() } } : {};
 }
 
-/** Nothing in the folder has changed since its last audit began, and that is not too long ago to be relied on. */
+/** Whether the server reports no change since the last audit began, and that audit is recent enough to rely on. */
 function isAsAudited({ audited }: ImapFolderState, { changes }: ArchiveMailboxWindow): boolean {
   if (!audited || !changes || isPauseOver(audited.at + LONGEST_TRUST_MS, LONGEST_TRUST_MS)) return false;
   return audited.modseq === changes.modseq && audited.exists === changes.exists;
@@ -157,13 +162,13 @@ class FolderScan {
   readonly #copy: FolderCopy;
   readonly #newest: NewestMessages;
   readonly #limits: { metadata: number; download: number };
-  /** When the server was asked for the folder. */
+  /** When the folder was requested from the server. */
   readonly #askedAt: number;
   readonly #wasBackfilling: boolean;
-  /** How far the folder will have come when everything fetched is stored. */
+  /** The folder's progress once everything fetched is stored. */
   #planned: Progress;
   #isNew = false;
-  /** Settles when all that was fetched is stored and noted. */
+  /** Resolves when everything fetched is stored and recorded in the folder's state. */
   #noted = Promise.resolve();
 
   constructor(step: FolderStep, window: ArchiveMailboxWindow, state: ImapFolderState, askedAt: number) {
@@ -195,7 +200,7 @@ class FolderScan {
     if (this.#isWhole(this.#planned) || retriesFailures || wanted.length > 0) await this.#retryFailed();
   }
 
-  /** Keeps the marks of the newest messages current, also during a long first download. */
+  /** Keeps the flags of the newest messages up to date, also during a long first download. */
   async #refreshFlags(isDownloading: boolean): Promise<void> {
     const { state } = this.#copy;
     const { ready, floorUid, headUid, auditTo, auditAfter, flagsCheckedAt = 0 } = state;
@@ -210,7 +215,7 @@ class FolderScan {
     state.flagsCheckedAt = Date.now();
   }
 
-  /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
+  /** Fetches the next window while earlier ones are being stored. Progress is saved per window. */
   async #download(): Promise<void> {
     const deadline = performance.now() + DOWNLOAD_SESSION_BUDGET_MS;
     const noted: Promise<void>[] = [];
@@ -221,7 +226,7 @@ class FolderScan {
         const { listed, progress }: NextRange = await next;
         enoughAt ??= this.#enoughAt();
         const isEnough = noted.length >= DOWNLOADS - 1 && performance.now() >= enoughAt;
-        // The server looks for the next messages while the disk is asked for these.
+        // The next messages are listed on the server while these are being stored.
         next = isEnough ? undefined : this.#nextAfter(progress);
         next?.catch(() => {});
         await noted.at(-DOWNLOADS);
@@ -234,7 +239,7 @@ class FolderScan {
     }
   }
 
-  /** When a step that has just found its way into the folder has done enough there to be worth it. */
+  /** The time from which the step has done enough to justify opening the folder. */
   #enoughAt(): number {
     const now = performance.now();
     return now + Math.min(DOWNLOAD_SESSION_BUDGET_MS, (now - this.#askedAt) * WORK_PER_OPENING);
@@ -243,7 +248,7 @@ class FolderScan {
   #note(progress: Progress, verified: Promise<void>): Promise<void> {
     this.#planned = progress;
     this.#noted = allEnded([this.#noted, verified]).then(() => this.#advance(progress));
-    // Whoever waits for it later is told of its failure then.
+    // The failure is reported when the promise is awaited later.
     this.#noted.catch(() => {});
     return this.#noted;
   }
@@ -251,13 +256,14 @@ class FolderScan {
   async #advance(progress: Progress): Promise<void> {
     const { archive, account, path } = this.#step;
     const { state } = this.#copy;
-    // Before the state says that nothing is left to do: after a crash in between it would stay for ever.
+    // Old copies are deleted before the state says that the download is complete. After a crash in between they would
+    // otherwise never be deleted.
     if (this.#endsFirstDownload(progress)) await archive.pruneEpochs(account.id, path, state.uidValidity);
     Object.assign(state, progress);
     await this.#copy.save();
   }
 
-  /** Undefined when nothing is left to download, or nothing more may be downloaded today. */
+  /** Undefined if everything is downloaded or today's limit is reached. */
   #nextAfter(progress: Progress): Promise<NextRange> | undefined {
     const letters = progress.headUid < this.#window.headUid ? 'arrived' : 'history';
     const isOver = this.#isWhole(progress) || this.#step.allowance?.isUsedUp(letters);
@@ -276,14 +282,14 @@ class FolderScan {
     return { listed, progress: { headUid, backfillTo: this.#below(listed) } };
   }
 
-  /** Compares every stored message with the server once an hour, window by window. */
+  /** Compares all stored messages with the server once an hour, window by window. */
   async #audit(): Promise<void> {
     const { state } = this.#copy;
     const isBeginning = state.auditTo === 0;
     if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_MS)) return;
     if (isBeginning) {
       const isSame = isAsAudited(state, this.#window) && !this.#step.wasTouched;
-      // Some servers tell the same count of changes for ever.
+      // Some servers always report the same change counter, so the newest messages are compared too.
       if (isSame && !(await this.#newest.compare())) {
         state.auditAfter = Date.now() + AUDIT_MS;
         return;
@@ -300,7 +306,10 @@ class FolderScan {
     if (state.auditTo === 0) state.auditAfter = Date.now() + AUDIT_MS;
   }
 
-  /** One at a time, and after everything else is noted: such a message may cost the connection again. */
+  /**
+   * Retries failed messages one at a time, after all other progress is saved, because such a message may break the
+   * connection again.
+   */
   async #retryFailed(): Promise<void> {
     const due = this.#copy.failed.due().slice(0, RETRIES_PER_STEP);
     if (due.length === 0) return;
@@ -318,7 +327,7 @@ class FolderScan {
     return listed;
   }
 
-  /** Waits for the disk, not for the mail server, and tells whether there is more to do. */
+  /** Waits until everything is stored, without using the mail server. Returns whether more is left to do. */
   async finish(): Promise<boolean> {
     await this.#noted;
     const { onChange } = this.#step;
@@ -345,13 +354,13 @@ class FolderScan {
     return backfillTo === 0 && headUid >= this.#window.headUid;
   }
 
-  /** The highest UID left on the way down; 0 at the end. */
+  /** The highest UID still to be processed below this range; 0 at the end. */
   #below({ first }: UidRange): number {
     return first > this.#copy.state.floorUid ? first - 1 : 0;
   }
 }
 
-/** Fails like the first that fails, but only when nothing of the others goes on any more. */
+/** Rejects with the first failure, but only after all promises have settled. */
 async function allEnded(works: readonly Promise<void>[]): Promise<void> {
   await Promise.allSettled(works);
   await Promise.all(works);

@@ -1,6 +1,6 @@
 import { errorCode } from '../../../shared/user-error.ts';
 
-/** A damaged record of a folder counts as none: the next pass writes it anew and keeps the letters that are there. */
+/** Treats a damaged folder record as missing. The next pass writes it again and keeps the stored letters. */
 export async function intactRecord<Value>(record: Promise<Value>): Promise<Value | null> {
   try {
     return await record;

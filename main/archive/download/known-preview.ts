@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 
-/** What a listing may change of a stored message. Where it has no preview, the one stored with the message stays. */
+/** The row without an empty preview, so that an update keeps the preview that is stored with the message. */
 export function withKnownPreview<Summary extends MessageSummary>(
   row: Summary,
 ): Summary | Omit<Summary, 'preview'> {

@@ -3,8 +3,8 @@ import type { MailArchive } from '../store/mail-archive.ts';
 import type { FoundLetter } from './folder-scan.ts';
 
 /**
- * Gmail lists a letter in a folder for each of its labels and once more in "Вся почта", under one lasting id. Finds the copy
- * that another folder has already brought.
+ * Gmail lists a letter once for each of its labels and again in "Вся почта", always with the same id. Finds the copy
+ * that was already downloaded for another folder.
  */
 export async function findLabelledLetter(
   archive: Pick<MailArchive, 'findCopies' | 'openRawWithSize'>,

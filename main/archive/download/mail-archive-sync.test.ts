@@ -43,11 +43,11 @@ async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestA
   return { test, archive: test.archive, sync, freeBytes };
 }
 
-/** Whether the download, when it is stopped now, waits until the disk has done its part. */
+/** Whether stopping the download now waits for the disk. */
 async function waitsFor(disk: PromiseWithResolvers<void>, { sync, archive }: Download): Promise<boolean> {
   let isDone = false;
   const waited = sync.stop().then(() => isDone);
-  // Whoever doesn't wait for the disk has stopped by the time the archive has answered this.
+  // A stop that doesn't wait for the disk has finished by the time the archive answers.
   await archive.count('a');
   isDone = true;
   disk.resolve();
@@ -140,7 +140,7 @@ describe('from a real server', () => {
     const { archive, sync } = await startDownload(createMailService(), [account]);
     await vi.waitUntil(
       async () => {
-        // Others may have been on their way when the server hung up.
+        // Other messages may have been in transit when the server closed the connection, so they are retried.
         sync.wake(undefined, undefined, { retryFailures: true });
         const folder = await archive.getFolder(account.id, 'Повреждения');
         return folder?.ready && folder.failed.map(({ uid }) => uid).join() === '31';
@@ -151,22 +151,22 @@ describe('from a real server', () => {
   });
 });
 
-/** A folder whose server does what real ones only do on a bad day. */
+/** A folder on a server with rare faults of real servers. */
 class ScriptedFolder {
   messages = new Map<number, string>();
   uidValidity = '7';
-  /** What a download of this message fails with. */
+  /** The error for downloading each of these messages. */
   failures = new Map<number, UserError>();
-  /** What the server only knows the marks of. */
+  /** Messages of which the server knows only the flags. */
   unreadable = new Set<number>();
   downloads: number[] = [];
   questions = 0;
   isListed = true;
   paths = ['INBOX'];
-  /** The folders in the order in which they were opened. */
+  /** The opened folders in order. */
   opened: string[] = [];
   sendsTogether = false;
-  /** How long the server looks for the folder, in milliseconds. */
+  /** How long opening the folder takes, in milliseconds. */
   opensIn = 0;
   #isConnected = true;
 
@@ -294,7 +294,7 @@ test('a folder that takes long to open is not opened for every few messages', as
   folder.opensIn = 300;
   const test = await openTestArchive();
   running.push(test);
-  // A busy disk would use up the time that is meant for the server.
+  // A busy disk would use up the time meant for the server, so nothing is written.
   const archive = { ...test.archive, putAll: async () => {} };
   const { sync } = await startDownload(folder.mail, [anna], { ...test, archive });
   await wholeCopy(sync);
@@ -483,7 +483,7 @@ test('a pause keeps what is stored and downloads nothing', async () => {
   folder.messages.set(6, 'Subject: 6\r\n\r\n');
   const listFolders = vi.spyOn(folder.mail, 'listFolders');
   sync.wake();
-  // Timers end in the order in which they began, so the download has had its turn after this one.
+  // Timers fire in order, so the download has had its turn after this one.
   await delay(0);
   await sync.status();
   expect(listFolders).not.toHaveBeenCalled();
@@ -533,7 +533,7 @@ test('a password account that now names another mailbox starts anew; an older wa
 });
 
 describe('while the inbox is still being stored, the next folder is fetched', () => {
-  /** Holds back what is to be stored of the inbox until `disk` says how that ends. */
+  /** Delays storing the inbox's messages until `disk` settles. */
   async function startSlowly() {
     const folder = new ScriptedFolder(range(1, 20));
     folder.paths = ['INBOX', 'Проекты'];

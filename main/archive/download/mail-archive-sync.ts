@@ -20,25 +20,25 @@ import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
-  /** The mail servers themselves. */
+  /** The connections to the mail servers. */
   mail: Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
   otherCopy?: OtherCopy;
 };
-/** A copy of the same mailbox that came here by another way. */
+/** Another local copy of the same mailbox. */
 type OtherCopy = {
-  /** The letter that the mail server lists; null when it has to be downloaded. */
+  /** Returns the copy of a listed letter; null if it has to be downloaded. */
   find(account: MailAccount, listed: ArchiveSummary): ReturnType<NonNullable<FolderStep['find']>>;
-  /** It is no longer needed. */
+  /** Called when the other copy is no longer needed. */
   end(account: MailAccount): Promise<void>;
 };
 export type MailArchiveSync = Required<MailArchiveWorker> & {
-  /** The account's connection, or the sync session behind it, is another one now. */
+  /** Called when the account's connection or sync session has changed. */
   connectionChanged(accountId: string): void;
 };
 
-/** The folder list tells sooner when a folder has changed. */
+/** Long, because the folder list reports changed folders earlier. */
 const UNCHANGED_REST_MS = 30 * REFRESH_MS;
-/** After a server has refused because it was asked for too much. */
+/** The pause after a server has refused because of too many requests. */
 const LIMIT_REST_MS = 15 * REFRESH_MS;
 const RESTS_TODAY =
   'Google ограничивает загрузку почты за сутки. Остальные письма загрузятся позже, а новые приходят как обычно.';
@@ -50,7 +50,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   const notes = createAccountNotes(archive);
   const removedFolders = createRemovedFolders(archive, notes);
   const allowanceOf = createDailyTraffic(notes);
-  /** Accounts whose folders have letters in common, under lasting ids. */
+  /** Accounts whose folders can contain the same letter, with the same id. */
   const labelled = new Set<string>();
   const scheduler = createDownloadScheduler<ArchiveJob>({
     ...options,
@@ -58,7 +58,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     runStep,
     isReachable: (account) => !managedImapUnavailable(account),
     next: (isIdle) => jobs.next(isIdle),
-    // The folder list decides which copies stay, and a letter that is being stored can't serve another folder yet.
+    // The folder list decides which copies are kept. With shared letters, a copy can be reused only after it has been
+    // stored.
     isAlone: ({ path, accountId }) => path === undefined || labelled.has(accountId),
     forget(accountId) {
       jobs.removeAccount(accountId);
@@ -77,12 +78,13 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       if (isCancelled) return REFRESH_MS;
       job.error = describeError(error);
       if (errorCode(error) === SERVER_LIMIT) {
-        // Asked again at once, some servers begin to count anew.
+        // The folder list waits too, because on some servers an early request restarts the pause.
         const catalog = jobs.catalog(job.accountId);
         if (catalog) Object.assign(catalog, { error: job.error, dueAt: performance.now() + LIMIT_REST_MS });
         return LIMIT_REST_MS;
       }
-      // When it is the server or the password, the folder list fails as well and the other folders wait for it.
+      // Reads the folder list next: if the server or the password is the cause, that fails too and the other folders
+      // wait.
       if (job.path !== undefined) makeCatalogDue(job.accountId);
       return REFRESH_MS;
     },
@@ -147,7 +149,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       }).finally(() => Promise.allSettled([removedLetters.dropTaken(), allowance?.save()]));
       job.isWhole = end !== 'more' && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
-      // What can't be deleted now is tried again after the next step.
+      // Copies that can't be deleted now are tried again after the next step.
       if (folderJobs.every(({ isWhole, error }) => isWhole || error !== undefined)) {
         await removedFolders.end(account.id, (known) => jobs.folders(account.id).has(known)).catch(() => {});
       }
@@ -199,7 +201,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     folderCatalogAskedAt: (accountId) => jobs.catalog(accountId)?.listedAt,
 
     downloadAgain({ accountId, folder, uid }) {
-      // Without the server there is no folder list yet, and the message must not be forgotten until there is one.
+      // While the server can't be reached there is no folder list, so the folder's job is created here to keep the
+      // request.
       if (jobs.catalog(accountId)) jobs.addFolders(accountId, [folder]);
       jobs.folders(accountId).get(folder)?.wanted.push(uid);
       wake(accountId, folder);

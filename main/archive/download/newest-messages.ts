@@ -4,7 +4,7 @@ import type { FolderCopy } from './folder-copy.ts';
 import type { FolderStep } from './folder-scan.ts';
 import { scanWindow, UID_WINDOW, type UidRange } from './window-scan.ts';
 
-/** The newest messages of a copy, kept as the server has them now: their marks, and which of them are still there. */
+/** Keeps the newest messages of a copy up to date: their flags, and deleted messages. */
 export class NewestMessages {
   readonly #step: FolderStep;
   readonly #window: ArchiveMailboxWindow;
@@ -16,12 +16,12 @@ export class NewestMessages {
     this.#copy = copy;
   }
 
-  /** Asks the server for as little as it allows. */
+  /** Updates the messages with the smallest request that the server supports. */
   async refresh(): Promise<void> {
     if (!(await this.#followChanges()) && !(await this.#areAsCompared())) await this.compare();
   }
 
-  /** True when anything was different here. */
+  /** Returns whether anything was different here. */
   async compare(): Promise<boolean> {
     const { floorUid, headUid } = this.#copy.state;
     const { listFlags: read, nearestUid } = this.#window;
@@ -42,7 +42,7 @@ export class NewestMessages {
     return hasChanged;
   }
 
-  /** A list of marked messages is a small part of what the marks of all cost. */
+  /** Compares only the lists of unread and starred messages, which is much less data than all flags. */
   async #areAsCompared(): Promise<boolean> {
     const { headUid, compared } = this.#copy.state;
     const { marks } = this.#window;
@@ -53,7 +53,10 @@ export class NewestMessages {
     return marked !== undefined && digestOf(marked) === compared.marks;
   }
 
-  /** Takes over what was changed since the last time. False when the server doesn't tell, or messages are gone, too. */
+  /**
+   * Applies the changes since the last check. Returns false if the server can't report changes, or if messages were
+   * deleted too.
+   */
   async #followChanges(): Promise<boolean> {
     const { state } = this.#copy;
     const { changes, headUid } = this.#window;
@@ -63,7 +66,8 @@ export class NewestMessages {
     const isCounting = followed && BigInt(modseq) >= BigInt(followed.modseq);
     const isSame = followed?.modseq === modseq && followed.exists === exists;
     if (isSame && !this.#step.wasTouched) return true;
-    // Some servers count and then don't understand the question. A lost connection fails the next one, too.
+    // Some servers have a change counter but reject this request. If the connection was lost, the next request fails
+    // as well.
     const since = isCounting ? this.#knownUntil(followed.modseq) : undefined;
     const changed = since ? await changes.since(since).catch(() => undefined) : [];
     if (!changed) return false;
@@ -75,7 +79,10 @@ export class NewestMessages {
     return isWhole && this.#compareArrived({ first: followed.headUid + 1, last: state.headUid });
   }
 
-  /** What was stored since the last time may be gone again, and the number of messages doesn't tell that. */
+  /**
+   * Checks the newly stored messages separately: some may have been deleted already, which the message count doesn't
+   * show.
+   */
   async #compareArrived(range: UidRange): Promise<boolean> {
     const { first, last } = range;
     if (first > last) return true;
@@ -85,7 +92,7 @@ export class NewestMessages {
     return true;
   }
 
-  /** The count of changes up to which the copy knows them all. */
+  /** The value of the change counter up to which the copy contains all changes. */
   #knownUntil(followed: string): string {
     const { audited } = this.#copy.state;
     const isEarlier = audited && BigInt(audited.modseq) < BigInt(followed);

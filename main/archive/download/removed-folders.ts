@@ -3,30 +3,30 @@ import type { ArchivedRef, MailArchive } from '../store/mail-archive.ts';
 import type { AccountNotes } from './account-notes.ts';
 import type { FoundLetter } from './folder-scan.ts';
 
-/** Whoever asks the archive meanwhile waits for so many, not for all. */
+/** Letters are deleted in batches, so that other requests to the archive wait for one batch at most. */
 const DROPPED_TOGETHER = 512;
 
 /**
- * Copies of folders that the server no longer lists. Mostly a folder has only got another name or place: while its new copy
- * is being made, the letters move there from the old one.
+ * Keeps the copies of folders that the server no longer lists. Usually the folder was renamed or moved: while its new
+ * copy is made, the letters are taken from the old one.
  */
 export function createRemovedFolders(archive: MailArchive, notes: AccountNotes) {
   const pathsOf = async (accountId: string) => (await notes.read(accountId)).removedFolders ?? [];
 
   return {
-    /** Called before the folders leave the stored list, so that nothing of them is left behind after a crash. */
+    /** Must be called before the folders leave the stored list, so that their copies are deleted even after a crash. */
     async note(accountId: string, paths: readonly string[]): Promise<void> {
       const removedFolders = [...new Set([...(await pathsOf(accountId)), ...paths])];
       await notes.change(accountId, { removedFolders });
     },
 
-    /** Their letters, for one step through another folder. */
+    /** Offers the removed folders' letters for one step in another folder. */
     async lettersFor(accountId: string, path: string) {
-      // It may have got its old name back.
+      // The folder may have been renamed back.
       const others = (await pathsOf(accountId)).filter((removed) => removed !== path);
       const taken: { from: ArchivedRef; to: ArchivedRef }[] = [];
       return {
-        /** The stored letter for one that the server lists. */
+        /** Finds the stored copy of a letter from the server's list. */
         async find(listed: ArchiveSummary): Promise<FoundLetter | null> {
           for (const folder of others) {
             const from = { ...listed, folder };
@@ -38,7 +38,7 @@ export function createRemovedFolders(archive: MailArchive, notes: AccountNotes) 
           }
           return null;
         },
-        /** Deletes those that have got to their new folder. */
+        /** Deletes the old copies of letters that are now stored in their new folder. */
         async dropTaken(): Promise<void> {
           while (taken.length > 0) {
             const some = taken.splice(0, DROPPED_TOGETHER);
@@ -51,7 +51,7 @@ export function createRemovedFolders(archive: MailArchive, notes: AccountNotes) 
       };
     },
 
-    /** Deletes what is left, but for folders that are back on the server. */
+    /** Deletes the remaining copies, except those of folders that are on the server again. */
     async end(accountId: string, isListed: (path: string) => boolean): Promise<void> {
       const paths = await pathsOf(accountId);
       if (paths.length === 0) return;
@@ -62,7 +62,7 @@ export function createRemovedFolders(archive: MailArchive, notes: AccountNotes) 
 }
 export type RemovedFolders = ReturnType<typeof createRemovedFolders>;
 
-/** Two folders may have the same UIDVALIDITY. */
+/** UID and UIDVALIDITY aren't enough, because two folders may have the same UIDVALIDITY. */
 function isSameLetter(stored: Pick<ArchiveSummary, 'messageId' | 'date' | 'size'>, listed: ArchiveSummary) {
   return stored.messageId === listed.messageId && stored.date === listed.date && stored.size === listed.size;
 }

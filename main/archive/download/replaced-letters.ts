@@ -4,13 +4,13 @@ import type { ArchiveMailboxWindow } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { FolderStep } from './folder-scan.ts';
 
-/** Mostly the newest letter tells that all is well. */
+/** Usually the newest letter is unchanged, and no more have to be compared. */
 const FIRST_LOOK = 1;
 const LONGEST_LOOK = 48;
 
 /**
- * Deletes copies whose numbers belong to other letters by now, and has those downloaded as if they had just arrived. A server
- * that was restored from a backup numbers new mail from its last letter on, so only the newest numbers can have two meanings.
+ * Deletes copies whose UIDs now belong to other letters, and has the new letters downloaded. A server restored from a
+ * backup continues numbering at the backup's last letter, so only the newest UIDs can be ambiguous.
  */
 export async function dropReplacedLetters(
   { archive, account, path, signal, retriesFailures, onChange }: FolderStep,
@@ -35,7 +35,7 @@ export async function dropReplacedLetters(
     signal.throwIfAborted();
     const same = stored.findIndex((letter) => {
       const row = listed.get(letter.uid);
-      // Without a size it is a letter that the server can't read, and only its copy is left.
+      // A size of 0 means that the server can't read the letter. Then the local copy is the only one and is kept.
       const isOther = row !== undefined && row.size > 0 && isOtherLetter(letter, row);
       hasReplaced ||= isOther;
       return row && !isOther;
@@ -46,7 +46,7 @@ export async function dropReplacedLetters(
   const lowest = seen.at(-1)?.uid;
   if (!hasReplaced || lowest === undefined) return;
   await archive.applyMessageChanges(seen);
-  // The backup had older marks as well.
+  // The backup also has older flags, so the known state is discarded.
   for (const known of ['followed', 'compared', 'audited'] as const) delete state[known];
   Object.assign(state, { headUid: lowest - 1, auditAfter: 0 });
   await archive.setFolder(account.id, path, state);

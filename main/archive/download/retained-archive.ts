@@ -6,7 +6,7 @@ import type { MailArchive } from '../store/mail-archive.ts';
 
 type StoredArchive = Pick<MailArchive, 'folderMailboxIds' | 'count'>;
 
-/** Why the mailbox can't be downloaded at all at the moment. */
+/** The reason why the mailbox can't be downloaded at all at the moment. */
 export function managedImapUnavailable(account: MailAccount): string | undefined {
   const connection = account.cloudConnection;
   if (!isManagedImap(account) || !connection) return undefined;
@@ -20,8 +20,8 @@ export function managedImapUnavailable(account: MailAccount): string | undefined
 }
 
 /**
- * Why the stored copy has to stay as it is: it may be the only one left of another mailbox or of an earlier way to
- * sign in. `downloaded` is the number of stored messages where it is known.
+ * The reason why the stored copy must not be changed: it may be the only copy of another mailbox, or come from an
+ * earlier sign-in method. `downloaded` is the number of stored messages, if known.
  */
 export async function retainedImapArchiveProblem(
   archive: StoredArchive,

@@ -1,4 +1,4 @@
-/** The heartbeat of a download. `tick` never runs twice at once and tells how long there is nothing to do after it. */
+/** Runs `tick` repeatedly, never twice at once. `tick` returns the delay before the next run. */
 export function createTicker(tick: () => Promise<number>, retryMs: number) {
   let isStopped = true;
   let timer: NodeJS.Timeout | undefined;
@@ -30,13 +30,13 @@ export function createTicker(tick: () => Promise<number>, retryMs: number) {
       isStopped = false;
       schedule();
     },
-    /** The next tick comes after so long, or at once. */
+    /** Schedules the next tick after a delay, or at once. */
     schedule,
-    /** Settles when the running tick has ended. */
+    /** Resolves when the running tick has ended. */
     async settled(): Promise<void> {
       await running;
     },
-    /** Nothing begins afterwards. */
+    /** Prevents further ticks. */
     stop() {
       isStopped = true;
       clearTimeout(timer);

@@ -1,22 +1,22 @@
 import type { ArchiveMailboxWindow } from '../../mail/mail-provider.ts';
 
-/** How many UIDs one question about marks covers. */
+/** The number of UIDs per request for flags. */
 export const UID_WINDOW = 512;
 
 export type UidRange = { first: number; last: number };
-/** What the server has in a range. A UID of it without a row is gone. */
+/** The messages on the server in a range. UIDs without a row don't exist there. */
 export type ScannedRange<Row> = UidRange & { rows: Row[] };
 
 type Scan<Row> = UidRange & {
-  /** From the newest message down. */
+  /** Starts with the newest message. */
   downwards: boolean;
-  /** How many UIDs one question covers. */
+  /** The number of UIDs per request. */
   limit: number;
   read: (first: number, last: number) => Promise<Row[]>;
   nearestUid: ArchiveMailboxWindow['nearestUid'];
 };
 
-/** Reads the next UIDs of a range that hold messages. A gap of any length costs one question more. */
+/** Reads the next UIDs of a range that have messages. A gap of any length costs one additional request. */
 export async function scanWindow<Row>(scan: Scan<Row>): Promise<ScannedRange<Row>> {
   const { first, last, downwards, limit, read, nearestUid } = scan;
   if (first > last) return { first, last, rows: [] };
