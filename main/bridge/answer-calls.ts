@@ -10,11 +10,11 @@ const MAX_BRIDGE_INPUT_BYTES = 1_000_000;
 
 type Dependencies = {
   operations: OperationTable;
-  /** The top frame of the program's own page; undefined when its window is gone. */
+  /** The main frame of the program's own page; undefined after its window has closed. */
   ownPage: () => PageFrame | undefined;
 };
 
-/** Answers the page's calls. A failure of an operation becomes an answer too; only an unknown name is an error. */
+/** Answers calls from the page. A failed operation is also an answer; only an unknown operation name rejects. */
 export function createCallAnswerer({ operations, ownPage }: Dependencies) {
   const served = new Map(Object.entries(operations));
 

@@ -51,7 +51,7 @@ test('only an operation of the table can be called', async () => {
   await expect(answer({ caller: page, name: 'toString', input: undefined })).rejects.toThrow('not served');
 });
 
-/** The page's side of the bridge, joined to the main side as the window joins them. */
+/** Connects the page's side of the bridge to the main process, as the window does. */
 function connect(setZoom = vi.fn()) {
   const answer = createCallAnswerer({ operations, ownPage: () => page });
   const transport: PageTransport = {

@@ -47,7 +47,7 @@ const bridgeErrorCodes: ReadonlySet<string> = new Set([
   'mail_method_epoch_changed',
 ]);
 
-/** Whether the page reacts to failures with this code. Of every other one it only learns the text. */
+/** Whether the page handles errors with this code. For other errors it gets only the message. */
 export function reachesPage(code: string | undefined): code is string {
   return code !== undefined && (bridgeErrorCodes.has(code) || isContactProviderImportErrorCode(code));
 }

@@ -3,13 +3,13 @@ import type { PageEvent } from './page-script.ts';
 
 const ARCHIVE_PAUSE = 1_500;
 
-/** Tells the page that something changed; of a burst in the archive it hears once. */
+/** Sends the page events about changes. Archive changes in quick succession are combined into one event. */
 export function createChangeEvents(send: (event: PageEvent, payload?: unknown) => void) {
   let archiveTimer: NodeJS.Timeout | undefined;
   return {
-    /** With an account only its mail has changed. */
+    /** With `accountId`, only this account's mail has changed. */
     accountsChanged: (accountId?: string) => send('mail:accounts-changed', accountId && { accountId }),
-    /** The page need not ask for anything. */
+    /** Includes the news itself, so that the page needn't request it. */
     snapshotChanged: (news: SnapshotNews) => send('mail:accounts-changed', news),
     archiveChanged() {
       archiveTimer ??= setTimeout(() => {

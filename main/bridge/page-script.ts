@@ -3,7 +3,7 @@ import type { BridgeResult } from '../../shared/bridge/operation.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { PageBridge, PageTransport } from '../shell/desktop-shell.ts';
 
-/** What the main process tells the page by itself, by the page's name for listening to it. */
+/** The events from the main process, by the page's function for listening to them. */
 export const pageEvents = {
   onOpenNotification: 'mail:open-notification',
   onOpenMailReminderNotification: 'mail:open-reminder-notification',
@@ -14,12 +14,12 @@ export const pageEvents = {
 
 export type PageEvent = (typeof pageEvents)[keyof typeof pageEvents];
 
-/** What gives the page its `velmora`, with one function for every operation in the table. */
+/** The script that creates the page's `velmora` object, with a function for each operation. */
 export function pageBridge(operations: OperationTable): Omit<PageBridge, 'onCall'> {
   return { script: String(openBridge), values: [Object.keys(operations), pageEvents] };
 }
 
-/** Runs in the page, so it uses nothing from outside itself. */
+/** Runs inside the page, so it can't use anything defined outside it. */
 export function openBridge(
   transport: PageTransport,
   names: readonly string[],
@@ -44,7 +44,7 @@ export function openBridge(
       if (Number.isInteger(percent) && percent >= 80 && percent <= 125) transport.setZoom(percent / 100);
     },
   };
-  // Signing in is asked for by provider or account alone.
+  // The page passes only a provider or an account id to these operations.
   const signIns: Record<string, [string, (input: unknown) => unknown]> = {
     connectMailOAuth: ['accountConnectMailOAuth', (provider) => ({ provider })],
     reconnectMailOAuth: ['accountReconnectMailOAuth', (accountId) => ({ accountId })],

@@ -10,7 +10,7 @@ import { isQuietNow } from './quiet-now.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The last announcement that was shown, by the hash of the sync account's address. */
+    /** The last announcement shown, by the hash of the sync account's address. */
     announcementCursors?: Record<string, number>;
   }
 }
@@ -21,20 +21,23 @@ export type ProductAnnouncement = {
   id: number;
   title: string;
   body: string;
-  /** A page to open, always by https. */
+  /** A page to open. Always an https address. */
   url: string | null;
 };
 
 type Dependencies = ProfileStore & {
   request: SyncRequest;
-  /** Rises with every sign-in and sign-out. */
+  /** Increases with every sign-in and sign-out. */
   authGeneration: () => number;
-  /** Whether this desktop shows notices: what is marked as shown must have had a chance to be seen. */
+  /** Whether this desktop can show notifications. Otherwise nothing is marked as shown. */
   canNotify(): Promise<boolean>;
   notify(announcement: ProductAnnouncement): Promise<unknown>;
 };
 
-/** What the makers tell the users of the sync service. Each is marked as shown before it is, so that none comes twice. */
+/**
+ * Shows announcements from the makers of the program to users of the sync service. Each is marked as shown
+ * beforehand, so that none appears twice.
+ */
 export function createAnnouncementPoll(dependencies: Dependencies) {
   const { load, mutate, request, authGeneration, canNotify, notify } = dependencies;
 
@@ -68,7 +71,7 @@ export function createAnnouncementPoll(dependencies: Dependencies) {
       return last !== undefined;
     });
     if (!isCurrent(await load())) return;
-    // The desktop may not want to show them.
+    // The desktop may refuse to show them.
     for (const announcement of fresh) await notify(announcement).catch(() => {});
   };
 }
@@ -80,7 +83,10 @@ function cursorOf({ announcementCursors: cursors }: ProfileDocument, key: string
 
 const invalid = () => new UserError('Некорректный ответ сервера с объявлениями.');
 
-/** A page that breaks its order could hide an announcement for ever, so it counts as a whole or not at all. */
+/**
+ * Reads a page of announcements. If one is invalid or out of order the whole page is ignored, because it could hide
+ * an announcement for good.
+ */
 function readAnnouncements(page: unknown, cursor: number): ProductAnnouncement[] {
   if (page === undefined) return [];
   const entries = isRecord(page) ? page.announcements : undefined;

@@ -12,7 +12,7 @@ type Dependencies = {
   mainWindow: Pick<MainWindow, 'reveal' | 'send' | 'current' | 'isEnding'>;
 };
 
-/** Shows notices on the desktop. A click brings the user to what the notice is about. */
+/** Shows desktop notifications. A click opens the message or page they are about. */
 export function createDesktopNotices({ notices, mainWindow, openAddress, appName }: Dependencies) {
   async function showNotification(title: string, body: string, onClick: () => void): Promise<void> {
     if (await notices.supported()) await notices.show({ title, body, onClick });
@@ -27,7 +27,7 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
         else await mainWindow.reveal();
       });
     },
-    /** The page learns of a letter that is unread again even when no notice may be shown. */
+    /** The page has to mark the letter as unread even if no notification may be shown. */
     async showReminder(reminder: MailReminderNotice): Promise<void> {
       const { syncOwner, id, message, subject = '', showNative, refreshMailbox } = reminder;
       if (mainWindow.isEnding() || !mainWindow.current()) return;
@@ -38,7 +38,7 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
         if (await mainWindow.reveal()) mainWindow.send('mail:open-reminder-notification', { syncOwner, id });
       }).catch(() => {});
     },
-    /** A click only brings the window: what to do there is what the notice says. */
+    /** A click only shows the window, because the notification text says what to do. */
     showAdvice({ title, body }: { title: string; body: string }): Promise<void> {
       return showNotification(title, body, mainWindow.reveal);
     },

@@ -16,7 +16,7 @@ test('each letter in trouble is announced once; what was there at the start is o
     ...{ ...letter(...row), operationId: row[0], shared: true },
   });
 
-  // The letters of the sync service are listed later.
+  // The sync service's letters are listed later.
   tellOfTroubles([letter('Старое здесь', 'attention'), letter('Смета', 'pending')], false);
   const before = [letter('Старое здесь', 'attention'), shared('Старое', 'rejected')];
   tellOfTroubles([...before, letter('Смета', 'sending'), shared('Счёт', 'sending')], true);

@@ -8,12 +8,12 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   notify(notice: { title: string; body: string }): Promise<void>;
 };
 
-/** Tells of scheduled letters that didn't leave, or may not have. The schedule shows them, too. */
+/** Notifies about scheduled letters that failed, or may have failed, to be sent. The schedule shows them too. */
 export function createLetterTroubles({ load, notify }: Dependencies) {
-  /** What the last look has found. At the first one, letters are only marked. */
+  /** The result of the last call. The first call only records letters, without notifications. */
   let last: { inTrouble: Set<string>; withService: boolean } | undefined;
 
-  /** As new mail is told: without the subject where that is not wanted, and not at night. */
+  /** Follows the settings for new mail: no subject if that is switched off, and nothing during quiet hours. */
   async function announce({ subject }: ScheduledMailView): Promise<void> {
     const { notificationPreferences: stored, accounts } = await load();
     const preferences = notificationPreferences(stored, accounts);
@@ -25,9 +25,9 @@ export function createLetterTroubles({ load, notify }: Dependencies) {
     });
   }
 
-  /** Gets all letters of the schedule. Without the service, its own are missing. */
+  /** Expects all scheduled letters. `withService` is false if the sync service's letters are missing. */
   return (letters: readonly ScheduledMailView[], withService: boolean): void => {
-    // One that waits for the line still leaves by itself.
+    // A pending letter only waits for a connection and will still be sent.
     const inTrouble = letters.filter((letter) => needsLook(letter) && letter.status !== 'pending');
     for (const letter of inTrouble) {
       const wasListed = letter.shared ? last?.withService : last;

@@ -31,9 +31,9 @@ let notices: string[];
 let changes: BatchInput[];
 let outcomes: MailRuleOutcome[];
 let brought: BroughtMessage[];
-/** The UIDs of letters that another program has moved to the inbox. */
+/** The UIDs of letters that another program has moved back to the inbox. */
 let returned: Set<number>;
-/** What the server says of the changes that the rules ask for. */
+/** Set if the test itself decides when the server answers the rules' changes. */
 let endChanges: ((end: JobEnd) => void)[] | undefined;
 let poll: (isCurrent?: () => boolean) => Promise<void>;
 
@@ -160,7 +160,7 @@ test('a mailbox that fails is asked less and less often, and its rules say why',
   expect(asked).toEqual([0, 2, 6, 11]);
   expect(outcomes[0]).toMatchObject({ error: 'нет связи', succeeded: 0 });
   failure = undefined;
-  // The clock is set back by a day: the pause doesn't grow by it.
+  // The clock is set back by a day, which must not extend the pause.
   time -= 24 * 60 * MINUTE;
   arrive(1);
   await poll();
@@ -211,18 +211,18 @@ test('a letter that comes back to the inbox is not new', async () => {
   await poll();
   inbox = [];
   time += 10 * MINUTE;
-  // The person looks for it on a phone.
+  // The user is expecting this letter on a phone.
   arrive(2, { ...shop, arrivalAt: time - 10 * MINUTE });
-  // This program has just moved this one, and the server has not told its place yet.
+  // This program has just moved the letter, and the server hasn't reported its new UID yet.
   brought = [{ id: 'move', messageId: '<2@x.ru>' }];
   arrive(3, { messageId: '<2@x.ru>', arrivalAt: time });
-  // This one was stored before the program started.
+  // This letter was stored before the program started.
   returned.add(4);
   arrive(4, shop);
   await poll();
   expect(changes).toMatchObject([{ uids: [1] }]);
   expect(notices).toEqual([]);
-  // Some programs have one id for all that they send.
+  // Some programs use the same Message-ID for all their letters.
   arrive(5, { messageId: '<2@x.ru>', arrivalAt: time + 1 });
   await poll();
   expect(notices).toEqual(['Письмо 5 / Борис']);
@@ -246,10 +246,10 @@ test('each copy of a letter is sorted, though a mailing list keeps its id and it
   await poll();
   arrive(2, { ...copy, size: 1_000 });
   await poll();
-  // This program brings back the plain letter, behind one more copy of the list.
+  // This program moves the original letter back, after another copy from the mailing list.
   brought = [{ id: 'move', messageId: '<9@x.ru>', uid: 4, uidValidity: '7' }];
   for (const uid of [3, 4]) arrive(uid, { ...copy, messageId: '<9@x.ru>', size: uid });
-  // One for each of the reader's two addresses.
+  // One letter for each of the reader's two addresses.
   for (const uid of [5, 6]) arrive(uid, { ...copy, messageId: '<5@x.ru>' });
   await poll();
   expect(changes.flatMap(({ uids }) => uids)).toEqual([2, 3, 5, 6]);

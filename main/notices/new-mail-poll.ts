@@ -22,12 +22,12 @@ import { createReturnedMail } from './returned-mail.ts';
 const INTERVAL_MS = 60_000;
 const LONGEST_PAUSE_MS = 300_000;
 
-/** Gmail numbers its changes instead of its messages. */
+/** Gmail has a history id instead of UIDs. */
 type Checkpoint = InboxPosition & { historyId?: string };
 type MailboxPollState = {
   identity: string;
   position?: InboxPosition;
-  /** More letters had come than the last look took. */
+  /** The last check left new letters for the next one. */
   isBehind?: boolean;
   delay: number;
   notificationsEnabled: boolean;
@@ -37,13 +37,13 @@ type MailboxPollState = {
   afterRules?: Checkpoint;
   retryAt?: number;
   returned: ReturnType<typeof createReturnedMail>;
-  /** New mail of a look that was overtaken, by a change of the settings or the rules, before it could be announced. */
+  /** New mail found by a check that a change of settings or rules interrupted before the notifications. */
   unannounced?: MessageSummary[];
 };
 export type NewMailNotice = { title: string; body: string; message: MessageSummary };
 
 type Dependencies = {
-  /** The profile with the rules that this computer applies itself. */
+  /** The profile, including the rules that this computer applies. */
   readState(): Promise<ProfileDocument>;
   mail: NotificationMail;
   notify(notice: NewMailNotice): Promise<void>;
@@ -58,11 +58,11 @@ type Watched = {
   preferences: NotificationPreferences;
 };
 
-/** Looks for new mail in the inboxes, gives it to the rules and announces what is left. Each message once. */
+/** Checks the inboxes for new mail, applies the rules and notifies about the rest. Each message is handled once. */
 export function createNotificationPoll(dependencies: Dependencies) {
   const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
   const states = new Map<string, MailboxPollState>();
-  /** Each inbox is looked at once at a time, so that no message is announced twice. */
+  /** Checks of the same inbox run one after the other, so that no message is announced twice. */
   const turns = new Map<string, ReturnType<typeof createSerialQueue>>();
 
   async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
@@ -72,15 +72,15 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const { retryAt, delay: pause = INTERVAL_MS, returned } = states.get(account.id) ?? {};
     const began = now();
     if (retryAt !== undefined && !isPauseOver(retryAt, pause, began)) {
-      // What is moved meanwhile may be forgotten when the pause ends.
+      // Messages moved during the pause must be recorded now, because the list may no longer contain them afterwards.
       returned?.noteBrought(await mail.broughtToInbox(account));
       return;
     }
-    // It counts only for this version of the rules, so a look that was overtaken may tell it, too.
+    // The outcome belongs to this version of the rules, so an interrupted check may report it too.
     const report = (ruleId: string, outcome: MailRuleOutcome) => reportRule?.(ruleId, ruleVersion, outcome);
     const tally = createRuleTally(report, now);
     try {
-      // Of much new mail each look takes only a few letters.
+      // Each check handles only a few letters, so it is repeated until none are left.
       while ((await look(watched, identity, tally, isCurrent)) && isCurrent());
     } catch (error) {
       if (!isCurrent()) return;
@@ -99,7 +99,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
     }
   }
 
-  /** Takes the next letters of an inbox. Answers whether more are waiting. */
+  /** Handles the next letters of an inbox. Returns whether more are waiting. */
   async function look(
     watched: Watched,
     identity: string,
@@ -111,10 +111,10 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const page = await mail.inboxNotificationPage(account, before?.position, {
       includeRead: rules.length > 0,
     });
-    // Gmail tells only of letters that have come in from outside.
+    // Gmail reports only newly received letters, so none of them can be a returned one.
     const mayReturn = page.messages.length > 0 && !('historyId' in page.position);
     const brought = mayReturn ? await mail.broughtToInbox(account) : [];
-    // Without the local archive they count as new.
+    // If the local archive can't be read, the letters count as new.
     const back = mayReturn
       ? await mail.returnedLetters(account, page.messages).catch(() => undefined)
       : undefined;
@@ -135,7 +135,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
       afterRules,
       returned,
     };
-    // Written before the rules run: no message of this page is given to them or announced a second time.
+    // Stored before the rules run, so that no message of this page is handled twice.
     states.set(account.id, state);
     returned.noteBrought(brought);
     const unknown = mayReturn ? returned.newOnes(page.messages) : page.messages;
@@ -166,12 +166,12 @@ export function createNotificationPoll(dependencies: Dependencies) {
   async function announce(messages: MessageSummary[], { hasNotices, preferences }: Watched): Promise<void> {
     if (!hasNotices || isQuietNow(preferences, new Date(now()))) return;
     for (const message of messages) {
-      // Mail and rules don't depend on what the desktop can show.
+      // A failed notification must not stop mail or rules.
       await notify(noticeOf(message, preferences)).catch(() => {});
     }
   }
 
-  /** Looks at all inboxes, or only at that of one account. */
+  /** Checks all inboxes, or only that of `accountId`. */
   return async function pollNewMail(isCurrent: () => boolean, accountId?: string): Promise<void> {
     const profile = await readState();
     const { accounts } = profile;
@@ -199,7 +199,10 @@ export function createNotificationPoll(dependencies: Dependencies) {
   };
 }
 
-/** From where on messages count as new. What was switched on just now acts on mail that is still to come. */
+/**
+ * The positions after which messages count as new. Rules or notifications that were just switched on apply only to
+ * later mail.
+ */
 function checkpoints(
   { ruleVersion }: Watched,
   before: MailboxPollState | undefined,
@@ -210,7 +213,7 @@ function checkpoints(
     isKept && checkpoint?.uidValidity === head.uidValidity ? checkpoint : head;
   return {
     afterNotifications: kept(before?.afterNotifications, before?.notificationsEnabled === true),
-    // Letters that still wait for their turn had come before the rules were changed.
+    // Letters that are still waiting arrived before the rules were changed.
     afterRules: kept(
       before?.afterRules,
       before?.ruleVersion === ruleVersion || (before?.isBehind === true && before.hasRules === true),
@@ -218,7 +221,7 @@ function checkpoints(
   };
 }
 
-/** Gmail gives its changes in pages, others a stretch of their UIDs. */
+/** Gmail's changes come in pages, other servers' in ranges of UIDs. */
 function hasMore({ position, head }: InboxNotificationPage): boolean {
   return 'pageToken' in position || position.uid < (head ?? position).uid;
 }
@@ -228,7 +231,7 @@ function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferen
   const { name, address } = message.from ?? {};
   return {
     title: notificationText(message.subject ?? '') || 'Новое письмо',
-    // Of a name made of invisible marks nothing is left.
+    // A name of invisible characters becomes empty, and then the address is shown.
     body: notificationText(name ?? '') || notificationText(address ?? ''),
     message,
   };
@@ -237,7 +240,7 @@ function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferen
 function isAfter(message: MessageSummary, checkpoint: Checkpoint): boolean {
   if (checkpoint.historyId === undefined) return message.uid > checkpoint.uid;
   const { historyId } = message as MessageSummary & { historyId?: unknown };
-  // These numbers are longer than a number can hold exactly.
+  // History ids are too large for a JavaScript number.
   const isNumber = typeof historyId === 'string' && /^\d{1,30}$/.test(historyId);
   return isNumber && BigInt(historyId) > BigInt(checkpoint.historyId);
 }

@@ -13,7 +13,7 @@ declare module '../profile/profile-document.ts' {
 }
 
 type Dependencies = ProfileStore & {
-  /** Wakes what announces new mail. */
+  /** Starts a new check of the mailboxes with the changed settings. */
   notificationsChanged: () => void;
   wakeAnnouncements: () => void;
 };

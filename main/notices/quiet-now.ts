@@ -1,7 +1,7 @@
 import { isQuietTime, type NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { followTimeZone } from '../kit/system-time-zone.ts';
 
-/** Quiet hours are those of the place where the computer is now. */
+/** Quiet hours use the computer's present time zone. */
 export function isQuietNow(preferences: NotificationPreferences, now = new Date()): boolean {
   followTimeZone();
   return isQuietTime(preferences, now);

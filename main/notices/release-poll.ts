@@ -10,7 +10,7 @@ import { isQuietNow } from './quiet-now.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The last version of the program that was told of. */
+    /** The last version that the user was notified about. */
     notifiedReleaseVersion?: string;
   }
 }
@@ -21,19 +21,19 @@ const MAX_BYTES = 2_048;
 
 type Dependencies = ProfileStore & {
   fetchImpl: typeof fetch;
-  /** Of the running program. */
+  /** The version of the running program. */
   version: string;
-  /** Whether this desktop shows notices: what is marked as told must have had a chance to be seen. */
+  /** Whether this desktop can show notifications. Otherwise nothing is marked as shown. */
   canNotify(): Promise<boolean>;
   notify(notice: { title: string; body: string; url: string }): Promise<unknown>;
 };
 
-/** Whether pages named after versions can lie there. */
+/** Whether the address can be the folder for pages named after versions. */
 export function isReleaseFolder(address: unknown): boolean {
   return typeof address === 'string' && /^https:\/\/.+\/$/.test(address) && URL.canParse(address);
 }
 
-/** Tells once of each newer version of the program. */
+/** Notifies once about each new version of the program. */
 export function createReleasePoll(dependencies: Dependencies) {
   const { load, mutate, fetchImpl, version, canNotify, notify } = dependencies;
 
@@ -45,7 +45,7 @@ export function createReleasePoll(dependencies: Dependencies) {
       maxBytes: MAX_BYTES,
     });
     const { version: latest, url } = reply.ok && isRecord(reply.value) ? reply.value : {};
-    // Any other address could lead the user astray.
+    // Any other address could be misleading, so it is refused.
     const isOwnPage = typeof latest === 'string' && url === `${releaseNotes}${latest}`;
     return isOwnPage ? { version: latest, url } : undefined;
   }

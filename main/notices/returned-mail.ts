@@ -4,9 +4,9 @@ import type { BroughtMessage } from '../changes/brought-to-inbox.ts';
 const MAX_REMEMBERED = 5_000;
 
 /**
- * Tells letters that come back to an inbox from new ones: both get a new UID there. What comes back was seen there since the
- * start, or was brought by this program; older ones are known to the local archive (`returnedLetters`). No clock tells it:
- * servers also collect letters that are days old.
+ * Distinguishes letters that return to an inbox from new ones, because both get a new UID. A returned letter was seen
+ * in the inbox since the start or was moved there by this program; earlier ones are found in the local archive
+ * (`returnedLetters`). The date doesn't help, because servers also collect letters that are days old.
  */
 export function createReturnedMail() {
   const seen = new Set<string>();
@@ -16,7 +16,8 @@ export function createReturnedMail() {
     for (const move of brought.values()) {
       const isPlaced = move.uid !== undefined && move.uidValidity === uidValidity;
       const isAtPlace = isPlaced && move.uid === uid;
-      // Some senders give all their letters the same id, and a mailing list keeps that of the letter.
+      // The id alone isn't enough: some senders use the same one for all letters, and mailing lists keep the original
+      // one.
       const isSame =
         !isPlaced && messageId !== '' && move.messageId === messageId.slice(0, move.messageId?.length);
       if (!isAtPlace && !(isSame && (move.letter ?? letter) === letter)) continue;
@@ -32,13 +33,13 @@ export function createReturnedMail() {
       forgetOldest(brought);
     },
 
-    /** The new ones among the messages of one look. */
+    /** The new messages among those of one check. */
     newOnes(messages: readonly MessageSummary[]): MessageSummary[] {
       const news = messages.filter((message) => {
         const letter = letterKey(message);
         return !((message.messageId && seen.has(letter)) || wasBrought(message, letter));
       });
-      // Two copies that lie there at the same time are two letters.
+      // Recorded only after the filter, because two identical copies in the same inbox are two letters.
       for (const message of messages) seen.add(letterKey(message));
       forgetOldest(seen);
       return news;
@@ -46,7 +47,7 @@ export function createReturnedMail() {
   };
 }
 
-/** A server keeps the time of arrival and the size when it moves a letter. The copy from a mailing list has its own. */
+/** A server keeps the arrival time and size of a moved letter. A mailing list's copy has its own. */
 const letterKey = ({ arrivalAt, date, size, messageId }: MessageSummary) =>
   `${arrivalAt ?? date} ${size} ${messageId}`;
 

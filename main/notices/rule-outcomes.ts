@@ -2,7 +2,7 @@ import type { MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
 
 const MAX_OUTCOMES = 250;
 
-/** What each rule did when it was last applied, until the account's rules change. */
+/** The last outcome of each rule, until the account's rules change. */
 export function createRuleOutcomes() {
   const outcomes = new Map<string, { version: string; outcome: MailRuleOutcome }>();
   return {

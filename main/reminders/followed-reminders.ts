@@ -10,7 +10,7 @@ import type { StoredReminder } from './stored-reminder.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The letters of the sync service's reminders, by the reminder's id. */
+    /** The letters of the sync service's reminders, by reminder id. */
     followedReminders?: Record<string, FollowedReminder>;
   }
 }
@@ -18,21 +18,21 @@ declare module '../profile/profile-document.ts' {
 type ImapLocator = MailReminderLocator & { kind: 'imap' };
 
 /**
- * The sync service names the letter of a reminder by the place that it had when the reminder was made. This computer notes
- * where it has moved the letter since.
+ * The sync service knows only the place where a letter was when its reminder was set. This record keeps the place to
+ * which this computer has moved it since.
  */
 type FollowedReminder = {
-  /** As the service names it. */
+  /** The place known to the service. */
   told: ImapLocator;
-  /** With the account in place of its connection. */
+  /** The present place, with the account id instead of the connection id. */
   locator: StoredReminder['locator'];
 };
 
 type Followed = Pick<ProfileDocument, 'followedReminders'>;
 
 /**
- * Begins to follow the letters of the listed reminders, and ends it for others that were followed `before` the list was
- * asked for. Answers whether anything has changed.
+ * Updates the followed letters from a new list of reminders. Reminders missing from the list are dropped only if they
+ * were in `before`, the state when the list was requested. Returns whether anything has changed.
  */
 export function followReminders(
   profile: ProfileDocument,
@@ -49,7 +49,7 @@ export function followReminders(
     const { kind } = told;
     const { folder, uid, uidValidity } =
       noted && isDeepStrictEqual(noted.told, told) ? noted.locator : presentPlace(profile, account, told);
-    // A mailbox that was removed and connected again is another account.
+    // A mailbox that was removed and connected again has another account id.
     followed.set(id, { told, locator: { kind, connectionId: account.id, folder, uid, uidValidity } });
   }
   const next = Object.fromEntries(followed);
@@ -58,13 +58,13 @@ export function followReminders(
   return true;
 }
 
-/** Another computer has told the service of a place from which this one may have moved the letter a moment ago. */
+/** The service may have this place from another computer, while this one has moved the letter since. */
 function presentPlace(profile: ProfileDocument, account: MailAccount, told: ImapLocator): ImapLocator {
   const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(told));
   return isProvisional(place) ? told : { ...told, ...place };
 }
 
-/** Where the letter is now, if this computer has moved it since. */
+/** The letter's present place, if this computer has moved it since. */
 export function findMovedTo(
   { followedReminders = {} }: Followed,
   id: string,
@@ -77,14 +77,17 @@ export function findMovedTo(
   return isDeepStrictEqual(present, told) ? undefined : present;
 }
 
-/** Whether the service is yet to be told where a letter has gone. */
+/** Whether the service doesn't know yet where a letter was moved. */
 export function hasMovedLetters(profile: Followed): boolean {
   return Object.entries(profile.followedReminders ?? {}).some(([id, { told }]) =>
     findMovedTo(profile, id, told),
   );
 }
 
-/** The service knows where the letter is by now, under another reminder. The old one is forgotten once it is listed no more. */
+/**
+ * Records that a new reminder with the letter's present place replaces an old one. The old record is dropped when the
+ * service no longer lists it.
+ */
 export function followUnderNewId(profile: Followed, id: string, newId: string, told: ImapLocator): void {
   const known = profile.followedReminders?.[id];
   if (!known) return;

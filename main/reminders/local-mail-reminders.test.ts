@@ -128,7 +128,7 @@ test('a server that does not answer holds back no letter of another mailbox', as
   await poll();
   expect([asked, marked]).toEqual([5, [21]]);
 
-  // The clock is set right: a pause that was noted before must not last the whole difference.
+  // The clock is corrected backwards. The earlier pause must not be extended by the difference.
   hanging = '';
   time -= HOUR / 2;
   await poll();
@@ -238,7 +238,7 @@ test.each([
   },
 );
 
-/** At Gmail, to which the sync service signs in since. */
+/** Adds a reminder in a Gmail mailbox whose sign-in the sync service then takes over. */
 async function addAtGmail() {
   const typed = { email: 'anna@gmail.com', username: 'Anna@Gmail.com', password: 'x' };
   const own = validateAccount({ id: 'a', provider: 'gmail', ...typed });

@@ -40,10 +40,10 @@ const MOVING_MS = 500;
 const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX', 'mail_reminder_stale'];
 
 type Dependencies = ProfileStore & {
-  /** Fails when the message is no longer there. */
+  /** Rejects if the message no longer exists. */
   resolve(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<unknown>;
   markUnread(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<{ ok: boolean }>;
-  /** Finds a letter whose number has changed because its mailbox is read in another way now. */
+  /** Finds a letter whose UID has changed because the mailbox is now read in another way. */
   findPresentPlace(
     account: MailAccount,
     ref: ReminderPlace,
@@ -52,7 +52,7 @@ type Dependencies = ProfileStore & {
   now?(): number;
 };
 
-/** Reminders of messages in mailboxes that this computer reaches by itself. */
+/** Reminders in mailboxes that this computer connects to directly. */
 export function createLocalMailReminders({
   load,
   mutate,
@@ -69,7 +69,7 @@ export function createLocalMailReminders({
     if (time <= now() || time > now() + LATEST_MS) throw mailReminderError('mail_reminder_invalid');
   }
 
-  /** The entry, if nobody has changed it since the page saw it and the poll is not at work on it. */
+  /** The entry to change. Fails if it has changed since the page loaded it, or the poll is processing it. */
   function entryToChange(profile: ProfileDocument, input: JsonRecord): StoredReminder {
     const entry = entryOf(profile, input.id);
     if (mailReminderRevision(input) !== entry.revision || processing.has(entry.id)) {
@@ -100,7 +100,7 @@ export function createLocalMailReminders({
       const notice = await mutate((changed): MailReminderNotice | undefined => {
         const stored = entryOf(changed, id);
         stored.status = 'due';
-        // Without its message there is nothing to come back to.
+        // Without the message, no notification is shown.
         if (outcome === 'gone' || !findValidAccount(changed, stored)) return undefined;
         stored.unreadMarked = true;
         if (canNotify(changed)) stored.notified = true;
@@ -113,7 +113,10 @@ export function createLocalMailReminders({
     }
   }
 
-  /** Marks the message as unread. `later` is worth another try, and so is `unreachable`: a server that is silent. */
+  /**
+   * Marks the message as unread. `later` and `unreachable` mean that it should be tried again; with `unreachable`,
+   * the server didn't answer.
+   */
   async function bringBack(
     profile: ProfileDocument,
     entry: StoredReminder,
@@ -122,7 +125,7 @@ export function createLocalMailReminders({
     try {
       const account = validAccount(profile, entry);
       const { ok } = await markUnread(account, message, AbortSignal.timeout(SERVER_MS));
-      // An answer without a confirmation tells as little as none.
+      // An unconfirmed change counts like a missing answer.
       return ok ? 'marked' : 'unreachable';
     } catch (error) {
       if (isMissing(error)) return mayStillMove(await load(), entry.id, message) ? 'later' : 'gone';
@@ -130,13 +133,13 @@ export function createLocalMailReminders({
     }
   }
 
-  /** Where the message is now. One that is just being moved is waited for. */
+  /** Finds the message's present place. If it is being moved, waits for that. */
   async function findMessage(id: string, signal: AbortSignal): Promise<ReminderPlace> {
     const profile = await load();
     const entry = entryOf(profile, id);
     const account = validAccount(profile, entry);
     const message = placeOf(profile, entry);
-    // The sync service has no such question; reading the message will tell.
+    // The sync service can't check this. A missing message is noticed when it is opened.
     if (account.cloudConnection) return message;
     try {
       await resolve(account, message, signal);
@@ -152,7 +155,10 @@ export function createLocalMailReminders({
     return message;
   }
 
-  /** Done as soon as possible: the stored copy that alone knows the old numbers is deleted after a while. */
+  /**
+   * Updates reminders whose message UIDs have changed. This can't wait, because the stored copy with the old UIDs is
+   * deleted after a while.
+   */
   async function followToNewNumbers({ isCurrent }: ReminderPoll, unreachable: Set<string>): Promise<void> {
     const profile = await load();
     for (const entry of remindersOf(profile)) {
@@ -164,7 +170,7 @@ export function createLocalMailReminders({
         const signal = AbortSignal.timeout(SERVER_MS);
         const place = await findPresentPlace(account, placeOf(profile, entry), signal);
         if (!place?.uidValidity) {
-          // A letter that is gone ends its reminder, but only at its time.
+          // If the letter is gone the reminder ends too, but only when it is due.
           if (!isDue(entry)) pause(entry);
           continue;
         }
@@ -193,7 +199,10 @@ export function createLocalMailReminders({
     return retry?.revision === revision && !isPauseOver(retry.at, RETRY_MS, now());
   }
 
-  /** Notices that quiet hours have held back. Marked as shown before they are, so that none comes twice. */
+  /**
+   * Shows notifications that were held back during quiet hours. They are marked as shown first, so that none appears
+   * twice.
+   */
   async function showDeferred({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
     const awaits = (profile: ProfileDocument) =>
       isCurrent() && canNotify(profile)
@@ -219,7 +228,8 @@ export function createLocalMailReminders({
 
   return {
     async poll(options: ReminderPoll): Promise<void> {
-      // A server that doesn't answer takes its time for each letter, in which those of other mailboxes would wait.
+      // Accounts whose server didn't answer. Their other letters are skipped, so that other mailboxes needn't wait
+      // for more timeouts.
       const unreachable = new Set<string>();
       await followToNewNumbers(options, unreachable);
       const due = remindersOf(await load())
@@ -250,7 +260,7 @@ export function createLocalMailReminders({
             entry.mailboxIdentity === mailboxIdentity && sameMessage(entry.locator, locator);
           const known = entries.find((entry) => entry.id === id);
           if (known) {
-            // The same request once more, after its answer was lost.
+            // The page may repeat a request whose answer was lost.
             const isRepeated = known.dueAt === dueAt && known.subject === subject && isSameMessage(known);
             if (!isRepeated) throw mailReminderError('mail_reminder_conflict');
             return publicReminder(known);
@@ -294,7 +304,7 @@ export function createLocalMailReminders({
   };
 }
 
-/** A message that is no longer at this place may be on its way to another one, and its reminder goes with it. */
+/** Whether a message missing from this place may be in the middle of a move. Then its reminder moves with it. */
 function mayStillMove(profile: ProfileDocument, id: string, place: ReminderPlace): boolean {
   const entry = remindersOf(profile).find((known) => known.id === id);
   const account = entry && findValidAccount(profile, entry);

@@ -30,7 +30,7 @@ test('a reminder that falls due while the program ends is announced by the next 
       enabled: () => false,
     }),
     queue: { placeOnServer: (_profile, _account, place) => place },
-    // As the desktop does it: a window that is closing tells the user nothing any more.
+    // Like the desktop: a closing window shows no notifications.
     notify: ({ showNative }) => !isEnding && showNative && shown(),
     isEnding: () => isEnding,
   });

@@ -14,16 +14,16 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   cloud: ReturnType<typeof createDesktopMailReminders>;
   queue: Pick<MailMutationQueue, 'placeOnServer'>;
   notify(notice: MailReminderNotice): unknown;
-  /** The program is about to end: a notice that is marked as shown now would never be seen. */
+  /** Whether the program is closing. A notification marked as shown now would never be seen. */
   isEnding(): boolean;
 };
 
-/** All reminders, whoever keeps them: this computer, or the sync service for the mailboxes connected there. */
+/** Combines the reminders of this computer with those of the sync service for connected mailboxes. */
 export function createMailReminders({ load, local, cloud, queue, notify, isEnding }: Dependencies) {
   const keeper = ({ syncOwner }: { syncOwner: string }) =>
     syncOwner === LOCAL_MAIL_REMINDER_SCOPE ? local.operations : cloud.operations;
 
-  /** A letter that was moved a moment ago is asked about at the place that its server knows. */
+  /** Converts a letter's place in the list to its present place on the server, which differs while a move is queued. */
   async function onServer(message: RemindedMessage): Promise<RemindedMessage> {
     const profile = await load();
     const account = profile.accounts.find(({ id }) => isRecord(message) && id === message.accountId);
@@ -39,7 +39,7 @@ export function createMailReminders({ load, local, cloud, queue, notify, isEndin
   }
 
   return {
-    /** Fails for nothing: what was missed is seen the next time. */
+    /** Never rejects. A failed poll is repeated later. */
     async poll(isCurrent: () => boolean): Promise<void> {
       const canNotify = (profile: ProfileDocument) => !isEnding() && !isQuietNow(preferencesOf(profile));
       const options = { notify: publish, isCurrent, canNotify };

@@ -5,13 +5,13 @@ export type MailReminderNotice = {
   syncOwner: string;
   id: string;
   subject?: string;
-  /** A message that was just marked unread. */
+  /** The message that was just marked as unread. */
   message?: MessageRef;
   showNative: boolean;
   refreshMailbox: boolean;
 };
 
-/** One look at the reminders that have come due. */
+/** The functions and state for one check of due reminders. */
 export type ReminderPoll = {
   notify(notice: MailReminderNotice): unknown;
   isCurrent(): boolean;

@@ -8,20 +8,20 @@ import type { SyncSession } from '../sync/sync-session.ts';
 import { findMovedTo, followUnderNewId } from './followed-reminders.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  /** Of the sync service; `path` begins with the id of the reminder. */
+  /** Sends a request to the sync service. `path` starts with the reminder's id. */
   ask(session: SyncSession, method: 'POST' | 'DELETE', path: string, body: object): Promise<unknown>;
 };
 
 const PAUSE_MS = 10 * 60_000;
 
 /**
- * Sets reminders anew whose letters this computer has moved. At its time the service marks a letter as unread, and other
- * devices open it, only where the service knows it to be.
+ * Sets reminders again after this computer has moved their letters. When a reminder is due, the service and other
+ * devices find the letter only at the place that the service knows.
  */
 export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
-  /** When to try again what has failed, by id and revision. */
+  /** When to retry after a failure, by reminder id and revision. */
   const pauses = new Map<string, number>();
-  /** Under which id a reminder goes on whose old one is still in a list that the user looks at. */
+  /** Maps replaced reminders to their new ids, because the page may still show the old ones. */
   const renewed = new Map<string, { revision: number; newId: string }>();
 
   async function renew(
@@ -32,11 +32,12 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
     const { id, revision, status, dueAt, subject, locator: told } = reminder;
     const locator = findMovedTo(await load(), id, told);
     if (!locator || !isPauseOver(pauses.get(`${id}:${revision}`) ?? 0, PAUSE_MS)) return false;
-    // An answer may have been lost. Then the old one is taken away even when the time of both has come.
+    // If the answer to an earlier attempt was lost, the new reminder may exist already. Then the old one is deleted
+    // even if both are due by now.
     const made = known.find((other) => other.dueAt === dueAt && isDeepStrictEqual(other.locator, locator));
     if (!made && status !== 'pending') return false;
     const newId = made?.id ?? randomUUID();
-    // Noted first: the letter may move on before the answer comes, or when it is lost.
+    // Stored before the request, because its answer may be lost or the letter moved again meanwhile.
     await mutate((profile) => followUnderNewId(profile, id, newId, locator));
     if (!made) {
       await ask(session, 'POST', '', {
@@ -48,7 +49,7 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
       known.push({ ...reminder, id: newId, revision: 1, locator });
     }
     await ask(session, 'DELETE', `/${id}`, { revision }).catch(async (error: unknown) => {
-      // Another device has changed it just now, and that counts.
+      // Another device has just changed the reminder. Its change is kept, and the new reminder is deleted.
       if (errorCode(error) === 'mail_reminder_conflict') {
         await ask(session, 'DELETE', `/${newId}`, { revision: 1 });
       }
@@ -58,7 +59,7 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
     return true;
   }
 
-  /** The reminder that the user means who looks at a list from before. */
+  /** Converts a reminder from an outdated list to its replacement. */
   function present<Input extends { id: string; revision?: number }>(input: Input): Input {
     const next = renewed.get(input.id);
     if (!next || (input.revision ?? next.revision) !== next.revision) return input;
@@ -66,7 +67,7 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
   }
 
   return {
-    /** Answers whether the list is another one now. */
+    /** Returns whether the list has changed. */
     async setAtNewPlaces(session: SyncSession, listed: readonly MailReminder[]): Promise<boolean> {
       const known = [...listed];
       let hasChanged = false;
@@ -75,7 +76,7 @@ export function createReminderRenewal({ load, mutate, ask }: Dependencies) {
           hasChanged = (await renew(session, reminder, known)) || hasChanged;
         } catch (error) {
           hasChanged = true;
-          // The next list makes it good. Nobody waits here for a service that doesn't answer.
+          // Stops if the service is unavailable. The next list tries again.
           if (errorCode(error) === 'mail_reminders_unavailable') break;
           pauses.set(`${reminder.id}:${reminder.revision}`, Date.now() + PAUSE_MS);
         }

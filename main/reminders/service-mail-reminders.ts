@@ -32,7 +32,7 @@ import { createReminderRenewal } from './reminder-renewal.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The sync service's reminders that this computer has announced, by the hash of the user id. */
+    /** The sync service's reminders that this computer has shown, by the hash of the user id. */
     notifiedCloudMailReminders?: Record<string, string[]>;
   }
 }
@@ -47,7 +47,7 @@ const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILB
 type ConnectedAccount = MailAccount & { cloudConnection: CloudConnection };
 type GmailPlace = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>>;
 
-/** Gmail numbers its messages by ids of its own. */
+/** Converts between message numbers and Gmail's message ids. */
 export type GmailReminders = {
   reminderEmailId(
     account: MailAccount,
@@ -64,11 +64,11 @@ type Dependencies = ProfileStore & {
   origin: string;
   fetchImpl: typeof fetch;
   gmail: GmailReminders;
-  /** Whether the service keeps reminders for this session. */
+  /** Whether the service supports reminders in this session. */
   enabled(session: SyncSession): boolean;
 };
 
-/** Reminders of letters in connected mailboxes. The sync service keeps them and carries them out. */
+/** Reminders in connected mailboxes. The sync service stores them and carries them out. */
 export function createDesktopMailReminders(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, gmail, enabled } = dependencies;
   const { isUsable, requireSession, requireSame, request } = createSessionRequests({
@@ -106,7 +106,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     return requireSession(owner);
   }
 
-  /** The mailbox must still be the one that was asked for, reached in the same way. */
+  /** Fails if the mailbox or its sign-in method has changed since the request. */
   async function requireSameMailbox(session: SyncSession, account: ConnectedAccount): Promise<void> {
     await requireSame(session);
     const now = onlyMailbox(await load(), session, ({ id }) => id === account.id);
@@ -137,13 +137,16 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     return readMailReminders(isRecord(answer) ? answer.reminders : undefined);
   }
 
-  /** With every letter where it is now, as far as this computer knows. */
+  /** Lists the reminders with the latest known places of their letters. */
   async function listPresent(session: SyncSession): Promise<MailReminder[]> {
     const listed = await list(session);
     return (await setAtNewPlaces(session, listed)) ? list(session) : listed;
   }
 
-  /** Where the letter of a reminder is. The service looks for it only where it was when the reminder was made. */
+  /**
+   * Finds the letter of a reminder. The service checks only the place known to it, so moves by this computer are
+   * added here.
+   */
   async function locate(session: SyncSession, id: string): Promise<MailReminderLocator> {
     try {
       const answer = await ask(session, 'POST', `${pathOf(id)}/open`, {});
@@ -158,7 +161,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     }
   }
 
-  /** Announces each reminder that has come due once on this computer, until it gets a new time. */
+  /** Shows each due reminder once on this computer, unless it gets a new time. */
   async function poll({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
     const profile = await load();
     const { sync: session } = profile;
@@ -167,7 +170,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
       return;
     }
     if (connectedMailboxes(profile, session).length === 0) return;
-    // The service marks letters as unread in quiet hours, too, and must know where they are.
+    // Needed even in quiet hours: the service marks letters as unread then too, and must know their places.
     if (!canNotify(profile) && !hasMovedLetters(profile)) return;
 
     const listed = await listPresent(session);
@@ -239,7 +242,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
         const answer = await ask(session, 'POST', '', creation);
         await requireSameMailbox(session, account);
         const reminder = readAnswer(answer, input.id);
-        // What can't be noted now is noted with the next list.
+        // If this write fails, the next list repeats it.
         await mutate((profile) => {
           followReminders(profile, [reminder], {}, () => account);
         }).catch(() => {});
@@ -269,7 +272,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
 }
 
 const stale = () => mailReminderError('mail_reminder_stale');
-/** A mailbox that never changed its way to sign in may say so with 0. Reminders then name none. */
+/** A mailbox that never changed its sign-in method may have the epoch 0. In reminders it is absent then. */
 const epochOf = ({ methodEpoch }: Pick<MessageRef, 'methodEpoch'>) => methodEpoch || undefined;
 const announcementKey = ({ id, revision }: MailReminder) => `${id}:${revision}`;
 
@@ -293,7 +296,7 @@ function connectedMailboxes({ accounts }: ProfileDocument, { userId }: SyncSessi
   });
 }
 
-/** Two mailboxes that both fit would leave open whose letter it is. */
+/** The one mailbox that matches. With several, the letter's mailbox would be ambiguous, so this fails. */
 function onlyMailbox(
   profile: ProfileDocument,
   session: SyncSession,

@@ -17,9 +17,9 @@ declare module '../profile/profile-document.ts' {
 
 type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
 type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
-/** A reminder as the profile keeps it. */
+/** A reminder as stored in the profile. */
 export type StoredReminder = MailReminderCreation<LocalLocator> & {
-  /** Another login or server is another mailbox, where the message would be a stranger's. */
+  /** With another login or server, the same UID would be a different message. */
   mailboxIdentity: string;
   revision: number;
   status: 'pending' | 'due';
@@ -36,7 +36,7 @@ export function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
   return entry;
 }
 
-/** The mailbox of the reminder. The sync service may sign in to it by now. */
+/** The reminder's account, if it still opens the same mailbox. The sign-in may have moved to the sync service. */
 export function findValidAccount(
   { accounts }: ProfileDocument,
   { locator, mailboxIdentity }: StoredReminder,

@@ -8,20 +8,20 @@ import type { NotificationMail } from '../mailbox/mailbox.ts';
 
 type Matched = { message: MessageSummary; rule: MailRule };
 type Input = {
-  /** Queues the actions, so that they survive a restart and a lost connection. */
+  /** Queues the rules' actions, so that they survive a restart or a lost connection. */
   mail: Pick<NotificationMail, 'batchMessages'>;
   account: MailAccount;
   /** The account's enabled rules, in their order. */
   rules: readonly MailRule[];
   messages: readonly MessageSummary[];
   tally: RuleTally;
-  /** The server has refused what the rules say of these: they stay in the inbox as they came. */
+  /** Called with the messages whose actions the server has refused. They stay in the inbox unchanged. */
   onRefused: (messages: MessageSummary[]) => void;
 };
 
 /**
- * Has each message done what its rule says. Answers the UIDs that it is about: they will be read or moved away, and need no
- * notice unless they are refused. The outcome of a rule counts what the server has done.
+ * Applies the rules to new messages. Returns the UIDs of messages that will be marked as read or moved, and so need
+ * no notification unless the server refuses. A rule's outcome counts the changes made by the server.
  */
 export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>> {
   const { mail, account, rules, messages, tally, onRefused } = input;
@@ -65,7 +65,7 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
 
 export type RuleTally = ReturnType<typeof createRuleTally>;
 
-/** Counts what the rules of one look have done, and reports each count at once. */
+/** Counts the results of the rules in one check and reports each new count at once. */
 export function createRuleTally(
   reportRule: (ruleId: string, outcome: MailRuleOutcome) => void,
   now: () => number,

@@ -5,9 +5,9 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: Pick<MailMutationQueue, 'listingFolder'>;
-  /** The rules as the page shows them. */
+  /** Returns the rules in the form that the page shows. */
   withLocalRuleOutcomes: (rules: readonly MailRule[]) => Promise<MailRule[]>;
-  /** Checks and keeps the rules, here or on the sync service. */
+  /** Checks and stores the rules, here or on the sync service. */
   saveRules: (rules: MailRule[]) => Promise<MailRule[]>;
   notificationsChanged: () => void;
 };
@@ -15,7 +15,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createMailRuleSaving(dependencies: Dependencies) {
   const { load, queue, withLocalRuleOutcomes, saveRules, notificationsChanged } = dependencies;
 
-  /** Rules name folders as the server has them now; they follow when a queued change is done. */
+  /** Stored rules use the server's present folder names. They are updated when a queued rename is done. */
   async function withServerFolders(rules: MailRule[]): Promise<MailRule[]> {
     if (!Array.isArray(rules)) return rules;
     const profile = await load();

@@ -8,15 +8,15 @@ import { mailRuleVersion } from './stored-mail-rules.ts';
 
 type Dependencies = {
   load: ProfileStore['load'];
-  /** The rules of this computer and of the sync service as one list. */
+  /** Returns the rules of this computer and of the sync service as one list. */
   readRules: () => Promise<MailRule[]>;
   mutations: Pick<MailMutationQueue, 'projectedFolder' | 'hasCatalog' | 'foldersFor'>;
-  /** What a rule did when it was last applied, if the account's rules are still those of that version. */
+  /** The last outcome of a rule, if the account's rules still have this version. */
   ruleOutcome: (ruleId: string, version: string) => MailRuleOutcome | undefined;
 };
 
 export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: Dependencies) {
-  /** The rules as the page shows them: with their last outcome, and folders under the names the page knows. */
+  /** The rules for the page: with their last outcome, and with the folder names that the page shows. */
   async function withLocalRuleOutcomes(rules: readonly MailRule[]): Promise<MailRule[]> {
     const profile = await load();
     return rules.map(({ outcome: reported, ...rule }) => {
@@ -33,7 +33,7 @@ export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: 
     });
   }
 
-  /** As far as anybody has looked: the folder may have been deleted by another program. */
+  /** Based on the last known folder list. Another program may have deleted the folder since. */
   function isFolderGone(profile: ProfileDocument, account: MailAccount, rule: MailRule): boolean {
     const { action, destination } = rule;
     if (action !== 'move' || destination === undefined || !mutations.hasCatalog(account)) return false;

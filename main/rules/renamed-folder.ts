@@ -2,13 +2,13 @@ import { mailRules } from '../../shared/rules/mail-rule.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  /** Takes over what other computers have set. */
+  /** Fetches settings changed on other computers. */
   askSettings(): Promise<void>;
 };
 
 /**
- * Finds the new name of a folder that another computer has renamed a moment ago. Its rules follow the folder, and so tell
- * the name as soon as they are here.
+ * Finds the new name of a folder that another computer has just renamed. Its rules are updated with the folder, so
+ * they contain the new name.
  */
 export function createRenamedFolders({ load, askSettings }: Dependencies) {
   const rulesOf = async (accountId: string) => {

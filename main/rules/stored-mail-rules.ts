@@ -6,14 +6,14 @@ import { isHandedOver } from '../settings/handed-over-rules.ts';
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
     mailRules?: MailRule[];
-    /** Account id to a mark that changes with the account's rules. */
+    /** By account id. The value changes with the account's rules. */
     mailRuleRevisions?: Record<string, string>;
   }
 }
 
 /**
- * Replaces the checked rules of a profile. An account whose rules differ gets a new revision. The rules of a mailbox that the
- * sync service has taken over rest behind them, until it is disconnected.
+ * Stores checked rules in the profile. Accounts whose rules have changed get a new revision. Rules of a mailbox that
+ * the sync service has taken over are kept at the end, unused, until it is disconnected.
  */
 export function storeMailRules(profile: ProfileDocument, rules: readonly MailRule[]): void {
   const previous = mailRules(profile.mailRules, profile.accounts);
@@ -32,7 +32,7 @@ export function storeMailRules(profile: ProfileDocument, rules: readonly MailRul
   profile.mailRules = next;
 }
 
-/** Changes with an account's rules: what was remembered under another version no longer counts. */
+/** Changes with an account's rules. Data saved for another version no longer applies. */
 export function mailRuleVersion(
   profile: ProfileDocument,
   accountId: string,

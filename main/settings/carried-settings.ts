@@ -8,14 +8,14 @@ import {
 import { accountImagePolicy, writeExternalImagePreferences } from './image-policies.ts';
 import { folderAppearanceScope, readSharedEntries } from './mailbox-scope.ts';
 
-/** Keeps what was set last for a mailbox that all devices share no longer, or share again. */
+/** Keeps the latest settings of a mailbox when it stops or resumes sharing them with other devices. */
 export function carrySettings(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   if (Boolean(before.cloudConnection) === Boolean(after.cloudConnection)) return;
   const accounts = profile.accounts.map((account) => (account.id === after.id ? before : account));
   const former = { ...profile, accounts };
   const scope = folderAppearanceScope(profile, after.id);
   if (after.cloudConnection && !scope) return;
-  // What was set before all devices share it for the first time is compared with what the others have.
+  // When a mailbox is shared for the first time, its settings are merged with those of the other devices instead.
   const isSharedAgain = (stored: Parameters<typeof readSharedEntries>[0]) =>
     !scope || readSharedEntries(stored, scope.ownerId).migrated.includes(scope.id);
 

@@ -13,10 +13,10 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** Folder path to its mark. An empty mark tells other devices that the folder has none any more. */
+/** By folder path. An empty badge tells other devices that the folder's badge was removed. */
 type Appearances = Record<string, Badge>;
 
-/** The marks of an account's folders as they are stored; undefined when it has none. */
+/** The stored folder badges of an account; undefined if it has none. */
 export function accountFolderAppearances(
   profile: ProfileDocument,
   accountId: string,
@@ -31,7 +31,7 @@ export function accountFolderAppearances(
   return profile.folderAppearances?.[accountId];
 }
 
-/** Replaces all marks of an account's folders. `resets` names the folders that lose theirs. */
+/** Replaces all folder badges of an account. `resets` lists the folders whose badges were removed. */
 export function writeFolderAppearances(
   profile: ProfileDocument,
   accountId: string,
@@ -49,7 +49,7 @@ export function writeFolderAppearances(
   profile.folderAppearances = hasMarks ? { ...others, [accountId]: appearances } : others;
 }
 
-/** The usable marks of a stored value. */
+/** The valid badges of a stored value. */
 export function cleanFolderAppearances(value: unknown, keepResets = false): Appearances {
   if (!isRecord(value)) return {};
   return Object.fromEntries(

@@ -2,12 +2,12 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Mailboxes whose rules the sync service has taken over: account id to connection id. */
+    /** Mailboxes whose rules the sync service applies: account id to connection id. */
     mailRulesCloudAccounts?: Record<string, string>;
   }
 }
 
-/** Whether the sync service applies the mailbox's rules. What is stored of them here then rests, out of sight. */
+/** Whether the sync service applies the mailbox's rules. Local copies of its rules are then hidden and unused. */
 export function isHandedOver(
   { accounts, mailRulesCloudAccounts }: ProfileDocument,
   accountId: string,

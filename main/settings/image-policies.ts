@@ -16,7 +16,7 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** The policy of an account as it is stored; undefined blocks every picture. */
+/** The stored image policy of an account. If undefined, all external images are blocked. */
 export function accountImagePolicy(
   profile: ProfileDocument,
   accountId: string,
@@ -33,7 +33,7 @@ export function accountImagePolicy(
   return profile.externalImagePreferences?.[accountId];
 }
 
-/** The policy of every account that has one. */
+/** The image policies of all accounts that have one. */
 export function effectiveExternalImagePreferences(
   profile: ProfileDocument,
 ): Record<string, ExternalImagePreferences> {

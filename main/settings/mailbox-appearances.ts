@@ -12,13 +12,13 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** The shared look of a connected mailbox as it is stored for the signed-in user. */
+/** The name and look of a connected mailbox that the signed-in user's devices share. */
 export function storedMailboxAppearance(profile: ProfileDocument, connectionId: string): MailboxAppearance {
   const { entries } = readSharedEntries(profile.sharedMailboxAppearance, profile.sync?.userId);
   return normalizeMailboxAppearance(entries[connectionId] ?? {});
 }
 
-/** Account id to the look that all devices show. A damaged one is left out. */
+/** The shared name and look by account id. Damaged entries are left out. */
 export function mailboxAppearances(profile: ProfileDocument): Record<string, MailboxAppearance> {
   const { token, dataKeyLocked } = profile.sync ?? {};
   if (!token || dataKeyLocked) return {};

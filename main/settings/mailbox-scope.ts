@@ -3,23 +3,23 @@ import { isRecord } from '../../shared/records.ts';
 import { isLowerCaseUuid } from '../../shared/text.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
-/** Settings that one sync user's devices share, by connection id. */
+/** Settings shared by the devices of one sync user, by connection id. */
 export type SharedEntries<Entry> = {
   ownerId: string;
   entries: Record<string, Entry>;
-  /** Mailboxes whose older settings, kept by account id, are no longer consulted. */
+  /** Mailboxes whose older settings, stored by account id, have been replaced by these. */
   migrated?: string[];
 };
 
-/** One mailbox of one sync user. */
+/** Identifies one mailbox of one sync user. */
 type MailboxScope = { ownerId: string; id: string };
 
-/** The sync user whose shared settings are in force, also after they signed out. */
+/** The sync user whose shared settings apply, also after signing out. */
 export function settingsOwner(profile: ProfileDocument): string | undefined {
   return profile.sync?.userId || profile.syncProfileOwner || undefined;
 }
 
-/** The mailboxes that take part in the shared settings: account id to connection id. */
+/** The mailboxes with shared settings: account id to connection id. */
 export function accountRefs(profile: ProfileDocument, includeDisconnected = false): Map<string, string> {
   const userId = profile.sync?.userId;
   const linked = profile.accounts.filter(
@@ -28,7 +28,7 @@ export function accountRefs(profile: ProfileDocument, includeDisconnected = fals
       isSharedBy(cloudConnection, userId) &&
       (includeDisconnected || cloudConnection.status !== 'disconnected'),
   );
-  // Two copies of one mailbox would change each other's settings.
+  // Two accounts for the same mailbox are left out, because they would overwrite each other's settings.
   const copies = Map.groupBy(linked, (account) => account.cloudConnection?.id);
   return new Map(
     [...copies].flatMap(([id, accounts]) => {
@@ -38,7 +38,7 @@ export function accountRefs(profile: ProfileDocument, includeDisconnected = fals
   );
 }
 
-/** Where the shared settings of an account are kept; undefined when the account keeps its own. */
+/** The key of an account's shared settings; undefined if the account has its own. */
 export function folderAppearanceScope(profile: ProfileDocument, accountId: string): MailboxScope | undefined {
   const ownerId = settingsOwner(profile);
   const account = profile.accounts.find(({ id }) => id === accountId);
@@ -55,7 +55,7 @@ export function folderAppearanceScope(profile: ProfileDocument, accountId: strin
   return isKept ? { ownerId, id: connection.id } : undefined;
 }
 
-/** The shared settings of a user. What another user left, or what is damaged, reads as empty. */
+/** The user's shared settings. Damaged data and data of other users count as empty. */
 export function readSharedEntries<Entry>(
   stored: SharedEntries<Entry> | undefined,
   ownerId: string | undefined,

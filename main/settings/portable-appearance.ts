@@ -12,20 +12,20 @@ import { settingsOwner } from './mailbox-scope.ts';
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
     appearance?: AppearancePreferences;
-    /** What the devices of one sync user share; each belongs to the user it names. */
+    /** Belongs to the sync user named in it. */
     sharedPortableAppearance?: PortableAppearance;
   }
 }
 
-/** The part of the appearance that one sync user's devices share. */
+/** The appearance settings shared by the devices of one sync user. */
 type PortableAppearance = {
   ownerId: string;
   preferences: Partial<AppearancePreferences>;
-  /** The devices have compared their settings once; from then on these are in force. */
+  /** Set after the devices have merged their settings once. Only then do these apply. */
   migrated: boolean;
 };
 
-/** The appearance that the program shows; undefined when none was ever chosen. */
+/** The appearance in use; undefined if none was ever chosen. */
 export function effectiveAppearance(profile: ProfileDocument): AppearancePreferences | undefined {
   const shared = portableAppearance(profile);
   const own = normalizeAppearance(profile.appearance);
@@ -33,7 +33,10 @@ export function effectiveAppearance(profile: ProfileDocument): AppearancePrefere
   return own || Object.keys(patch).length > 0 ? { ...DEFAULT_APPEARANCE, ...own, ...patch } : undefined;
 }
 
-/** With `initialize` the page hands over what it showed so far: that never replaces a choice made before. */
+/**
+ * Changes the appearance settings. With `initialize` the page passes on its earlier settings, which never replace an
+ * existing choice.
+ */
 export function writePortableAppearance(
   profile: ProfileDocument,
   preferences: unknown,
@@ -53,7 +56,7 @@ export function writePortableAppearance(
   return appearance;
 }
 
-/** What the devices of the present user share; undefined when the profile belongs to nobody. */
+/** The shared appearance of the present user; undefined if the profile has no user. */
 export function portableAppearance(profile: ProfileDocument): PortableAppearance | undefined {
   const ownerId = settingsOwner(profile);
   if (!ownerId) return undefined;

@@ -9,7 +9,7 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** The name that a shared mailbox sends under; undefined when it has none, empty when it was cleared. */
+/** The sender name of a shared mailbox; undefined if it has none, empty if it was removed. */
 export function accountSenderDisplayName(profile: ProfileDocument, accountId: string): string | undefined {
   const { sync } = profile;
   if (!sync?.token || sync.credentialVersion !== 2 || !sync.vaultKey || sync.dataKeyLocked) return undefined;
@@ -22,7 +22,7 @@ export function accountSenderDisplayName(profile: ProfileDocument, accountId: st
     return normalizeSenderDisplayName(shared.entries[connectionId]) ?? undefined;
   }
   const name = normalizeSenderDisplayName(account.displayName);
-  // A display name that was made from the address is not a name the user chose.
+  // A display name taken from the address was not chosen by the user.
   return name && name !== account.email.slice(0, account.email.indexOf('@')) ? name : undefined;
 }
 

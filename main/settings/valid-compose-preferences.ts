@@ -13,7 +13,7 @@ const MAX_TEMPLATES_BYTES = 64 * 1024;
 
 type Preferences = Pick<ComposePreferences, 'signature' | 'templates'>;
 
-/** The settings of one account as they may be stored, whoever sends them. */
+/** Checks an account's settings before they are stored, wherever they come from. */
 export function validatePreferences(input: { signature?: unknown; templates?: unknown }): Preferences {
   const signature = inputText(input.signature, 'подпись', MAX_PLAIN_SIGNATURE_LENGTH).trim();
   if (!Array.isArray(input.templates) || input.templates.length > MAX_TEMPLATES) {
@@ -27,14 +27,14 @@ export function validatePreferences(input: { signature?: unknown; templates?: un
   return { signature, templates };
 }
 
-/** What can be used of settings that another version of the program may have written. */
+/** The valid part of settings that another program version may have written. */
 export function usablePreferences({ signature, templates }: JsonRecord): Preferences {
   const usable: Preferences = { signature: '', templates: [] };
   const take = (more: { signature?: unknown; templates?: unknown }) => {
     try {
       Object.assign(usable, validatePreferences({ ...usable, ...more }));
     } catch {
-      // It is left out, and all else stays usable.
+      // An invalid part is skipped, and the rest is kept.
     }
   };
   take({ signature });

@@ -10,7 +10,7 @@ import { createMainWindow } from './main-window.ts';
 
 const options = { icon: 'icon.png', title: 'Velmora Mail' } as WindowOptions;
 
-/** A desktop that does what a test tells it, on any platform. */
+/** A simulated desktop for any platform, controlled by the test. */
 function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = {}) {
   const events: Partial<ShellEvents> = {};
   const page = { refusesToLeave: false };
@@ -58,7 +58,7 @@ function scriptedShell(platform: DesktopShell['platform'], { hasTray = true } = 
     state,
     page,
     events: events as ShellEvents,
-    /** The user clicks the window's close button. */
+    /** Simulates a click on the window's close button. */
     async clickClose() {
       if (opened.hidesOnClose) state.window = 'hidden';
       else await window.close();

@@ -1,29 +1,29 @@
 import type { PageEvent } from '../bridge/page-script.ts';
 import type { DesktopShell, DesktopWindow, Tray, WindowOptions } from '../shell/desktop-shell.ts';
 
-/** How long a page may keep a session from ending, to save what was just written. */
+/** How long the page may delay the end of the user's session to save recent changes. */
 const SESSION_END_PATIENCE = 3_000;
 const RETRY_PAUSE = 250;
 
 export type MainWindow = {
   open(options: Omit<WindowOptions, 'hidesOnClose' | 'onClosed'>): Promise<DesktopWindow>;
-  /** The window while it is open. */
+  /** The window; undefined after it has closed. */
   current(): DesktopWindow | undefined;
-  /** Shows the window, from wherever it is. False when there is none to show, or the program is ending. */
+  /** Shows the window, even if it is hidden or minimised. Returns false if there is none or the program is ending. */
   reveal(): Promise<boolean>;
   send(event: PageEvent, payload?: unknown): void;
   /**
-   * Closes the window and with it the program, unless the page refuses to be left. A page that saves a letter refuses
-   * for a moment; `patience` is how many milliseconds it may do so.
+   * Closes the window and ends the program, unless the page refuses. A page that is saving a letter refuses for a
+   * moment; `patience` is the time to wait for it, in milliseconds.
    */
   quit(patience?: number): Promise<void>;
-  /** True from a request to quit on, unless the page refused, and while the user's session ends. */
+  /** True after a request to quit, unless the page refused, and while the user's session ends. */
   isEnding(): boolean;
-  /** Settles when the window has closed for good. */
+  /** Resolves when the window has closed for good. */
   closed: Promise<void>;
 };
 
-/** The program's one window: when it hides, when it closes, and when closing it ends the program. */
+/** Manages the program's only window: when it hides, when it closes, and when closing it ends the program. */
 export function createMainWindow(shell: DesktopShell, appName: string): MainWindow {
   const closed = Promise.withResolvers<void>();
   let window: DesktopWindow | undefined;
@@ -34,7 +34,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   async function revealMainWindow() {
     if (isEnding() || !window) return false;
-    // A window that closes at this moment can't be shown any more.
+    // Fails if the window is just closing.
     return window.reveal().then(
       () => true,
       () => false,
@@ -45,7 +45,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
     if (isEnding()) return;
     quitting = true;
     if ((await closeWithin(patience)) || sessionEnding) return;
-    // The page is still saving a draft. The user sees it and quits again.
+    // The page is still saving a draft. The window is shown, so that the user can see it and quit again.
     quitting = false;
     await revealMainWindow();
   }
@@ -56,7 +56,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
     if (!(await closeWithin(SESSION_END_PATIENCE))) await window?.destroy();
   }
 
-  /** False when the page still refuses to be left after that time. */
+  /** Returns false if the page still refuses to close after this time. */
   async function closeWithin(patience: number): Promise<boolean> {
     const deadline = performance.now() + patience;
     while (window && !(await window.close())) {
@@ -74,7 +74,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
       'separator' as const,
       { label: 'Выйти', onClick: () => void quit() },
     ];
-    // Without an icon the program runs too; closing its window then ends it.
+    // Without a tray icon the program still works, and closing the window ends it.
     return shell.createTray({ icon, tooltip: appName, onClick: show, menu }).catch(() => undefined);
   }
 
@@ -99,7 +99,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
     current: () => window,
     reveal: revealMainWindow,
     send(event, payload) {
-      // The window may close at this moment; then there is nobody left to tell.
+      // Fails if the window is just closing. Then the event isn't needed.
       window?.send(event, payload).catch(() => {});
     },
     quit,

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
 import { PAGE_HOST, type PageFile, type PageRequest } from '../shell/desktop-shell.ts';
 
-/** Every kind of file that a build of the page may hold. */
+/** The content types of all files that a build of the page can contain. */
 export const PAGE_FILE_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -17,7 +17,7 @@ export const PAGE_FILE_TYPES: Readonly<Record<string, string>> = {
   '.bcmap': 'application/octet-stream',
 };
 
-/** Serves the files of the built page and nothing outside its directory. */
+/** Serves the files of the built page, and nothing outside its directory. */
 export function createPageFiles(directory: string) {
   const root = resolve(directory);
   return async function serveAppFile({ method, host, path }: PageRequest): Promise<PageFile> {
