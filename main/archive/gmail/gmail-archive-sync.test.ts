@@ -1,13 +1,13 @@
-import { cp, mkdtempDisposable, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { cp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { statusWith, wholeCopy } from '../../../tests/archive/archive-status.ts';
 import { openTestArchive, putLetter } from '../../../tests/archive/test-archive.ts';
 import { openGmail } from '../../../tests/google-services/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
+import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
 import { testMessage } from '../../../tests/test-message.ts';
@@ -164,7 +164,8 @@ test('a download in whose middle all letters get new numbers begins anew by itse
 });
 
 test('an index from a backup, which gives numbers that belong to others in the copy, mixes up no letters', async () => {
-  await using folder = await mkdtempDisposable(join(tmpdir(), 'velmora-index-'));
+  const folder = temporaryFolder('index');
+  onTestFinished(folder.remove);
   const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
   const computer = await openComputer({ indexFile: join(now, 'index.sqlite') });
   const { mailbox, mail, stored, account } = computer;
