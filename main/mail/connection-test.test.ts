@@ -87,7 +87,7 @@ test('a certificate that nobody vouches for', async () => {
 test('a server that accepts the connection and says nothing', async () => {
   await using silent = await serveLocally(createServer());
   const { port } = silent;
-  // A silent server is given up on after 20 s; the test has less patience.
+  // The real timeout is 20 s; the test uses a shorter one.
   const hasty = mailServiceContext({
     createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
     createTransport: (options) =>

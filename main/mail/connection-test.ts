@@ -9,7 +9,7 @@ import { smtpTransport } from './smtp/smtp-connection.ts';
 
 type Protocol = 'IMAP' | 'SMTP';
 
-/** A failed check. Its text never repeats the server's own words: they may hold the password. */
+/** A failed check. Its message never includes the server's own text, which may contain the password. */
 class ConnectionCheckError extends UserError {
   readonly protocol: Protocol;
   readonly authenticationFailed: boolean;
@@ -21,7 +21,7 @@ class ConnectionCheckError extends UserError {
   }
 }
 
-/** Signs in to both servers of an account, without sending or changing anything. */
+/** Signs in to both servers of an account without sending or changing anything. */
 export async function testConnection(
   context: MailServiceContext,
   input: MailAccount,
@@ -30,7 +30,7 @@ export async function testConnection(
 ): Promise<{ ok: true; account: PublicMailAccount }> {
   const account = directAccount(input);
   try {
-    // Exchange accepts a wrong sign-in and refuses only the first command after it.
+    // Exchange accepts a wrong sign-in and refuses only the next command, so one is sent.
     await withNewClient(context, account, (client) => client.namespace(), { accessToken, signal });
   } catch (error) {
     signal?.throwIfAborted();
@@ -52,7 +52,7 @@ async function verifySmtp(
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const ended = new AbortController();
-  // The end of the check destroys the socket, so that nobody waits for the server's goodbye.
+  // Aborting destroys the socket, so that the check doesn't wait for the server to close the connection.
   const lifetime = signal && AbortSignal.any([signal, ended.signal]);
   const transport = await smtpTransport(context, account, accessToken, lifetime);
   try {
@@ -64,7 +64,7 @@ async function verifySmtp(
   }
 }
 
-/** One short sentence that names the server and the most likely reason. */
+/** A short message with the server and the most likely reason. */
 function connectionCheckError(protocol: Protocol, account: DirectAccount, error: unknown): unknown {
   if (/^(MAIL_OAUTH_|MICROSOFT_)/.test(errorCode(error) ?? '')) return error;
   const server = protocol === 'IMAP' ? account.imap : account.smtp;
@@ -91,7 +91,7 @@ function refusedSignIn(protocol: Protocol, { provider, oauth }: DirectAccount): 
   return `сервер отклонил вход. Проверьте имя пользователя, пароль и ${access}.`;
 }
 
-/** The first rule that fits decides. */
+/** The first matching rule determines the reason. */
 function failureReason(protocol: Protocol, server: ServerConfig, error: unknown): string {
   const code = errorCode(error) ?? '';
   const chain = causes(error);

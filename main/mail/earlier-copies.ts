@@ -1,9 +1,9 @@
 import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 
-/** Mail that came since the first try lies above the copies. */
+/** How many newer messages to expect above the copies since the first attempt. */
 const LATER_ARRIVALS = 500;
-/** Mail that came to a folder between the copies of two computers. */
+/** How many other messages to expect between the copies of two computers. */
 const OTHERS_BETWEEN = 100;
 const IDENTITY = {
   internalDate: true,
@@ -15,10 +15,13 @@ const IDENTITY = {
 } as const;
 const TEXT = { bodyParts: [{ key: 'TEXT', maxLength: 4_000 }] } as const;
 
-/** The newest messages of a folder, by what stays the same when a server copies a message. */
+/** The newest messages of a folder, by the properties that survive a copy on the server. */
 type LatestMessages = { uidValidity: string; byIdentity: Map<string, number[]> };
 
-/** What a lost copy of `count` messages would have left in the folder; undefined when there is no such folder. */
+/**
+ * Reads the newest messages of a folder, where copies of `count` messages would be if the answer to an earlier copy
+ * was lost. Undefined if the folder doesn't exist.
+ */
 export async function latestMessages(
   client: ImapClient,
   folder: string,
@@ -28,7 +31,7 @@ export async function latestMessages(
     const { exists, uidValidity } = await client.openMailbox(folder, { readOnly: true });
     const first = Math.max(1, exists - count - LATER_ARRIVALS + 1);
     const rows = exists > 0 ? await client.fetchBySequence(`${first}:*`, { ...IDENTITY, flags: true }) : [];
-    // What is about to be removed there must not count as the copy that stays.
+    // Messages marked for deletion don't count as copies.
     const staying = rows.filter(({ flags }) => !flags?.has('\\Deleted'));
     const byIdentity = new Map<string, number[]>();
     for (const [uid, identity] of await identitiesOf(client, staying)) {
@@ -41,7 +44,7 @@ export async function latestMessages(
   }
 }
 
-/** Which of these messages of the open folder were copied before. Each copy stands for one message. */
+/** Finds messages of the open folder that were already copied. Each copy counts for one message only. */
 export async function earlierCopies(
   client: ImapClient,
   uids: readonly number[],
@@ -57,8 +60,8 @@ export async function earlierCopies(
 }
 
 /**
- * Of letters that two computers have moved at the same moment some servers keep a copy for each. Both computers let the
- * earlier one stay. Answers the own copies that were removed.
+ * Removes duplicates that some servers create when two computers move the same messages at once. Both computers keep
+ * the earlier copy. Returns the removed copies, all made by this computer.
  */
 export async function removeSecondCopies(
   client: ImapClient,
@@ -81,8 +84,8 @@ export async function removeSecondCopies(
 }
 
 /**
- * Two letters that agree in all of this are the same one. Without a Message-ID the text has to agree, too, and without
- * a date nobody can be sure.
+ * Builds a key that identifies each letter. Without a Message-ID, the text is part of the key. Letters that can't be
+ * identified reliably, for example without any date, get no key.
  */
 async function identitiesOf(
   client: ImapClient,
@@ -100,7 +103,8 @@ async function identitiesOf(
   return new Map(
     dated.map(({ uid, size, internalDate, headers }) => {
       const header = headerText(headers);
-      // Some servers give a copy the time at which it was made.
+      // Some servers use the time of copying as a copy's arrival time, so it counts only if the header has no
+      // "Received" field.
       const arrival = /^received:\s*\S/im.test(header) ? undefined : internalDate;
       return [uid, JSON.stringify([size, arrival, header, texts.get(uid)])];
     }),

@@ -4,12 +4,15 @@ import { whileWanted, withClient } from './mail-connection.ts';
 import type { FolderPage } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
-/** With a quick server most folders are done by then. */
+/** By then a fast server has answered for most folders. */
 const HELP_AFTER_MS = 500;
-/** How many a connection is asked about at once on a slow line. Whoever needs it next waits for as many answers. */
+/**
+ * The number of folders requested at once per connection when latency is high. The connection's next user has to wait
+ * for all their answers.
+ */
 const FOLDERS_AT_ONCE = 12;
 const MOST_HELPERS = 2;
-/** Fewer aren't worth another sign-in. */
+/** For fewer folders, another sign-in takes longer than it saves. */
 const FOLDERS_PER_CONNECTION = 3;
 
 type Listing = {
@@ -17,17 +20,17 @@ type Listing = {
   account: MailAccount;
   client: ImapClient;
   folders: readonly ImapFolder[];
-  /** Questions take longer on their way than the server takes to answer them. */
+  /** Whether network latency takes more time than the server's own work. */
   isFar: boolean;
-  /** Tells a failure in its answer. */
+  /** Returns a failure as part of the page instead of rejecting. */
   pageOf: (client: ImapClient, folder: ImapFolder) => Promise<FolderPage>;
   signal: AbortSignal;
 };
 
 /**
- * A page of each folder. Every folder costs several answers of the server, one after the other. On a slow line many folders
- * are asked about at once, and with a slow server further connections take some of them over. What meets with any trouble
- * is asked for once more in the end.
+ * Loads a page of each folder. Each takes several requests, one after the other. With high latency, many folders are
+ * requested at once; with a slow server, additional connections take over some of them. Folders that fail are tried
+ * once more at the end.
  */
 export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
   const { context, account, client, folders, isFar, pageOf, signal } = listing;
@@ -54,7 +57,7 @@ export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
       isEnough.signal.removeEventListener('abort', giveUp);
       await work(helper);
     };
-    // The server may allow no further connection.
+    // The server may refuse another connection.
     await withClient(context, account, assist, { signal: connecting.signal, onlyReads: true }).catch(
       () => {},
     );

@@ -2,7 +2,7 @@ import { signInKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { KeptConnections } from './imap/kept-connections.ts';
 
-/** Ends the connections of accounts that are gone, or have another server, password or way to sign in. */
+/** Closes the connections of accounts that were removed or whose server, password or sign-in method has changed. */
 export function forgetConnections(connections: Pick<KeptConnections, 'forget'>): ProfileFollower {
   return (before, after) => {
     if (before.accounts === after.accounts) return;

@@ -2,20 +2,20 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { messageIds } from '../../shared/mail/thread-links.ts';
 
 /**
- * Tells a letter from another one with the same number. The size is no help: some servers only estimate it until somebody reads
- * the letter.
+ * Distinguishes letters with the same UID. The size isn't used, because some servers only estimate it until the
+ * letter is read.
  */
 export type KnownLetter = Pick<MessageSummary, 'date'> & { messageId?: string };
 
 /** Letters by their UIDs. */
 export type KnownLetters = ReadonlyMap<number, KnownLetter>;
 
-/** Longer ones are cut where a letter is noted. */
+/** Longer ids are cut when a letter is recorded. */
 const MAX_MESSAGE_ID = 384;
 
 /**
- * Whether a number belongs to another letter than the one that is known by it. A mail server that was restored from a backup
- * gives the numbers of the letters it has lost to new ones.
+ * Whether the UID now belongs to another letter. A mail server restored from a backup assigns the UIDs of lost
+ * letters to new ones.
  */
 export function isOtherLetter(known: KnownLetter, found: KnownLetter): boolean {
   const [one, other] = [idOf(known), idOf(found)];

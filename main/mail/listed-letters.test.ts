@@ -42,7 +42,7 @@ test.each([
     await server.addMessages(user.email, 'INBOX', [letter('4')]);
     expect(await list()).toEqual(['4 false', '2 true', '1 true']);
 
-    // A connection tells the log what it has read when it ends.
+    // The server logs the amount of data read when a connection ends.
     await mail.testConnection(account).catch(() => {});
     await vi.waitFor(async () => expect(await server.log()).toContain('hdr_count=4 '));
   },

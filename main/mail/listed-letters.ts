@@ -3,33 +3,33 @@ import type { FetchedMessage, ImapClient, OpenMailbox } from './imap/imap-client
 import type { DirectAccount } from './mail-connection.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 
-/** As many as a list of all folders usually shows. */
+/** The usual number of folders in a list of all folders. */
 const MAX_FOLDERS = 60;
-/** Some servers tell the same count of changes for ever. */
+/** Some servers always report the same change counter, so the cache expires after this time. */
 const TRUST_MS = 5 * 60_000;
 
 type ShownFolder = {
   uidValidity: string;
   letters: Map<number, FetchedMessage>;
-  /** The marks of the letters that were asked for since the folder was last found changed. */
+  /** The flags of letters requested since the folder's last change. */
   marks: Map<number, FetchedMessage>;
   version: string | undefined;
-  /** Until then nothing is asked again of the same version. */
+  /** Until then, an unchanged version needs no new request. */
   trustedUntil: number;
-  /** The connection that the version was told on. A server that was restored from a backup meanwhile has ended it. */
+  /** The connection that reported the version. It ends if the server is restored from a backup. */
   toldOn?: Pick<ImapClient, 'isOpen'>;
-  /** The newest letters of that version, as they were asked for. */
+  /** The newest letters of that version. */
   newest?: { range: string; rows: FetchedMessage[] };
 };
 
 /**
- * Remembers what lists have shown. Of a letter only the marks can change, and a server may say that not even those have.
- * A list is asked for every half minute, and its headers are nearly all that it takes from the line.
+ * Caches the data of listed letters. Only a letter's flags can change, and the server may report that not even those
+ * have. Lists are reloaded every half minute, and headers are nearly all of their data.
  */
 export class ListedLetters {
   readonly #folders = new Map<string, ShownFolder>();
 
-  /** The letters of a range of sequence numbers of the open folder. */
+  /** The letters in a range of sequence numbers of the open folder. */
   async fetchNewest(client: ImapClient, account: DirectAccount, range: string): Promise<FetchedMessage[]> {
     const folder = this.#openFolder(client, account);
     if (!folder) return client.fetchBySequence(range, SUMMARY_ITEMS);
@@ -37,9 +37,9 @@ export class ListedLetters {
     const { version } = folder;
     const rows = await this.#fetchRange(client, folder, range);
     folder.letters = new Map(rows.filter(isWhole).map((row) => [row.uid, row]));
-    // Somebody else may have found a later version meanwhile.
+    // Another request may have found a newer version meanwhile.
     const isCurrent = version !== undefined && folder.version === version;
-    // A reply that lacks a letter must not stand for the folder until something changes there.
+    // An incomplete answer isn't cached, because it would be shown until the folder changes.
     if (isCurrent && rows.length === countOf(range) && rows.every(isWhole)) folder.newest = { range, rows };
     return rows;
   }
@@ -48,7 +48,8 @@ export class ListedLetters {
     const { letters } = folder;
     if (letters.size === 0) return (await client.fetchBySequence(range, SUMMARY_ITEMS)).map(toKeep);
     const marks = await client.fetchBySequence(range, { flags: true, internalDate: true });
-    // Some servers number every folder alike, also one that took the place of another.
+    // Some servers use the same UIDVALIDITY for every folder, even for a replaced one, so the arrival time is
+    // compared too.
     const isKnown = ({ uid, internalDate }: FetchedMessage) =>
       letters.has(uid) && letters.get(uid)?.internalDate?.valueOf() === internalDate?.valueOf();
     const unknown = marks.flatMap((row) => (isKnown(row) ? [] : [row.uid]));
@@ -60,7 +61,7 @@ export class ListedLetters {
     return [...fresh, ...known];
   }
 
-  /** The UIDs and marks of those letters of the open folder that are still there. */
+  /** The UIDs and flags of those letters that still exist in the open folder. */
   async fetchMarks(
     client: ImapClient,
     account: DirectAccount,
@@ -69,7 +70,7 @@ export class ListedLetters {
     const folder = this.#openFolder(client, account);
     const version = folder?.version;
     if (!folder || version === undefined) return client.fetch(uids, { flags: true });
-    // What is gone is asked for each time.
+    // Deleted letters are requested each time.
     const areKnown = uids.every((uid) => folder.marks.has(uid));
     if (areKnown) return uids.flatMap((uid) => folder.marks.get(uid) ?? []);
     const rows = await client.fetch(uids, { flags: true });
@@ -80,7 +81,7 @@ export class ListedLetters {
   #openFolder(client: ImapClient, { id, username, imap }: DirectAccount): ShownFolder | undefined {
     const { mailbox } = client;
     if (!mailbox?.uidValidity) return undefined;
-    // On another server the same numbers name other letters.
+    // On another server, the same UIDs refer to other letters.
     const key = JSON.stringify([id, username, imap.host, imap.port, mailbox.path]);
     const { uidValidity } = mailbox;
     const before = this.#folders.get(key);
@@ -98,7 +99,7 @@ export class ListedLetters {
       folder.marks.clear();
       delete folder.newest;
     }
-    // The last one that was asked for is the last to go.
+    // Moved to the end, so that the least recently used folder is removed first.
     this.#folders.delete(key);
     this.#folders.set(key, folder);
     const [oldest] = this.#folders.keys();
@@ -107,23 +108,23 @@ export class ListedLetters {
   }
 }
 
-/** How many letters a range such as "5:9" has. */
+/** The number of letters in a range such as "5:9". */
 function countOf(range: string): number {
   const [first = 0, last = first] = range.split(':').map(Number);
   return last - first + 1;
 }
 
-/** Small pieces lie in memory that they share with others, and keep all of it. */
+/** Copies the headers: a small buffer may be part of a larger one and would keep all of it in memory. */
 function toKeep(row: FetchedMessage): FetchedMessage {
   return row.headers ? { ...row, headers: Buffer.from(new Uint8Array(row.headers).buffer) } : row;
 }
 
-/** Of a letter that the server can't read at the moment it may know more the next time. */
+/** If the server can't read a letter now, a later request may return more. */
 function isWhole({ size, headers }: FetchedMessage): boolean {
   return Boolean(size && headers);
 }
 
-/** Differs whenever anything in the folder does; undefined when the server doesn't tell. */
+/** Changes whenever the folder does; undefined if the server has no change counter. */
 function versionOf({ highestModseq, exists, uidNext }: OpenMailbox): string | undefined {
   return highestModseq && uidNext ? [highestModseq, exists, uidNext].join() : undefined;
 }

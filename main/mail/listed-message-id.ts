@@ -1,5 +1,5 @@
-/** The id of a listed message. Three fields joined by colons, so that no colon of a path may stay. */
+/** The id of a listed message: three fields joined by colons, so the path is encoded. */
 export function listedMessageId(accountId: string, folder: string, uid: number): string {
-  // A lone surrogate of a damaged folder name can't be encoded and would fail the whole listing.
+  // A lone surrogate in a damaged folder name can't be encoded and would make the whole list fail.
   return `${accountId}:${encodeURIComponent(folder.toWellFormed())}:${uid}`;
 }

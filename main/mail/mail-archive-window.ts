@@ -15,11 +15,11 @@ import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { incompleteMessage, UnexpectedSize, wholeMessage } from './whole-message.ts';
 
-/** Of the messages that are held in memory together. */
+/** The total size of messages kept in memory at once. */
 const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;
 type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
-/** Opens one folder for one pass of the archive downloader. Nothing on the server is changed. */
+/** Opens a folder for one pass of the archive download. Nothing on the server is changed. */
 export async function withArchiveMailbox<Result>(
   context: MailServiceContext,
   account: MailAccount,
@@ -40,7 +40,7 @@ export async function withArchiveMailbox<Result>(
   return withClient(context, account, work, { signal });
 }
 
-/** Its operations are bound to it, so that a caller may take them apart. */
+/** Its methods are bound, so that callers can destructure it. */
 class FolderPass implements ArchiveMailboxWindow {
   readonly uidValidity: string;
   readonly headUid: number;
@@ -50,7 +50,7 @@ class FolderPass implements ArchiveMailboxWindow {
   readonly #account: DirectAccount;
   readonly #folder: string;
   readonly #signal: AbortSignal | undefined;
-  /** Where the text of each listed message is, for a preview that the beginning doesn't hold. */
+  /** The text part of each listed message, for a preview if the beginning isn't enough. */
   readonly #parts = new Map<number, PreviewPart>();
 
   constructor(
@@ -81,7 +81,7 @@ class FolderPass implements ArchiveMailboxWindow {
     const uids = rows.map(({ uid }) => messageUid(uid));
     const inside = uids.filter((uid) => uid <= this.headUid);
     if (inside.length === 0) return { first: 0, last: 0 };
-    // The last message arrived after the pass began, so the one before it is unknown.
+    // The last message arrived after the pass began, so the highest UID before it is unknown and `headUid` is used.
     const last = inside.length < uids.length ? this.headUid : Math.max(...inside);
     return { first: Math.min(...inside), last };
   };
@@ -126,7 +126,7 @@ class FolderPass implements ArchiveMailboxWindow {
     return { unread, starred };
   };
 
-  /** Sequence numbers have no gaps, so a few questions find the way over any gap between UIDs. */
+  /** Uses a binary search by sequence number, because those have no gaps. */
   nearestUid = async (first: number, last: number, older: boolean): Promise<number> => {
     this.#assertCurrent();
     const lower = messageUid(first);
@@ -162,14 +162,14 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     let room = MAX_TOGETHER_BYTES;
     const small = listed.filter(({ size }) => {
-      // The server knows no size of a letter that it can't read.
+      // A size of 0 means that the server can't read the letter.
       if (size === 0 || size > BEGINNING_BYTES || size > room) return false;
       room -= size;
       return true;
     });
     if (small.length === 0) return new Map();
     const sources = await this.#sources(small.map(({ uid }) => uid)).catch((error: unknown) => {
-      // One of them is damaged. `download` finds out which.
+      // One of the letters is damaged. `download` finds out which.
       if (errorCode(error) !== 'LETTER_UNREADABLE') throw error;
       return new Map<number, Buffer>();
     });
@@ -177,7 +177,7 @@ class FolderPass implements ArchiveMailboxWindow {
     if (unexpected.length === 0) return sources;
     const again = await this.#sources(unexpected.map(({ uid }) => uid));
     for (const { uid } of unexpected) {
-      // What doesn't come twice alike is left to `download`, which tells what is wrong with it.
+      // Letters that differ between two requests are left to `download`, which reports the problem.
       if (!again.get(uid)?.equals(sources.get(uid) as Buffer)) sources.delete(uid);
     }
     return sources;
@@ -205,7 +205,7 @@ class FolderPass implements ArchiveMailboxWindow {
       return await this.#transfer(uid, consume, summary);
     } catch (error) {
       if (!canRepeat || !(error instanceof UnexpectedSize)) throw error;
-      // Some servers announce a wrong size. What ends twice in the same place is the whole letter.
+      // Some servers announce a wrong size. If the letter ends twice at the same place, it is complete.
       return this.#transfer(uid, consume, summary, error.receivedBytes);
     }
   };
@@ -278,7 +278,7 @@ class FolderPass implements ArchiveMailboxWindow {
     return { references: [], inReplyTo: '', ...summary, ...(emailId && { emailId }), flags: [...flags] };
   }
 
-  /** The last UID that a range covers; below its first when nothing of it belongs to this pass. */
+  /** The last UID of the range in this pass; lower than `first` if there is none. */
   #endOfRange(first: number, last: number): number {
     const lower = messageUid(first);
     const upper = messageUid(last);
@@ -288,7 +288,7 @@ class FolderPass implements ArchiveMailboxWindow {
 
   #assertCurrent(): void {
     this.#signal?.throwIfAborted();
-    // Without a mailbox the connection is gone, and the next command says so.
+    // Without an open folder the connection is lost, and the next command reports that.
     if (this.#client.mailbox) assertMailboxEpoch(this.#client, this.uidValidity);
   }
 }

@@ -199,7 +199,7 @@ describe('a change that the server', () => {
     await expect(changeOn({ 'UID STORE': 'drop' }, 'read')).rejects.toMatchObject({ code: 'NoConnection' });
     const busy = changeOn({ 'UID STORE': '$ NO [INUSE] busy' }, 'read');
     await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
-    // Nothing can be archived while the server names no folder at all. It will name them again.
+    // Without any folder in the server's answer, nothing can be archived. The failure is temporary.
     const blank = changeOn({ LIST: '$ OK' }, 'archive');
     await expect(blank).rejects.toMatchObject({ code: 'InvalidResponse', refused: false });
   });
@@ -207,7 +207,7 @@ describe('a change that the server', () => {
     const copying = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK' };
     const refused = changeOn({ ...copying, 'UID STORE': '$ NO no' }, 'move');
     await expect(refused).rejects.toMatchObject({ code: 'FLAG_FAILED' });
-    // A next try knows its copies again.
+    // The next attempt finds the copies.
     const cut = changeOn({ ...copying, 'UID EXPUNGE': 'drop' }, 'move');
     await expect(cut).rejects.toMatchObject({ code: 'NoConnection' });
   });

@@ -17,7 +17,7 @@ import { serializeMessage } from './message-summary.ts';
 
 type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 
-/** Marks one message as read or starred, or takes the mark away. */
+/** Sets or removes the read or starred flag of one message. */
 export async function updateFlags(
   context: MailServiceContext,
   account: MailAccount,
@@ -39,7 +39,7 @@ export async function updateFlags(
   return withClient(context, account, change, { signal });
 }
 
-/** One change to many messages of one folder. Messages that are gone are no failure. */
+/** Applies one change to many messages of a folder. Missing messages are no error. */
 export async function batchMessages(
   context: MailServiceContext,
   account: MailAccount,
@@ -50,7 +50,7 @@ export async function batchMessages(
   const uids = input.uids.map(messageUid);
   const work = async (client: ImapClient) => {
     const destination = await batchDestination(client, input);
-    // Where a move begins with a copy, an earlier try may have left copies although its answer was lost.
+    // On servers that copy to move, an earlier attempt may have left copies although its answer was lost.
     const looksForCopies = destination !== undefined && input.mayBeDone === true && client.copiesToMove;
     const latest = looksForCopies ? await latestMessages(client, destination, uids.length) : undefined;
     await client.openMailbox(folder);
@@ -62,7 +62,7 @@ export async function batchMessages(
     const present = new Map(found.map((row) => [row.uid, row]));
     const applied = uids.filter((uid) => present.has(uid));
     const gone = uids.filter((uid) => !present.has(uid));
-    // Only a reference with a real UIDVALIDITY proves that a message is gone and not another one.
+    // Only with a valid UIDVALIDITY is it certain that the message is gone, and not a different one.
     const isProof = isUidValidity(input.uidValidity) && gone.length > 0;
     const outcome = { applied, ...(isProof && { missing: gone }) };
 
@@ -82,7 +82,7 @@ export async function batchMessages(
       const labels = present.get(move.sourceUid)?.labels;
       return labels ? { ...move, labels: [...labels] } : move;
     });
-    // The letters are moved, whatever comes of this.
+    // The letters have been moved already, so a failure here is ignored.
     const second = input.othersDoIt
       ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
       : [];
@@ -104,7 +104,7 @@ export async function moveMessage(
     if (samePath(destination, folder)) fail('Письмо уже находится в этой папке');
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
-    // A server answers OK when it is asked to move a message that is gone.
+    // Servers answer OK when asked to move a missing message, so it is checked first.
     const [found] = await presentLetters(client, [uid]);
     if (found?.uid !== uid) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
     await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
@@ -112,7 +112,7 @@ export async function moveMessage(
   });
 }
 
-/** Those of the messages that the open folder still has. Fails when one of them is another letter by now. */
+/** The messages that still exist in the open folder. Fails if one of the UIDs now belongs to another letter. */
 async function presentLetters(
   client: ImapClient,
   uids: readonly number[],
@@ -122,14 +122,14 @@ async function presentLetters(
   const rows = await client.fetch(uids, { uid: true, labels, ...(letters?.size && LETTER_ITEMS) });
   const isOther = (row: FetchedMessage) => {
     const known = letters?.get(row.uid);
-    // Of a letter that the server can't read there is nothing to compare.
+    // If the server can't read the letter, there is nothing to compare.
     return known && row.headers && isOtherLetter(known, serializeMessage({ id: '' }, '', row, ''));
   };
   if (rows.some(isOther)) staleMailbox();
   return rows;
 }
 
-/** Gmail takes the others away with some moves. A letter that came without them has come all the same. */
+/** Restores labels that Gmail removes with some moves. The move itself succeeds even if this fails. */
 async function giveLabels(
   client: ImapClient,
   folder: string,
@@ -150,7 +150,7 @@ async function giveLabels(
       );
     }
   } catch {
-    // Nobody is helped by moving it again.
+    // Repeating the move wouldn't help.
   }
 }
 
@@ -176,7 +176,7 @@ async function storeFlags(
     try {
       await (isSet ? client.addFlags(uids, [flag]) : client.removeFlags(uids, [flag]));
     } catch (error) {
-      // A lost connection passes unchanged, so that the change is tried again.
+      // A lost connection is passed on unchanged, so that the change is retried.
       throw isServerRefusal(error) ? new UserError(refusal, { code: 'FLAG_FAILED', cause: error }) : error;
     }
   }
@@ -206,7 +206,7 @@ async function moveTo(
   }
 }
 
-/** The folder a move goes to; undefined for a change of flags. */
+/** The target folder of a move; undefined for a change of flags. */
 function batchDestination(
   client: ImapClient,
   { action, destination }: BatchInput,
@@ -224,7 +224,7 @@ function moveDestination(client: ImapClient, input: MoveInput): Promise<string> 
   return resolveFolder(client, moveTargets[action] ?? fail('Укажите целевую папку'));
 }
 
-/** One way back for each message whose new place the server told. */
+/** An undo entry for each message whose new UID is known. */
 function undoMoves(
   applied: readonly number[],
   { uidValidity, uids }: CopiedUids,

@@ -26,7 +26,7 @@ const withPassword: MailAccount = {
   smtp: { host: 'smtp.velmora.test', port: 465, secure: true },
 };
 
-/** The accounts name the real servers of their provider; every connection goes to the script instead. */
+/** Runs a mail service whose accounts use real provider addresses, while every connection goes to the script. */
 async function scripted(
   script: Script,
   dependencies: Partial<MailServiceContext> = {},
@@ -119,7 +119,7 @@ test('a server that ignores the goodbye delays a finished operation only for a m
   await using server = await scripted({ LOGOUT: null });
   const started = performance.now();
   expect(await withClient(server.context, withPassword, async () => 'done')).toBe('done');
-  // Without a limit of its own the goodbye would take the minute that any silence may.
+  // Without its own time limit, LOGOUT would wait for the general timeout of a minute.
   expect(performance.now() - started).toBeLessThan(30_000);
 });
 

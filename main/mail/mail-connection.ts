@@ -14,17 +14,17 @@ import { authRejected } from './imap/imap-values.ts';
 import { closedBy } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
-/** An account whose servers this computer speaks to itself. */
+/** An account whose mail servers this computer connects to directly. */
 export type DirectAccount = PasswordAccount | OAuthAccount;
 type Credentials = { user: string; pass: string } | { user: string; accessToken: string };
 
-/** In milliseconds. */
+/** Timeouts in milliseconds. */
 export const SERVER_PATIENCE = {
   connectionTimeout: 20_000,
   greetingTimeout: 20_000,
-  /** Of silence. */
+  /** For silence. */
   socketTimeout: 60_000,
-  /** Of signs of life without progress. */
+  /** For responses without progress. */
   progressTimeout: 120_000,
 };
 type ServerPatience = typeof SERVER_PATIENCE;
@@ -39,11 +39,11 @@ type ListOperation<Result> = (
 
 type ClientOptions = {
   signal?: AbortSignal | undefined;
-  /** It changes nothing, and can begin again when a connection that was kept turns out to be lost. */
+  /** Whether the operation only reads. Then it can be restarted if a kept connection turns out to be lost. */
   onlyReads?: boolean;
 };
 
-/** Runs one operation on a connection that nobody else uses meanwhile, and keeps it for the next one. */
+/** Runs an operation on a connection of its own, which is kept for later operations. */
 export async function withClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
@@ -56,13 +56,13 @@ export async function withClient<Result>(
   signal?.throwIfAborted();
   const connections = context.connections.of(direct.id);
   const signIn = {
-    // A connection outlives the access token that it was opened with.
+    // The connection stays valid after its access token has expired, so the key doesn't include the token.
     identity: signInKey(direct),
     create: () => context.createImap(settings, direct.provider),
     signal,
   };
   const failure = async (error: unknown) => {
-    // The failure that closing the connection caused says less than the reason for closing it.
+    // After a cancellation, its reason is reported instead of the resulting connection error.
     signal?.throwIfAborted();
     const told = await accessFailure(context, direct, settings, error);
     if (told !== error || !direct.oauth || !authRejected(error)) return told;
@@ -80,7 +80,7 @@ export async function withClient<Result>(
       giveBack(true);
       return result;
     } catch (error) {
-      // What the operation itself or the server refuses is no fault of the connection.
+      // If the operation itself fails or the server refuses a command, the connection can still be used.
       giveBack(error instanceof UserError || (isServerRefusal(error) && !authRejected(error)));
       const isLost = authRejected(error) || !client.isOpen;
       if (!wasKept || !isLost || !onlyReads || signal?.aborted) throw await failure(error);
@@ -90,8 +90,7 @@ export async function withClient<Result>(
 }
 
 /**
- * Runs one operation after a sign-in of its own, for whoever wants to know whether that works. The token takes the place of
- * the one that the account's sign-in gives.
+ * Runs an operation after a new sign-in, to test whether that works. `accessToken` replaces the account's own token.
  */
 export async function withNewClient<Result>(
   context: MailServiceContext,
@@ -103,7 +102,7 @@ export async function withNewClient<Result>(
   const direct = directAccount(account);
   const settings = await imapSettings(context, direct, accessToken);
   signal?.throwIfAborted();
-  // The server may allow no more of them.
+  // Idle connections are closed, because the server may allow no more.
   context.connections.of(direct.id).closeResting();
   const client = context.createImap(settings, direct.provider);
   try {
@@ -144,8 +143,8 @@ async function accessFailure(
 }
 
 /**
- * Like `withClient`, but answers at the deadline or the cancellation even when the server never does. A cancelled
- * operation sends nothing more, and its connection serves the next one.
+ * Like `withClient`, but also returns at the deadline or on cancellation if the server never answers. A cancelled
+ * operation sends no further commands, and its connection is reused.
  */
 export async function withListClient<Result>(
   context: MailServiceContext,
@@ -168,7 +167,7 @@ export async function withListClient<Result>(
   return orCancelled(work, signal);
 }
 
-/** The connection as given, but it takes no further command once the signal says so. */
+/** The same connection, but it refuses commands once the signal is aborted. */
 export function whileWanted(client: ImapClient, signal: AbortSignal): ImapClient {
   return new Proxy(client, {
     get(target, name) {
@@ -182,7 +181,7 @@ export function whileWanted(client: ImapClient, signal: AbortSignal): ImapClient
   });
 }
 
-/** True when a token was refused and another one is on its way. Fails when only a new sign-in helps. */
+/** Returns true if a token was refused and is being replaced. Fails if the user has to sign in again. */
 export async function noteAccessFailure(
   context: MailServiceContext,
   account: MailAccount,
@@ -207,7 +206,7 @@ export async function credentials(
   return { user: account.username, accessToken: accessToken ?? (await context.getAccessToken(account)) };
 }
 
-/** The token source of a program without a browser sign-in. */
+/** Used as `getAccessToken` in a program without a browser sign-in: always fails. */
 export async function signInRequired({ provider }: { provider: MailProviderKey }): Promise<never> {
   if (provider === 'gmail' || provider === 'yandex') {
     throw new UserError('Войдите через браузер в настройках этого почтового аккаунта.', {

@@ -5,19 +5,19 @@ import type { ImapClient, ImapFolder } from './imap/imap-client.ts';
 import { assertMailboxEpoch, isSelectableFolder } from './imap/imap-values.ts';
 import type { AccountMessageRef } from './mail-provider.ts';
 
-/** A folder of the server, or one of a stored catalogue, which keeps only the path and the special use. */
+/** A folder from the server or from a stored catalog, which has only the path and the special use. */
 export type RoleFolder = { path: string; specialUse?: string | null } & Partial<
   Pick<ImapFolder, 'specialUseSource' | 'flags'> & Pick<MailFolder, 'selectable'>
 >;
 
-/** Where an action puts a message. */
+/** The target folder of each action. */
 export const moveTargets: Partial<Record<string, string>> = {
   archive: 'Archive',
   trash: 'Trash',
   spam: 'Junk',
 };
 
-/** The path of the folder that is meant: a role such as "Sent" becomes the folder that has it. */
+/** The path of a folder. A role such as "Sent" is resolved to the folder that has it. */
 export async function resolveFolder(
   client: { listFolders(): Promise<readonly RoleFolder[]> },
   requested: unknown,
@@ -32,12 +32,12 @@ export async function resolveFolder(
   return fail(`Папка «${name}» отсутствует на почтовом сервере`, 'FOLDER_MISSING');
 }
 
-/** Where a reference points: with a UIDVALIDITY to exactly its path, otherwise its folder may be a role. */
+/** The folder of a message reference: the exact path if there is a UIDVALIDITY, otherwise possibly a role. */
 export function referredFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> | string {
   return ref.uidValidity || ref.exactFolder ? folderName(ref.folder) : resolveFolder(client, ref.folder);
 }
 
-/** Opens the folder of a message and makes sure that the UID still means that message. */
+/** Opens the folder of a message and checks that the UID still refers to that message. */
 export async function openReferredFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> {
   const folder = await referredFolder(client, ref);
   await client.openMailbox(folder);
@@ -45,7 +45,7 @@ export async function openReferredFolder(client: ImapClient, ref: AccountMessage
   return folder;
 }
 
-/** What the server itself marked as spam goes before a folder that only has such a name. */
+/** A folder marked as spam by the server comes before one that only has such a name. */
 export function findSpamFolder<Folder extends RoleFolder>(folders: readonly Folder[]): Folder | undefined {
   const selectable = folders.filter(isSelectableFolder);
   const junk = selectable.filter(({ specialUse }) => specialUse === '\\Junk');
@@ -56,7 +56,7 @@ export function findSpamFolder<Folder extends RoleFolder>(folders: readonly Fold
   );
 }
 
-/** Where a queued move will put a message, judged by a stored catalogue. Unlike the server it never refuses. */
+/** The target folder of a queued move, according to a stored catalog. Unlike on the server, this never fails. */
 export function folderPathFor(folders: readonly RoleFolder[], name: string, exact = false): string {
   if (exact) return name;
   if (isInbox(name)) return 'INBOX';

@@ -21,7 +21,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-/** Sorted: the server names them as they happen to lie on its disk. */
+/** Sorted, because the server's order depends on its disk. */
 const paths = async () => (await service.listFolders(account)).map(({ path }) => path).sort();
 
 test('folders are listed with their counts, roles and limits', async () => {

@@ -27,7 +27,7 @@ type Verb = 'создать' | 'переименовать' | 'перемест�
 
 const specialFlags = /^\\(all|archive|drafts|flagged|important|inbox|junk|sent|spam|starred|trash)$/i;
 
-/** The folders that can hold mail, with their counts, as the page shows them. */
+/** The folders that can contain mail, with their counts, for the page. */
 export async function listMailFolders(client: ImapClient): Promise<ListedFolder[]> {
   const folders = await client.listFolders({ counts: true });
   const namespace = await client.namespace();
@@ -35,7 +35,7 @@ export async function listMailFolders(client: ImapClient): Promise<ListedFolder[
   const shown = folders.filter(isSelectableFolder).slice(0, MAX_SHOWN_FOLDERS);
   return shown.map((folder) => {
     const { path, name, delimiter, parentPath, total, unread, version, specialUse = null } = folder;
-    // A server that keeps everything under "INBOX." shows those folders as its top level.
+    // If the server keeps all folders under "INBOX.", those are shown at the top level.
     const isTopLevel = delimiter && namespace.prefix && parentPath + delimiter === namespace.prefix;
     return {
       path,
@@ -118,7 +118,7 @@ export async function deleteFolder(client: ImapClient, { path }: { path: string 
   await folderCommand('удалить', client.deleteFolder(folder.path));
 }
 
-/** The server renames what lies below along with the folder. Everything is checked before it is asked. */
+/** Renames a folder. The server renames its subfolders with it. Everything is checked before the command is sent. */
 async function renameFolderPath(
   client: ImapClient,
   tree: Tree,
@@ -164,7 +164,7 @@ function hasAttribute({ flags }: ImapFolder, attribute: string): boolean {
   return [...flags].some((flag) => flag.toLowerCase() === attribute);
 }
 
-/** A path that a command may name. The server's answer to any other could hit a different folder. */
+/** Refuses paths that the server could interpret as a different folder. */
 function assertSafeTarget({ namespace }: Tree, path: string): void {
   validPath(path);
   if (isInbox(path)) fail('Входящие — служебная папка.');
@@ -182,7 +182,7 @@ function delimiterFor({ namespace }: Tree, folder: ImapFolder): string {
   return folder.delimiter ?? namespace.delimiter ?? '';
 }
 
-/** The delimiter of a folder that can take subfolders. */
+/** The delimiter of a folder that can have subfolders. */
 function openDelimiter(tree: Tree, parent: ImapFolder): string {
   const delimiter = delimiterFor(tree, parent);
   return delimiter === '' || hasAttribute(parent, '\\noinferiors')
@@ -190,7 +190,7 @@ function openDelimiter(tree: Tree, parent: ImapFolder): string {
     : delimiter;
 }
 
-/** Everything before the last component, and at least the namespace's prefix. */
+/** The part before the last component, or at least the namespace prefix. */
 function folderPathPrefix({ namespace }: Tree, path: string, delimiter: string): string {
   const end = delimiter === '' ? 0 : path.lastIndexOf(delimiter) + 1;
   return path.slice(0, Math.max(end, namespace.prefix.length));
@@ -200,7 +200,7 @@ function descendants(tree: Tree, folder: ImapFolder): ImapFolder[] {
   return foldersBelow(tree.folders, folder.path, delimiterFor(tree, folder));
 }
 
-/** The answer of a changing command, with what the user should know when it fails. */
+/** Runs a command that changes folders, and adds an explanation for the user if it fails. */
 async function folderCommand<Answer>(verb: Verb, command: Promise<Answer>): Promise<Answer> {
   try {
     return await command;

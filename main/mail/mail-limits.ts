@@ -1,23 +1,23 @@
 const KIB = 1024;
 const MIB = 1024 * KIB;
 
-/** One message: built, fetched, or the largest literal taken from an IMAP server. */
+/** The maximum size of a message: composed, fetched, or as an IMAP literal. */
 export const MAX_MESSAGE_BYTES = 30 * MIB;
-/** The text of one letter, sent or received, in UTF-16 code units. */
+/** The maximum length of a letter's text in UTF-16 code units, sent or received. */
 export const MAX_LETTER_TEXT = 2_000_000;
 export const MAX_SUBJECT = 2_000;
 
 export const MAX_ARCHIVE_UIDS = 512;
-/** UIDs per metadata fetch when the archive's fetch is split. */
+/** The number of UIDs per request when the archive's metadata is fetched in parts. */
 export const ARCHIVE_FETCH_UIDS = 64;
-/** Inline pictures kept when a stored raw message is formatted. */
+/** The total size of inline pictures kept when a stored letter is formatted. */
 export const MAX_ARCHIVE_INLINE_BYTES = 2 * MIB;
 
 export const PREVIEW_BYTES = 2 * KIB;
-/** Fetched for a search snippet when the preview holds no match. */
+/** Read for a search snippet if the preview has no match. */
 export const SEARCH_SNIPPET_BYTES = 32 * KIB;
 export const MAX_SEARCH_SNIPPET_EXPANSIONS = 16;
-/** Messages listed earlier whose presence one listing confirms. */
+/** The maximum number of earlier listed messages that one listing checks. */
 export const MAX_LIST_VERIFY_UIDS = 512;
 
 export const MAIL_LIST_TIMEOUT_MS = 25_000;

@@ -6,7 +6,7 @@ const FIRST_SPAN = 1_024;
 const WIDEST_SPAN = 1_048_576;
 const SCAN_SIZE = 96;
 
-/** UIDs, newest first. A refused search must not look like a folder without matches. */
+/** Returns UIDs, newest first. A refused search is an error, not an empty result. */
 async function searchNewestFirst(client: ImapClient, criteria: ImapSearch): Promise<number[]> {
   try {
     return (await client.search(criteria)).reverse();
@@ -17,8 +17,8 @@ async function searchNewestFirst(client: ImapClient, criteria: ImapSearch): Prom
 }
 
 /**
- * Up to `wanted` + 1 matching UIDs below the boundary, newest first; the last one only tells that there are more.
- * It looks at a widening span of UIDs, so that a huge folder is never searched whole for one page.
+ * Finds up to `wanted` + 1 matching UIDs below the boundary, newest first. The last one only shows that there are
+ * more. The searched range grows step by step, so that a huge folder isn't searched completely for one page.
  */
 export async function findPageUids(
   client: ImapClient,
@@ -46,7 +46,7 @@ export async function findPageUids(
   return found;
 }
 
-/** Messages that only their fetched data can tell apart, and below which UID the next page starts. */
+/** Finds messages that can be filtered only by their fetched data, and the UID below which the next page starts. */
 export async function findMatchingPage(
   client: ImapClient,
   criteria: ImapSearch,

@@ -172,7 +172,7 @@ describe('a folder of varied mail', () => {
     });
     const options = { folder: 'Разное/Счета: 2026' };
     await expect(listMessages(context, account, options, givenUp.signal)).rejects.toThrow('Another list');
-    // A failure that nobody waits for would end the program.
+    // Leaves time for an unhandled rejection, which would end the program.
     await pause(50);
   });
 
@@ -249,7 +249,7 @@ test.each([
   { what: 'a slow server, when further connections help', most: 3 },
   { what: 'a slow server, when they are refused', most: 1 },
   { what: 'a slow line, when one connection is asked everything at once', isFar: true, most: 1 },
-  // On a busy machine any line may look slow.
+  // Repeated, because on a busy machine any connection may seem slow.
 ])('every folder is listed once over $what', { retry: 3 }, async ({ isFar = false, most }) => {
   await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
   let opened = 0;

@@ -28,15 +28,15 @@ import { searchMatcher } from './search-snippet.ts';
 
 const DEFAULT_LIMIT = 60;
 const LIMIT_PER_FOLDER = 20;
-/** A list of folders costs a server nothing. What takes it longer is the line. */
+/** Listing folders takes a server almost no time, so anything above this is network latency. */
 const SLOW_LINE_MS = 100;
 
-/** A checked request for a page of one folder, with all that its steps need. */
+/** A validated request for a page of one folder. */
 type Request = Omit<ListingOptions, 'limit' | 'search'> & {
   limit: number;
   search: MailSearch;
   listedLetters: ListedLetters;
-  /** What a list of all folders knows and shares. */
+  /** Set only in a list of all folders. */
   folderRole?: string;
   snippetBudget?: SnippetBudget;
   emailId?: true;
@@ -54,7 +54,7 @@ export async function listMessages(
   return withListClient(context, account, list, MAIL_LIST_TIMEOUT_MS, signal);
 }
 
-/** One short page of every folder. A folder that fails doesn't take the others with it. */
+/** A short page of every folder. A failed folder doesn't affect the others. */
 export async function listAcrossFolders(
   context: MailServiceContext,
   account: MailAccount,
@@ -97,9 +97,9 @@ export async function listAcrossFolders(
 
 const isPlain = (query = '') => /^[\x20-\x7e]*$/.test(query);
 
-/** A page that starts below the last UID of the page before it, so that new mail shifts nothing. */
+/** Loads a page that starts below the last UID of the previous one, so that new mail doesn't shift it. */
 async function listPage(client: ImapClient, account: DirectAccount, request: Request): Promise<MessagePage> {
-  // Asked along with the folder, it takes no time of its own.
+  // Sent together with the command that opens the folder, so it takes no additional time.
   const inboxUnread = request.inboxStatus ? countInboxUnread(client) : null;
   const folder = await openFolder(client, request);
   const uidValidity = mailboxEpoch(client);
@@ -152,7 +152,7 @@ async function pageRows(
     const found = highestUidFirst(
       await request.listedLetters.fetchNewest(client, account, `${first}:${total}`),
     );
-    // Some servers now and then answer only after they have said that they are done.
+    // Some servers occasionally send the results after the end of the command, so an empty result isn't trusted.
     if (found.length === 0 && client.mailbox?.exists !== 0) {
       return fail('Не удалось получить список писем.', 'SEARCH_FAILED');
     }

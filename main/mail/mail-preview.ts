@@ -9,18 +9,18 @@ import { headerMatches, matchSnippet, normalizeText } from './search-snippet.ts'
 
 const MAX_PREVIEW_LENGTH = 240;
 
-/** How many messages one listing may read further into, to show where the search matched. */
+/** How many messages per listing may be read further to show where the search matched. */
 export type SnippetBudget = { remaining: number };
 export const newSnippetBudget = (): SnippetBudget => ({ remaining: MAX_SEARCH_SNIPPET_EXPANSIONS });
 
-/** The part of a message that its preview is made of. */
+/** The message part used for the preview. */
 export type PreviewPart = { section: string; type: string; encoding: string; charset: string };
 type PartOfMessage = { uid: number; part: PreviewPart };
 type OnText = (message: PartOfMessage, text: string, isWhole: boolean) => void;
 
 /**
- * Summaries with what the page shows under the subject. They are made while the server looks for it. A failure costs only
- * the previews that are still missing.
+ * Adds previews to summaries, which are built while the server sends the texts. After a failure, only the missing
+ * previews are left out.
  */
 export async function withPreviews(
   client: ImapClient,
@@ -61,7 +61,7 @@ export async function withPreviews(
 }
 
 export function previewOf(text: string): string {
-  // Nearly every text has enough words there.
+  // Enough for nearly all texts.
   const beginning = normalizeText(text.slice(0, 2 * MAX_PREVIEW_LENGTH));
   const preview = beginning.length < MAX_PREVIEW_LENGTH ? normalizeText(text) : beginning;
   return preview.slice(0, MAX_PREVIEW_LENGTH);
@@ -73,7 +73,7 @@ function addSnippet(summary: MessageSummary, text: string, matcher: RegExp): boo
   return snippet !== '';
 }
 
-/** Reads the beginning of each part, with one request for all messages that keep it in the same place. */
+/** Reads the beginning of each part, with one request for all messages that have it at the same place. */
 export async function fetchPreviewParts(
   client: ImapClient,
   messages: readonly PartOfMessage[],
@@ -81,14 +81,15 @@ export async function fetchPreviewParts(
   onText: OnText,
 ): Promise<void> {
   const groups = Map.groupBy(messages, ({ part }) => part.section);
-  // All are asked for at once, so that a slow line costs its time only once.
+  // All requests are sent at once, to save round trips.
   const answers = [...groups].map(async ([key, group]) => {
     const uids = group.map(({ uid }) => uid);
     const items = { uid: true, bodyParts: [{ key, start: 0, maxLength }] } as const;
     try {
       return { key, group, rows: await client.fetch(uids, items) };
     } catch {
-      // A list that was given up refuses every question at once, and nobody waits for all of them.
+      // After a cancellation all requests fail at once. Their errors are caught here, because nothing awaits all of
+      // them.
       return { key, group, rows: undefined };
     }
   });
@@ -104,7 +105,7 @@ export async function fetchPreviewParts(
   }
 }
 
-/** Plain text is preferred to HTML, whichever comes first. */
+/** Plain text is preferred to HTML, regardless of their order. */
 export function previewPart(structure: BodyStructure | undefined): PreviewPart | undefined {
   const part = textPart(structure);
   const section = part?.part ?? '1';

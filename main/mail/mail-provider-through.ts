@@ -3,10 +3,10 @@ import { UserError } from '../../shared/user-error.ts';
 import type { MailProvider } from './mail-provider.ts';
 
 export type MailOperation = keyof MailProvider;
-/** Has an operation done. `args` are those after the account. */
+/** Runs a mail operation. `args` are the arguments after the account. */
 export type AskMail = (account: MailAccount, operation: MailOperation, args: unknown[]) => Promise<unknown>;
 
-/** Every operation, and whether its first argument is a message, or names messages of one folder. */
+/** All operations, and whether their first argument is a message or names messages of one folder. */
 export const IS_ABOUT_MESSAGES: Record<MailOperation, boolean> = {
   testConnection: false,
   listFolders: false,
@@ -32,7 +32,7 @@ export const IS_ABOUT_MESSAGES: Record<MailOperation, boolean> = {
   withArchiveMailbox: false,
 };
 
-/** A provider whose every operation goes through `ask`. */
+/** Creates a provider that passes every operation to `ask`. */
 export function mailProviderThrough(ask: AskMail): MailProvider {
   const names = Object.keys(IS_ABOUT_MESSAGES) as MailOperation[];
   const operations = names.map((operation) => [
@@ -42,7 +42,7 @@ export function mailProviderThrough(ask: AskMail): MailProvider {
   return Object.fromEntries(operations);
 }
 
-/** Has `provider` do an operation, and refuses what it lacks. */
+/** Runs an operation of `provider`. Fails if the provider doesn't have it. */
 export async function perform<Operation extends string>(
   provider: { [Name in Operation]?: unknown },
   account: MailAccount,

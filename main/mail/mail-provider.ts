@@ -15,77 +15,77 @@ import type {
 } from '../../shared/mail/message.ts';
 import type { KnownLetters } from './known-letter.ts';
 
-/** A message of the account that is handed in beside it. */
+/** A message reference without the account, which is passed separately. */
 export type AccountMessageRef = {
   folder: string;
   uid: number;
   uidValidity?: string;
   methodEpoch?: number;
-  /** Take `folder` as a path even when it reads like a role ("sent"). */
+  /** Treat `folder` as a path even if it looks like a role ("sent"). */
   exactFolder?: boolean;
 };
 
-/** What a list looks for. One that shows every message looks for nothing. */
+/** Search criteria. If all are missing, every message matches. */
 export type MailSearch = {
   query?: string;
   unreadOnly?: boolean;
   starredOnly?: boolean;
-  /** Exactly this address, in lower case. */
+  /** The exact sender address, in lower case. */
   exactSender?: string;
-  /** A piece of the sender's name or address. */
+  /** A part of the sender's name or address. */
   from?: string;
   since?: Date;
   before?: Date;
   attachmentsOnly?: boolean;
 };
-/** What every list can be asked for. */
+/** Options of every message list. */
 export type ListedMessages = {
   search?: MailSearch;
-  /** Without the beginnings of letters, unless a text is looked for. */
+  /** Leaves out previews, unless the list searches for a text. */
   headersOnly?: boolean;
-  /** Also counts the unread messages of the inbox. */
+  /** Also returns the number of unread messages in the inbox. */
   inboxStatus?: boolean;
 };
 type NextPage = { position: ListPosition; verifyMessages?: undefined; gmailHistoryId?: undefined };
-/** Of a list that was shown before it also tells what became of its messages. */
+/** Can also check messages that were listed earlier. */
 type FirstPage = {
   position?: undefined;
   verifyMessages?: MessageRef[] | undefined;
-  /** Up to where a connected Gmail inbox is known; null when it is listed for the first time. */
+  /** The history id up to which a connected Gmail inbox is known; null for its first list. */
   gmailHistoryId?: string | null;
 };
-/** Asks for a page of one folder. */
+/** A request for a page of one folder. */
 export type ListingOptions = ListedMessages &
   (FirstPage | NextPage) & {
     folder?: string;
     exactFolder?: boolean;
     limit?: number;
   };
-/** Asks for a page of every folder. */
+/** A request for a page of every folder. */
 export type AcrossFoldersOptions = ListedMessages & {
-  /** Where the folders that were listed before go on. Null: the folder is finished. */
+  /** The positions where listed folders continue. Null means that the folder is finished. */
   positions: ReadonlyMap<string, ListPosition | null>;
   verifyMessages?: MessageRef[];
-  /** A message of a Gmail mailbox is listed in each folder that it is in. */
+  /** Lists a Gmail message in each folder that contains it. */
   groupByFolder?: boolean;
 };
 
 /** One page of one folder, newest first. */
 export type MessagePage = {
   messages: MessageSummary[];
-  /** The page after this one; null when the folder has no older message. */
+  /** The position of the next page; null if there are no older messages. */
   next?: ListPosition | null | undefined;
-  /** The position belonged to another UIDVALIDITY: the listing began again at the newest message. */
+  /** Set if the position had another UIDVALIDITY and the list started again at the newest message. */
   reset?: boolean;
   inboxUnread?: number | null;
-  /** What became of messages that were listed before. */
+  /** The present state of messages that were listed earlier. */
   observed?: ObservedMessage[];
   cached?: boolean;
   offline?: boolean;
-  /** Why the server could not be asked, where the user has to know. */
+  /** Why the server couldn't be reached, if the user has to know. */
   error?: unknown;
   gmailHistoryId?: string;
-  /** Only what has changed in the inbox since the history that was named. */
+  /** Set if the page contains only the changes since the requested history id. */
   gmailHistoryDelta?: boolean;
 };
 export type FolderPage = {
@@ -99,7 +99,7 @@ export type FolderPages = {
   inboxUnread: number | null;
   cached?: boolean;
   offline?: boolean;
-  /** Why the server could not be asked, where the user has to know. */
+  /** Why the server couldn't be reached, if the user has to know. */
   error?: unknown;
 };
 
@@ -110,16 +110,16 @@ export type BatchInput = {
   methodEpoch?: number;
   action: MailActionKind;
   destination?: string;
-  /** The change was begun before, and nobody knows how far it came. */
+  /** Set if the change was started earlier with an unknown result. */
   mayBeDone?: boolean;
-  /** Labels that the moved letters get as well, by UID. */
+  /** Additional labels for the moved letters, by UID. */
   formerLabels?: ReadonlyMap<number, readonly string[]>;
-  /** Which letters are meant. When a number belongs to another one by now, nothing is changed. */
+  /** The expected letters. If a UID now belongs to another letter, nothing is changed. */
   letters?: KnownLetters;
-  /** Another computer of the same person may be doing the same at this moment. */
+  /** Set if another computer of the same user may be making the same change. */
   othersDoIt?: true;
 };
-/** Takes a moved message back: the message `uid` in `folder`, moved to `destination`. */
+/** Undoes a move: moves the message `uid` in `folder` to `destination`. */
 export type UndoMove = {
   sourceUid: number;
   uid: number;
@@ -127,7 +127,7 @@ export type UndoMove = {
   uidValidity: string;
   destination: string;
   summary?: MutationSummary;
-  /** What else the letter had before the move, where folders are labels. */
+  /** The letter's other labels before the move, if the provider uses labels. */
   labels?: string[];
 };
 export type BatchResult = {
@@ -139,25 +139,25 @@ export type BatchResult = {
   changes?: FlagChanges;
 };
 
-/** What is given to send. The content of its attachments is the sender's, who clears it afterwards. */
+/** A letter to send. The sender clears the content of the attachments afterwards. */
 export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
   Partial<DraftContent> & {
     attachments?: OutgoingAttachment[];
-    /** Names the letter in its Message-ID. What the Sent folder has under this id doesn't leave again. */
+    /** Determines the Message-ID. If the Sent folder already contains this id, the letter isn't sent again. */
     onceAs?: string;
-    /** Nobody is there to be asked: without a look into that folder it doesn't leave. */
+    /** Set if the user can't be asked. Then the letter is sent only after the Sent folder has been checked. */
     isUnattended?: true;
   };
 export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 
-/** A letter as it has left, for the Sent folder. */
+/** The sent letter, for the Sent folder. */
 export type SentCopy = {
   messageId: string;
   source: Buffer;
-  /** The provider mostly files one by itself, some seconds after it has taken the letter. */
+  /** Set if the provider usually stores a copy by itself, some seconds after sending. */
   mayComeByItself?: true;
 };
-/** `copy` is there when the provider does not file it by itself. */
+/** `copy` is set if the provider doesn't store one by itself. */
 export type Delivery = DeliveryResult & { copy?: SentCopy };
 
 export type InboxPosition = { uid: number; uidValidity: string };
@@ -170,57 +170,57 @@ export type InboxNotificationPage = {
 export type ArchiveSummary = MessageSummary & { flags: string[]; references: string[]; inReplyTo: string };
 export type FlagRecord = { uid: number; flags: string[]; read: boolean; starred: boolean };
 
-/** How a folder was at some time. While both numbers stay, nothing in it has changed. */
+/** The state of a folder. While both numbers stay the same, nothing in it has changed. */
 export type FolderVersion = { modseq: string; exists: number };
 export type ListedVersion = FolderVersion & { uidValidity: string; headUid: number };
-/** With its version where the server tells it beside the counts. */
+/** Includes the version if the server returns it with the counts. */
 export type ListedFolder = MailFolder & { version?: ListedVersion };
 type FolderChanges = FolderVersion & {
-  /** The marks of the messages that were changed or have arrived since. It says nothing of those that are gone. */
+  /** The flags of messages that were changed or have arrived since then. Deleted messages aren't reported. */
   since(modseq: string): Promise<FlagRecord[]>;
 };
 
 type FolderMarks = {
   exists: number;
-  /** The unread and the starred messages of a range, which are few beside all that it holds. */
+  /** The unread and starred messages of a range, usually a small part of it. */
   of(first: number, last: number): Promise<{ unread: number[]; starred: number[] }>;
 };
 
-/** One pass over one folder for the archive downloader. Its operations are awaited one at a time. */
+/** One pass over a folder for the archive download. Its operations must be awaited one at a time. */
 export type ArchiveMailboxWindow = {
   uidValidity: string;
   headUid: number;
-  /** Where the server counts the changes of a folder. */
+  /** Set if the server has a change counter. */
   changes?: FolderChanges;
-  /** Where it doesn't. */
+  /** Set if the server has no change counter. */
   marks?: FolderMarks;
-  /** Whether somebody else waits for this connection, because the server allows no other. */
+  /** Whether another request is waiting for this connection because the server allows no more. */
   isAwaited?(): boolean;
   bounds(): Promise<{ first: number; last: number }>;
   list(first: number, last: number, options?: { splitFetch?: boolean }): Promise<ArchiveSummary[]>;
   listFlags(first: number, last: number): Promise<FlagRecord[]>;
   nearestUid(first: number, last: number, older: boolean): Promise<number>;
-  /** The whole sources of the small ones among these listed messages, by UID, for the price of one question. */
+  /** The complete sources of the small messages among these, by UID, fetched with one request. */
   fetchSmall?(rows: readonly ArchiveSummary[]): Promise<ReadonlyMap<number, Buffer>>;
   download<Result>(
     uid: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,
     options?: {
       summary?: ArchiveSummary;
-      /** The consumer may be called once more, when the first source was not what the server had announced. */
+      /** Whether the consumer may be called again if the first source didn't match the announced size. */
       canRepeat?: boolean;
     },
   ): Promise<Result>;
 };
 
-/** Takes the rename of a folder back when what had to follow it has failed. */
+/** Undoes the rename of a folder if a dependent step has failed. */
 export type FolderRestorer = {
   restoreMailFolderPath(account: MailAccount, input: { path: string; target: string }): Promise<void>;
 };
 
 /**
- * Every mail operation of one account, whatever serves it. The stored account always comes first. `mail-service.ts`,
- * `gmail.ts` and `gateway-mail.ts` do the work; `mailbox-route.ts` has the way there.
+ * All mail operations of an account, regardless of the connection. The stored account is always the first argument.
+ * `mail-service.ts`, `gmail.ts` and `gateway-mail.ts` implement it; `mailbox-route.ts` selects one of them.
  */
 export type MailProvider = {
   testConnection(
@@ -266,9 +266,9 @@ export type MailProvider = {
     refs: MessageRef[],
     consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
   ): Promise<void>;
-  /** The signal gives up only while the server has nothing of the letter. */
+  /** The signal cancels sending only until the server has received a part of the letter. */
   sendMessage(account: MailAccount, message: OutgoingMessage, signal?: AbortSignal): Promise<Delivery>;
-  /** Once, however often it is asked for. */
+  /** Idempotent: repeated calls store only one copy. */
   fileSentCopy(account: MailAccount, copy: SentCopy): Promise<void>;
   updateFlags(
     account: MailAccount,

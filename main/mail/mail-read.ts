@@ -19,7 +19,10 @@ import type { MailServiceContext } from './mail-service-context.ts';
 import { collectThread } from './mail-threads.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 
-/** Most letters come in one piece. A larger one is never held whole, nor does it hold up the process. */
+/**
+ * Most letters fit into one piece. Larger ones are read in several, so that they don't fill the memory or block the
+ * process.
+ */
 const PIECE_BYTES = 512 * 1024;
 
 type OpenMessage = {
@@ -40,7 +43,7 @@ export function readMessage(
     const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
     const message = await readArchivedMessage(summary, source);
     if (ref.markRead === false) return message;
-    // A letter that can't be marked is still a letter that was read.
+    // If marking the letter as read fails, it is still shown.
     const isMarked = client.addFlags([uid], ['\\Seen']).then(
       () => true,
       () => summary.read,
@@ -84,7 +87,7 @@ export async function listThread(
   return withClient(context, account, collect, { onlyReads: true });
 }
 
-/** Streams the raw letters of one folder, the next one only when the one before was consumed. */
+/** Streams the raw letters of a folder. Each is requested only after the previous one was consumed. */
 export async function withRawMessages(
   context: MailServiceContext,
   account: MailAccount,
@@ -131,13 +134,14 @@ function assertMessageSize(size: number): void {
 
 const pieceAt = (start: number) => ({ start, maxLength: PIECE_BYTES });
 
-/** The first piece has come with the summary, unless the server had trouble with it. */
+/** The first piece has been fetched with the summary, unless the server had a problem with it. */
 async function* readSource(client: ImapClient, summary: FetchedMessage): AsyncGenerator<Buffer> {
   const { uid, size: expectedSize = 0, source } = summary;
   for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
     const isHere = start === 0 && source !== undefined;
     const [row] = isHere ? [summary] : await client.fetch([uid], { uid: true, source: pieceAt(start) });
-    // Behind its last byte a letter may have an empty piece or none. So has one that was deleted meanwhile.
+    // After the last byte, servers return an empty piece or none. The same happens if the letter was deleted
+    // meanwhile.
     const piece = row?.source || Buffer.alloc(0);
     const isGone = piece.length === 0 && (start === 0 || start < expectedSize);
     if (!row || isGone) return fail('Не удалось загрузить письмо', 'NOT_FOUND');

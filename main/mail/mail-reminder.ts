@@ -7,7 +7,7 @@ import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { MailProvider } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
-/** Makes sure that the message of a reminder still exists. */
+/** Checks that the message of a reminder still exists. */
 export async function resolveMailReminder(
   context: MailServiceContext,
   account: MailAccount,

@@ -8,15 +8,15 @@ import { type ImapSettings, signInRequired } from './mail-connection.ts';
 import type { OutgoingLetter } from './smtp/outgoing-letter.ts';
 import type { SmtpOptions, SmtpTransport } from './smtp/smtp-connection.ts';
 
-/** What every mail operation works with. Each function can be replaced. */
+/** The dependencies of all mail operations. Each function can be replaced. */
 export type MailServiceContext = {
   getAccessToken(account: OAuthAccount): Promise<string>;
   /**
-   * Has a token replaced that the server refused. False when the refusal is not due to the token alone; fails when only a new
-   * sign-in helps.
+   * Replaces a token that the server has refused. Returns false if the token isn't the only cause; fails if the user
+   * has to sign in again.
    */
   rejectAccessToken(account: MailAccount, token: string): Promise<boolean>;
-  /** Sends for the mailboxes that are served over the Gmail interface. */
+  /** Sends letters for mailboxes that use the Gmail API. */
   sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
   connections: KeptConnections;
@@ -38,7 +38,7 @@ export function mailServiceContext(dependencies: Partial<MailServiceContext> = {
   };
 }
 
-// The library takes 8 MB of memory, which most hours pass without.
+// Loaded on demand, because the library takes 8 MB of memory and is rarely needed.
 async function createTransport(options: SmtpOptions): Promise<SmtpTransport> {
   const library = await import('nodemailer');
   return library.createTransport(options);

@@ -3,12 +3,12 @@ import { loadedOnce } from '../kit/loaded-once.ts';
 import type { MailProvider } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
-/** The page asks for its stored and its present mail in one go. The stored mail is answered in this time. */
+/** The page requests stored and current mail at the same time. This delay lets the stored mail be answered first. */
 const HEAD_START_MS = 300;
 
 /**
- * Loads what speaks IMAP and SMTP, more than half of the whole process, only once a server is asked. The window is
- * open by then.
+ * Loads the IMAP and SMTP code, more than half of the whole process, only when a server is needed. The window is open
+ * by then.
  */
 export function createMailServiceOnUse(context: Partial<MailServiceContext>): () => Promise<MailProvider> {
   return loadedOnce(() => load(context)).get;
@@ -16,7 +16,7 @@ export function createMailServiceOnUse(context: Partial<MailServiceContext>): ()
 
 async function load(context: Partial<MailServiceContext>): Promise<MailProvider> {
   await delay(HEAD_START_MS);
-  // Piece by piece: while one is loaded, nothing else is answered.
+  // Loaded in parts, because loading blocks the process.
   await import('./letter/letter-header.ts');
   await import('./imap/imap-client.ts');
   const { createMailService } = await import('./mail-service.ts');

@@ -14,7 +14,7 @@ import { inboxNotificationPage } from './new-mail.ts';
 import { sendMessage } from './smtp/mail-send.ts';
 import { fileSentCopy } from './smtp/sent-folder.ts';
 
-/** The mail provider that speaks IMAP and SMTP itself. */
+/** Creates the mail provider for IMAP and SMTP. */
 export function createMailService(dependencies: Partial<MailServiceContext> = {}): MailProvider {
   const context = mailServiceContext(dependencies);
   const here =

@@ -6,7 +6,7 @@ import { mailboxEpoch } from './imap/imap-values.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 import { threadFolders } from './thread-folders.ts';
 
-/** The header fields that tie the messages of a conversation together. */
+/** The header fields that connect the messages of a conversation. */
 const THREAD_HEADER_FIELDS = ['message-id', 'references', 'in-reply-to'];
 const MAX_FOLDERS = 24;
 const MAX_CANDIDATES_PER_FOLDER = 100;
@@ -17,12 +17,12 @@ const MAX_SEARCH_ROUNDS = 4;
 type ThreadSource = {
   sourceFolder: string;
   uid: number;
-  /** Runs while the source folder is open; throws when it is no longer the folder that was meant. */
+  /** Called while the source folder is open. Throws if it is no longer the expected folder. */
   validateSource(client: ImapClient): void;
   serialize(folder: string, row: FetchedMessage, epoch: string): MessageSummary;
 };
 
-/** Gathers the conversation of one message from the folders of its mailbox, oldest message first. */
+/** Collects the conversation of a message from the mailbox's folders, oldest message first. */
 export async function collectThread(client: ImapClient, source: ThreadSource): Promise<ThreadListing> {
   const { sourceFolder, uid, validateSource, serialize } = source;
   await client.openMailbox(sourceFolder, { readOnly: true });
@@ -58,9 +58,9 @@ export async function collectThread(client: ImapClient, source: ThreadSource): P
   return search.result();
 }
 
-/** What a search for a conversation has found and which ids it still has to follow. */
+/** The messages found so far and the ids that still have to be searched for. */
 class ThreadSearch {
-  /** Set when messages of the conversation may be missing. */
+  /** Set if messages of the conversation may be missing. */
   isPartial = false;
   readonly #source: ThreadSource;
   readonly #roles: Map<string, string | undefined>;
@@ -79,7 +79,7 @@ class ThreadSearch {
   }
 
   begin(anchor: MessageSummary): void {
-    // The first reference is the root, which leads to the most messages.
+    // The first reference is the root of the conversation, which finds the most messages.
     this.#follow([anchor.references?.[0], ...summaryThreadLinks(anchor).links]);
     this.#add(this.#source.sourceFolder, anchor);
   }
@@ -102,7 +102,7 @@ class ThreadSearch {
     for (const row of await client.fetch(newest, SUMMARY_ITEMS)) {
       const message = serialize(folder, row, epoch);
       const { links } = summaryThreadLinks(message);
-      // The server finds an id also as a piece of a longer one.
+      // The server also finds an id as a part of a longer one, so the results are checked.
       if (this.#isFull || !wanted.some((id) => links.includes(id))) continue;
       this.#add(folder, message);
       this.#follow(links);

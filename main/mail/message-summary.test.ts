@@ -21,7 +21,7 @@ const list = async (folder: string, source: string | Uint8Array, receivedAt = ne
   return odd;
 };
 
-/** Text as old programs send it, without a word about its charset. */
+/** Text without a declared charset, as old programs send it. */
 function oldBytes(text: string, charset: string): Uint8Array {
   const decoder = new TextDecoder(charset);
   const all = Array.from({ length: 256 }, (_, byte) => decoder.decode(Uint8Array.of(byte)));
@@ -93,7 +93,7 @@ test('a letter whose description or header has no end is listed with what can be
   const manyPeople = await list('People', `From: a@b.test\r\nTo: ${people}\r\nSubject: Всем\r\n\r\n`);
   expect(manyPeople).toMatchObject({ subject: 'Всем', from: { address: 'a@b.test' } });
   expect(manyPeople.to[0]?.address).toBe('user0@velmora.test');
-  // Fifty such letters must not take seconds to list.
+  // Listing fifty such letters must not take seconds.
   expect(manyPeople.to.length).toBeLessThan(500);
 
   const open = ({ folder, uid }: typeof manyParts) =>

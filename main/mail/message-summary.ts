@@ -14,16 +14,16 @@ import { listedMessageId } from './listed-message-id.ts';
 import { MAX_SUBJECT } from './mail-limits.ts';
 import { previewPart } from './mail-preview.ts';
 
-/** The text of some hundred recipients. Whoever opens the letter sees all of them. */
+/** Enough for some hundred recipients. The open letter shows all of them. */
 const MAX_LISTED_RECIPIENTS = 4 * 1024;
 
-/** Clocks that were never set show 1970 or 1980. */
+/** Computers whose clock was never set use 1970 or 1980. */
 const FIRST_MAIL = Date.UTC(1981, 0);
 const DAY = 24 * 60 * 60 * 1_000;
 
 /**
- * What a server must be asked for to make a full summary. Not its own reading of the header: it invents addresses
- * where it fails, loses what was sent unencoded and is as long as the list of recipients.
+ * The data needed for a full summary. The server's ENVELOPE isn't used: it contains invented addresses after errors,
+ * loses unencoded text and grows with the list of recipients.
  */
 export const SUMMARY_ITEMS = {
   flags: true,
@@ -31,7 +31,7 @@ export const SUMMARY_ITEMS = {
   size: true,
   internalDate: true,
   headers: [
-    // By itself: a long subject above it would hide who wrote the letter.
+    // Separate, so that a long subject before it can't cut off the sender.
     { fields: ['from'], maxLength: 16 * 1024 },
     { fields: ['subject', 'date', 'message-id'], maxLength: 16 * 1024 },
     { fields: ['references', 'in-reply-to'], maxLength: 32 * 1024 },
@@ -63,10 +63,10 @@ export function serializeMessage(
   };
 }
 
-/** What a summary takes from the header, with the recipients up to this length of text. */
+/** The summary's header fields. The recipients are cut at this length of text. */
 export function headerSummary(header: LetterHeader, maxRecipientsLength: number) {
   const recipients = (name: string) => fieldAddresses(header, name, maxRecipientsLength);
-  // Of a field that occurs twice the later one counts here.
+  // If a field occurs twice, the later one is used.
   const ids = (name: string) => messageIds(header.get(name)?.at(-1));
   const references = ids('references');
   const parents = ids('in-reply-to');
@@ -81,7 +81,7 @@ export function headerSummary(header: LetterHeader, maxRecipientsLength: number)
   };
 }
 
-/** Agrees with what the MIME parser will list as an attachment when the message is read. */
+/** Must match the attachments that the MIME parser lists when the message is opened. */
 export function hasAttachments(part: BodyStructure | undefined): boolean {
   if (!part) return false;
   const type = part.type?.toLowerCase() ?? '';
@@ -94,10 +94,7 @@ export function hasAttachments(part: BodyStructure | undefined): boolean {
   return !isBody || (part.childNodes ?? []).some(hasAttachments);
 }
 
-/**
- * When the letter was written. The time of its arrival stands for a date that nobody can read, or that comes from a
- * computer whose clock was wrong.
- */
+/** When the letter was written. If the date is unreadable or clearly wrong, the arrival time is used. */
 function writtenAt(written: Date, arrival: Date | string | undefined): Date {
   const arrived = new Date(arrival || Number.NaN);
   const hasArrived = arrived.getTime() > FIRST_MAIL;

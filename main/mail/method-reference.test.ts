@@ -12,7 +12,7 @@ const ref = (methodEpoch?: number | null) =>
     uid: number;
   };
 
-/** A provider that answers every question in the same way. */
+/** A provider that gives every request the same answer. */
 const answering = (answer: unknown) =>
   mailProviderThrough(async (account, operation, args) => {
     guardLiveMailOperation(account, operation, args);
@@ -62,6 +62,6 @@ test('live results carry the current epoch; archived pages and other accounts ke
     ],
   });
   expect(await answering(live).listMessages(account(), { folder: 'INBOX' })).toBe(live);
-  // As in the archive, or the page would show the same letter twice.
+  // Must match the archive, or the page would show the letter twice.
   expect(await answering(live).listMessages(account(0), { folder: 'INBOX' })).toEqual(live);
 });

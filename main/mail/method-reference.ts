@@ -4,13 +4,13 @@ import { UserError } from '../../shared/user-error.ts';
 import { IS_ABOUT_MESSAGES, type MailOperation } from './mail-provider-through.ts';
 
 /**
- * The sync service raises the method epoch of a connected mailbox whenever it changes the way it signs in. Folders and
- * UIDs learnt under one method are not trusted under another.
+ * The sync service increases the method epoch of a connected mailbox when its sign-in method changes. Folders and
+ * UIDs from one method are not valid under another.
  */
 type MethodReference = { methodEpoch?: number | null | undefined };
 
 export function sameMethodEpoch(ref: MethodReference | undefined, epoch: number | null | undefined): boolean {
-  // Null is a damaged epoch, not a missing one: it matches nothing.
+  // Null means a damaged epoch, not a missing one, and matches nothing.
   const referenceEpoch = ref?.methodEpoch === undefined ? 0 : ref.methodEpoch;
   return referenceEpoch !== null && referenceEpoch === (epoch ?? 0);
 }
@@ -21,7 +21,7 @@ export function staleMethodRef(): UserError {
   });
 }
 
-/** Whether the account is still signed in as it was when the message was listed. */
+/** Whether the account's sign-in method is the same as when the message was listed. */
 export function isCurrentMethodRef(account: MailAccount, ref: MethodReference | undefined): boolean {
   return sameMethodEpoch(ref, account.cloudConnection?.methodEpoch);
 }
@@ -30,12 +30,15 @@ export function requireCurrentMethodRef(account: MailAccount, ref: MethodReferen
   if (!isCurrentMethodRef(account, ref)) throw staleMethodRef();
 }
 
-/** The archive notes no epoch 0: with one on live messages, the page would take the two for different letters. */
+/**
+ * Leaves out an epoch of 0, as the archive does. Otherwise the page would treat live and archived copies as different
+ * letters.
+ */
 export function withMethodEpoch<Ref extends object>(ref: Ref, methodEpoch: number | undefined): Ref {
   return methodEpoch ? { ...ref, methodEpoch } : ref;
 }
 
-/** Refuses messages that were listed under another sign-in method, before a server is asked for them. */
+/** Refuses messages listed under another sign-in method before a server is contacted. */
 export function guardLiveMailOperation(
   account: MailAccount,
   operation: MailOperation,
@@ -47,7 +50,7 @@ export function guardLiveMailOperation(
   for (const ref of first as MethodReference[]) requireCurrentMethodRef(account, ref);
 }
 
-/** Marks the messages of an answer with the present sign-in method. */
+/** Adds the present sign-in method to the messages of a result. */
 export function stampLiveMailResult(
   account: MailAccount,
   operation: MailOperation,
@@ -55,12 +58,12 @@ export function stampLiveMailResult(
 ): unknown {
   const { id, cloudConnection } = account;
   const epoch = cloudConnection?.methodEpoch;
-  // The sync service's answers are passed on as they came, so what should be a message may be anything.
+  // The sync service's results are passed on unchecked, so messages may have any form.
   if (epoch === undefined || !isRecord(result)) return result;
   const stamp = (message: unknown) =>
     isRecord(message) && message.accountId === id ? withMethodEpoch(message, epoch) : message;
   const stampPage = (page: unknown) => {
-    // An archived page carries the epoch that was stored with its folder.
+    // Archived pages have the epoch that was stored with their folder.
     if (!isRecord(page) || page.cached || page.offline) return page;
     const { messages, observed } = page;
     return {

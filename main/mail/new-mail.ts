@@ -12,7 +12,10 @@ const UIDS_PER_LOOK = 8_192;
 const MESSAGES_PER_PAGE = 16;
 const NOTICE_ITEMS = { flags: true, size: true, internalDate: true, headers: SUMMARY_ITEMS.headers } as const;
 
-/** What arrived in the inbox after `position`, oldest first. The first look only tells where to go on from. */
+/**
+ * The messages that arrived in the inbox after `position`, oldest first. The first call only returns the present
+ * position.
+ */
 export function inboxNotificationPage(
   context: MailServiceContext,
   account: MailAccount,
@@ -25,7 +28,7 @@ export function inboxNotificationPage(
     const uidValidity = mailboxEpoch(client);
     const head = { uid: await highestUid(client), uidValidity };
     if (!position || position.uidValidity !== uidValidity) return { position: head, head, messages: [] };
-    // A server that was restored from a backup goes on from a lower number.
+    // A server restored from a backup continues with lower UIDs.
     if (head.uid <= position.uid) return { position: head, head, messages: [] };
 
     const upper = Math.min(head.uid, position.uid + UIDS_PER_LOOK);

@@ -14,8 +14,8 @@ import { MAX_LIST_VERIFY_UIDS } from './mail-limits.ts';
 type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'accountId'>;
 
 /**
- * Asks what became of messages that an earlier page showed. Nothing is answered unless the server's reply is sound:
- * a message must never be taken for gone because of a failed question.
+ * Checks messages from earlier pages. Returns nothing if the server's answer is incomplete, because a failed request
+ * must never make a message look deleted.
  */
 export async function observeRetainedMessages(
   client: ImapClient,

@@ -5,11 +5,11 @@ const CONTEXT_AFTER = 88;
 
 export const normalizeText = (text: unknown): string =>
   String(text ?? '')
-    // Most white space is a single space already, and is left alone.
+    // Most white space is already a single space, which isn't replaced, to save time.
     .replace(/\s{2,}|[^\S ]/g, ' ')
     .trim();
 
-/** What every search takes for a match: the words of the query in order, whatever white space is between them. */
+/** Matches the words of the query in order, with any white space between them. */
 export function searchMatcher(query: unknown): RegExp | null {
   const words = normalizeText(query);
   if (words === '') return null;
@@ -25,7 +25,7 @@ export function headerMatches(message: SearchedHeaders, matcher: RegExp): boolea
   return texts.some((text) => matcher.test(text ?? ''));
 }
 
-/** The surroundings of the first match, or the empty text when there is none. */
+/** The text around the first match, or an empty text. */
 export function matchSnippet(value: unknown, matcher: RegExp): string {
   const text = normalizeText(value);
   const match = matcher.exec(text);

@@ -1,9 +1,9 @@
-/** The code of a failure that passes by itself: the provider has had enough of this mailbox for a while. */
+/** The code of a temporary failure: the provider limits access to this mailbox for a while. */
 export const SERVER_LIMIT = 'MAIL_SERVER_LIMIT';
 
 /**
- * Providers have no common code for it. Google says "Account exceeded command or bandwidth limits" to the right password,
- * others "Rate limit hit" or "Too many login attempts".
+ * Detects such limits by their text, because providers have no common code. With the right password, Google reports
+ * "Account exceeded command or bandwidth limits", others "Rate limit hit" or "Too many login attempts".
  */
 const READING =
   /(?:command|bandwidth|rate|request|download|traffic) (?:limit|quota)|too many (?:requests|commands|(?:login )?attempts)/i;

@@ -8,7 +8,7 @@ type ThreadFolder = Pick<ImapFolder, 'path'> & { specialUse?: string | null } & 
     Pick<ImapFolder, 'flags'>
   >;
 
-/** Where a conversation is looked for: first the message's own folder, then where letters usually are. */
+/** The folders to search for a conversation: first the message's own folder, then the usual ones. */
 export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: string): string[] {
   const isSearched = ({ path, specialUse, flags }: ThreadFolder) =>
     path !== '' && isSelectableFolder({ flags }) && ![specialUse, ...(flags ?? [])].some(isApart);

@@ -2,14 +2,14 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isInbox } from '../../shared/mail/folder.ts';
 import type { InboxPosition, MailProvider } from './mail-provider.ts';
 
-/** Whose question has found new mail. A count only says that it is worth a look. */
+/** The source of the news. `count` only means that the inbox should be checked. */
 type Finder = 'list' | 'notices' | 'archive' | 'count';
 export type OnArrival = (accountId: string, finder: Finder) => void;
 type Inbox = { uidValidity: string | undefined; newest: number; unread: number };
 
 /**
- * The list, the notices and the archive look at an inbox each in their own time. Whatever one of them is answered passes
- * here, so that the others hear of new mail at once.
+ * Observes all results, so that new mail found by one feature is reported to the others at once. The message list,
+ * the notifications and the archive check inboxes at different times.
  */
 export function watchArrivals(mail: MailProvider, onArrival: OnArrival): MailProvider {
   const inboxes = new Map<string, Inbox>();
@@ -23,7 +23,7 @@ export function watchArrivals(mail: MailProvider, onArrival: OnArrival): MailPro
   function noteNewest(account: MailAccount, { uid, uidValidity }: Partial<InboxPosition>, finder: Finder) {
     if (uid === undefined || uidValidity === undefined) return;
     const inbox = inboxOf(account);
-    // Of a folder that was never seen, or was numbered anew, nobody knows what is new.
+    // For a new folder or one with a new UIDVALIDITY, no message counts as new.
     const isNew = inbox.uidValidity === uidValidity && uid > inbox.newest;
     if (inbox.uidValidity !== uidValidity) Object.assign(inbox, { uidValidity, newest: uid });
     if (!isNew) return;

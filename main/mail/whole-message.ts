@@ -4,7 +4,7 @@ import { BEGINNING_BYTES } from './letter/source-preview.ts';
 
 const INCOMPLETE_MESSAGE = 'Сервер не вернул полное содержимое письма.';
 
-/** Passes the message on and fails instead of ending early, so that nobody keeps a part of it as the whole. */
+/** Passes the message on and fails if it ends early, so that an incomplete one isn't stored as complete. */
 export async function* wholeMessage(
   content: Readable,
   expectedSize: number,
@@ -29,7 +29,7 @@ export function incompleteMessage(cause?: unknown): never {
   throw new UserError(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE', cause });
 }
 
-/** The letter came to its end, but is shorter or longer than announced. */
+/** The letter is complete, but longer or shorter than announced. */
 export class UnexpectedSize extends UserError {
   readonly receivedBytes: number;
 

@@ -5,7 +5,7 @@ import { KeptConnections } from './kept-connections.ts';
 const LOOK_EVERY_MS = 30_000;
 const LOOKS_IN_AN_HOUR = 120;
 
-/** A server that ends every connection after a time without a question. */
+/** A server that closes connections after a period without commands. */
 function impatientServer(patienceMs: number) {
   const counts = { signIns: 0, questions: 0 };
   function create(): ImapClient {
@@ -46,7 +46,7 @@ function impatientServer(patienceMs: number) {
 test.each([
   { patienceMs: 10_000, signIns: 3, maxQuestions: 800 },
   { patienceMs: 1_800_000, signIns: 1, maxQuestions: 400 },
-  // One that takes a single question for each connection is left alone.
+  // A server that closes connections after every command gets no keep-alives.
   { patienceMs: 100, signIns: LOOKS_IN_AN_HOUR, maxQuestions: 400 },
 ])('a server that bears $patienceMs ms of silence has $signIns sign-ins an hour', async (expected) => {
   vi.useFakeTimers();

@@ -3,14 +3,15 @@ import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetc
 import { type ImapSession, messageSet } from './library/imap-session.ts';
 
 const MAX_TRIES = 30;
-/** The beginnings of letters aren't worth so many sign-ins. */
+/** Previews aren't worth more sign-ins than this. */
 const MAX_TRIES_FOR_PREVIEWS = 8;
-/** Servers know these without opening the letter. */
+/** Servers can return these without opening the letter. */
 const KNOWN_WITHOUT_LETTER = { flags: true, internalDate: true } as const;
 
 /**
- * Fetches what lists show. A server that can't read one of the letters any more refuses all of them or ends the
- * connection, each time anew. That letter is asked for without its content, and the others are listed as ever.
+ * Fetches the data for message lists. If the server can't read one of the letters, it refuses the whole request or
+ * closes the connection, every time. That letter is then requested without its content, and the others are listed as
+ * usual.
  */
 export async function fetchListed(
   session: () => Promise<ImapSession>,
@@ -31,7 +32,7 @@ export async function fetchListed(
   return known.map((row) => (damaged.has(row.uid) ? { ...row, size: 0 } : (found.get(row.uid) ?? row)));
 }
 
-/** Adds to `found` what can be read of these letters, and gives those that can't. */
+/** Adds the readable letters to `found` and returns the UIDs of the others. */
 async function fetchReadable(
   session: () => Promise<ImapSession>,
   wanted: readonly number[],
@@ -52,7 +53,7 @@ async function fetchReadable(
     } catch (error) {
       if (tries === maxTries || !mayBeDamage(current, error)) throw error;
       const rest = uids.filter(isMissing);
-      // Most servers send what comes before the damaged one.
+      // Most servers first send the letters before the damaged one, which is then the first of the rest.
       const middle = rest.length < uids.length ? 1 : Math.ceil(rest.length / 2);
       const [only] = uids;
       if (uids.length === 1 && only !== undefined) damaged.add(only);
@@ -62,7 +63,7 @@ async function fetchReadable(
   return damaged;
 }
 
-/** Gets the content of letters. What fails on two connections is no fault of the network. */
+/** Reads the content of letters. A failure on two connections in a row is not caused by the network. */
 export async function readContent<Result>(
   session: () => Promise<ImapSession>,
   read: (session: ImapSession) => Promise<Result>,

@@ -8,9 +8,10 @@ import { encodePath } from './library/imap-library.ts';
 import { type ImapSession, messageSet, textOf } from './library/imap-session.ts';
 
 /**
- * Another view of a connection, with a folder of its own. Each question names its folder again where another view has
- * asked meanwhile. So the server has the next question before it has answered the last one, which counts on a slow line.
- * A view only reads, and closes at the first thing that isn't as it should be: the connection itself knows what to do then.
+ * Creates a view of a connection with its own open folder, so that several folders can be read with pipelined
+ * commands, which saves time when latency is high. The folder is selected again if another view has used the
+ * connection meanwhile. A view is read-only and closes at the first irregularity; the connection itself then handles
+ * the failure.
  */
 export function folderView(client: ImapClient, session: ImapSession, listed?: ImapFolder): ImapClient {
   let mailbox: OpenMailbox | undefined;
@@ -33,7 +34,8 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, count: number, items: FetchItems) {
     const ask: Ask = (...question) => inFolder((path) => fetchOnce(session, path, ...question));
     const rows = await fetchJoined(ask, command, range, items);
-    // It may be one that only a second question brings. A number has none only where the folder has changed meanwhile.
+    // A missing message may need a second request, which only the connection itself sends. A sequence number without
+    // a message means that the folder has changed.
     const mayLack = command === 'UID FETCH' && !items.headers;
     if (mayLack || rows.length === count) return rows;
     isOpen = false;
@@ -44,7 +46,7 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
     async openMailbox(path) {
       mailbox = undefined;
       if (listed?.version && listed.path === path) {
-        // The list has told all that opening it would.
+        // The folder list already contains all that opening the folder would return.
         const { headUid, modseq: highestModseq, ...version } = listed.version;
         mailbox = { path, ...version, uidNext: headUid + 1, highestModseq };
         return mailbox;
@@ -73,7 +75,7 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
   });
 }
 
-/** Opens a folder for reading, unknown to the library. */
+/** Opens a folder for reading without the library noticing. */
 async function examine(session: ImapSession, path: string): Promise<OpenMailbox> {
   const told: Record<string, string> = {};
   await session.execute('EXAMINE', [encodePath(session, path)], {
@@ -86,7 +88,7 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
       if (name && /^\d{1,20}$/.test(number)) told[String(textOf(name)).toUpperCase()] = number;
     },
   });
-  // A server that answers several questions at the same time may have told it among other answers.
+  // If a server processes several commands at once, this line may have arrived with another answer.
   if (told.EXISTS === undefined) return incompleteAnswer();
   const { UIDNEXT: uidNext, UIDVALIDITY: uidValidity = '', HIGHESTMODSEQ: highestModseq } = told;
   return {
@@ -94,7 +96,7 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
     exists: Number(told.EXISTS),
     uidValidity,
     ...(uidNext && { uidNext: Number(uidNext) }),
-    // A folder that counts no changes may say 0.
+    // A folder without a change counter may report 0.
     ...(Number(highestModseq) > 0 && { highestModseq }),
   };
 }

@@ -68,7 +68,7 @@ describe.each([
     await other.openMailbox('Вдвоём');
     await other.move([1], 'Корзина');
 
-    // Not refused for good: without that message the move succeeds.
+    // Not a permanent refusal: without the missing message, the move succeeds.
     await expect(client.move([1, 2], 'Архив')).rejects.toMatchObject({ refused: false });
 
     await other.openMailbox('Вдвоём');

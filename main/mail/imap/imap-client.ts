@@ -22,13 +22,13 @@ export type ImapSearch = SearchObject;
 export type ImapFolder = {
   path: string;
   name: string;
-  /** Empty at the top. */
+  /** Empty for top-level folders. */
   parentPath: string;
-  /** Absent when the server reported none, empty for a flat hierarchy. */
+  /** Absent if the server reported none, empty for a flat hierarchy. */
   delimiter?: string;
   flags: ReadonlySet<string>;
   specialUse?: string;
-  /** 'extension' when the server itself marked the folder, 'name' when its name was recognised. */
+  /** 'extension' if the server marked the folder, 'name' if its name was recognised. */
   specialUseSource?: 'extension' | 'name';
   total?: number;
   unread?: number;
@@ -37,94 +37,99 @@ export type ImapFolder = {
 
 export type Namespace = { prefix: string; delimiter?: string };
 
-/** The selected folder. `exists` follows what the server reports while it is open. */
+/** The selected folder. `exists` is updated while it is open. */
 export type OpenMailbox = {
   path: string;
   exists: number;
   uidNext?: number;
-  /** Decimal text that grows with every change of a message, where the server counts them. */
+  /** A decimal text that increases with every change of a message. Absent if the server has no change counter. */
   highestModseq?: string;
-  /** Decimal text; empty when the server gave none. */
+  /** A decimal text; empty if the server gave none. */
   uidValidity: string;
 };
 
-/** Where the messages of a COPY or MOVE went, as far as the server tells. */
+/** The new UIDs of messages after a COPY or MOVE, as far as the server reports them. */
 export type CopiedUids = { uidValidity: string; uids: ReadonlyMap<number, number> };
 
 /**
- * One connection to an IMAP server. Commands run one after another.
- *
- * Every method rejects when the server refuses the command; `isServerRefusal` tells that from passing trouble, and
- * `serverResponseCode` of the failure holds the server's response code, such as "NONEXISTENT".
+ * One connection to an IMAP server. Commands run one after another. Methods reject when the server refuses the
+ * command: `isServerRefusal` distinguishes that from temporary failures, and `serverResponseCode` contains the
+ * server's response code, such as "NONEXISTENT".
  */
 export type ImapClient = {
-  /** The folder opened last. */
+  /** The folder that was opened last. */
   readonly mailbox: OpenMailbox | undefined;
-  /** Signed in, and not closed by either side. */
+  /** Whether the connection is signed in and neither side has closed it. */
   readonly isOpen: boolean;
-  /** False when the server can only remove every deleted message of a folder at once. */
+  /** False if the server can only expunge all deleted messages of a folder at once. */
   readonly movesExactly: boolean;
-  /** The server can't move, only copy and then remove. */
+  /** Whether the server has no MOVE, so that messages are copied and then removed. */
   readonly copiesToMove: boolean;
-  /** Words with other letters than the English ones go out with their question. Otherwise the server asks for each. */
+  /** Whether non-ASCII search words can be sent with the command. Otherwise each one costs another round trip. */
   readonly takesWords: boolean;
   connect(): Promise<void>;
-  /** Waits only a moment for the server, then closes. Never fails. */
+  /** Waits briefly for the server, then closes. Never rejects. */
   logout(): Promise<void>;
   close(): void;
 
-  /** Makes the connection as it was after the sign-in. False when it can't serve anybody else. Never fails. */
+  /** Resets the connection to its state after the sign-in. Returns false if it can't be used again. Never rejects. */
   leaveFolder(): Promise<boolean>;
-  /** Whether the server still answers. Never fails. */
+  /** Whether the server still answers. Never rejects. */
   answers(): Promise<boolean>;
 
   /**
-   * For questions about many folders at once. While views are in use, the connection itself has no folder open. Whether one
-   * is still open tells whether its answers can be relied on. A folder whose version is known is opened at its first question.
+   * Creates a view for requests about many folders at once. While views are in use, the connection itself has no open
+   * folder. A view's answers are reliable only if it is still open afterwards. A folder whose version is known is
+   * opened with its first request.
    */
   view(folder?: ImapFolder): ImapClient;
 
-  /** Every folder in the server's own order; with `counts: 'told'` those counts that come along with the list. */
+  /**
+   * All folders in the server's order. With `counts: 'told'`, only the counts that the server returns with the list.
+   */
   listFolders(options?: { counts?: boolean | 'told' }): Promise<ImapFolder[]>;
   /** The user's own namespace. */
   namespace(): Promise<Namespace>;
   unseenCount(path: string): Promise<number | undefined>;
-  /** False when the folder existed already. */
+  /** Returns false if the folder already existed. */
   createFolder(path: string): Promise<boolean>;
   renameFolder(path: string, newPath: string): Promise<void>;
   deleteFolder(path: string): Promise<void>;
 
   openMailbox(path: string, options?: { readOnly?: boolean }): Promise<OpenMailbox>;
-  /** UIDs, ascending. */
+  /** Returns UIDs in ascending order. */
   search(criteria: ImapSearch): Promise<number[]>;
-  /** Searches a folder that it opens for reading. UIDs, ascending. */
+  /** Opens a folder for reading and searches it. Returns UIDs in ascending order. */
   searchIn(path: string, criteria: ImapSearch): Promise<number[]>;
-  /** By UID: a list or a range such as "5:9". Messages that are gone are left out. Never marks as read. */
+  /**
+   * Fetches by UID, from a list or a range such as "5:9". Deleted messages are left out. Never marks messages as
+   * read.
+   */
   fetch(uids: readonly number[] | string, items: FetchItems): Promise<FetchedMessage[]>;
   fetchBySequence(range: string, items: FetchItems): Promise<FetchedMessage[]>;
-  /** The raw message in pieces; undefined when it is gone. */
+  /** The raw message as a stream; undefined if it no longer exists. */
   download(uid: number): Promise<{ content: Readable; expectedSize: number | undefined } | undefined>;
   addFlags(uids: readonly number[], flags: string[]): Promise<void>;
   removeFlags(uids: readonly number[], flags: string[]): Promise<void>;
-  /** Gives messages of the open folder labels, as `fetch` has told them. */
+  /** Adds labels, in the form returned by `fetch`, to messages of the open folder. */
   addLabels(uids: readonly number[], labels: readonly string[]): Promise<void>;
   /**
-   * Moves exactly these messages. When it fails, they are still where they were. `earlier` names those whose copies are
-   * there already, on a server that copies to move.
+   * Moves exactly these messages. If it fails, they are all still in their old folder. `earlier` lists copies from an
+   * earlier attempt, on a server that copies to move.
    */
   move(uids: readonly number[], destination: string, earlier?: CopiedUids): Promise<CopiedUids>;
-  /** Removes exactly these messages of the open folder. Not every server that moves can do that. */
+  /** Removes exactly these messages of the open folder. Not every server that can move supports this. */
   remove(uids: readonly number[]): Promise<void>;
   append(path: string, message: Uint8Array, flags: string[]): Promise<void>;
-  /** Calls back for every message that left the open folder. Returns the function that ends it. */
+  /** Calls the listener for every message removed from the open folder. Returns a function that stops it. */
   onExpunge(listener: () => void): () => void;
-  /** Calls back when the other side ends the connection. Returns the function that ends it. */
+  /** Calls the listener when the server closes the connection. Returns a function that stops it. */
   onHangUp(listener: () => void): () => void;
 };
 
-/** How long a server may take to say goodbye. The work is done by then. */
+/** The time limit for the server's reply to LOGOUT. All work is done by then. */
 const LOGOUT_TIMEOUT_MS = 2_000;
-/** Another connection is there sooner. */
+/** A new connection takes less time than this. */
 const ANSWER_TIMEOUT_MS = 5_000;
 const DOWNLOAD_PIECE_BYTES = 64 * 1024;
 
@@ -140,7 +145,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     return items.source ? readContent(inFolder, ask) : ask(connection.session);
   }
 
-  /** Whether the server did it in time. Otherwise the connection is closed. */
+  /** Returns whether the work succeeded in time. Otherwise the connection is closed. */
   async function within(timeoutMs: number, work: () => Promise<unknown>): Promise<boolean> {
     const timer = setTimeout(() => connection.close(), timeoutMs);
     try {
@@ -216,7 +221,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
     async addLabels(uids, labels) {
-      // Gmail's own begin with a backslash, like marks. It gives these two itself.
+      // Gmail's own labels start with a backslash, like flags. It sets these two by itself.
       const given = labels.filter((label) => label !== '\\Sent' && label !== '\\Draft');
       const names = given.map((label) => (label.startsWith('\\') ? atom(label) : label));
       await connection.session.execute('UID STORE', [messageSet(uids), atom('+X-GM-LABELS'), names]);

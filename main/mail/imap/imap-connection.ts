@@ -4,21 +4,21 @@ import type { OpenMailbox } from './imap-client.ts';
 import { confirmed, ImapFailure, isFolderReplaced, mapped } from './imap-failure.ts';
 import { ImapSession } from './library/imap-session.ts';
 
-/** Servers count sign-ins. */
+/** Limited, because servers count sign-ins. */
 const MAX_RECONNECTIONS = 3;
 
 type OpenFolder = { path: string; readOnly: boolean; uidValidity: string };
 
-/** Outlasts a server that hangs up over one letter or one folder. */
+/** Reconnects when a server closes the connection because of a single letter or folder. */
 export class ImapConnection {
-  /** The one that is open now, or was last. */
+  /** The open session, or the last one. */
   session: ImapSession;
   readonly #connect: () => ImapSession;
   #isClosed = false;
   #folder: OpenFolder | undefined;
   #reopening: Promise<void> | undefined;
   #reconnections = 0;
-  /** The session has served others before. */
+  /** Whether the session was used before and then released. */
   #wasLeft = false;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
@@ -29,7 +29,7 @@ export class ImapConnection {
   get mailbox(): OpenMailbox | undefined {
     const { mailbox } = this.session;
     if (!mailbox) return undefined;
-    // The library's types promise these values; a server may leave them out.
+    // The library's types promise these values, but a server may omit them.
     const { path, exists = 0, uidNext, uidValidity, ...known }: Partial<typeof mailbox> = mailbox;
     const highestModseq = known.noModseq ? undefined : known.highestModseq;
     return {
@@ -52,8 +52,8 @@ export class ImapConnection {
   }
 
   /**
-   * Leaves the open folder, so that the next user finds the connection as after a sign-in: of an open folder some
-   * servers only tell old counts, and don't let it be deleted. False when nobody else can use the connection.
+   * Closes the open folder before the connection is reused: some servers report outdated counts for an open folder
+   * and refuse to delete it. Returns false if the connection can't be reused.
    */
   async leaveFolder(): Promise<boolean> {
     this.#folder = undefined;
@@ -65,7 +65,7 @@ export class ImapConnection {
 
   async openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {
     this.#folder = undefined;
-    // A server may hang up over one folder, and serve the next.
+    // A server may close the connection because of one folder, but still serve the next.
     if (!this.session.usable && !this.#isClosed && this.#reconnections < MAX_RECONNECTIONS) {
       this.#reconnections += 1;
       await this.#openAnew();
@@ -88,7 +88,7 @@ export class ImapConnection {
     await confirmed(this.session.select(path, readOnly));
   }
 
-  /** Goes on in the open folder, also when the server has ended the session. */
+  /** Returns a session with the folder open, and reconnects if the server has closed it. */
   async sessionInFolder(): Promise<ImapSession> {
     if (!this.session.usable && !this.#isClosed && this.#folder) {
       this.#reopening ??= this.#reopen(this.#folder).finally(() => {
@@ -101,7 +101,7 @@ export class ImapConnection {
 
   async #reopen({ path, readOnly, uidValidity }: OpenFolder): Promise<void> {
     await this.#openAnew();
-    // By now its numbers may mean other letters.
+    // The UIDs may now refer to other letters.
     if ((await this.openFolder(path, readOnly)).uidValidity !== uidValidity) this.close();
   }
 

@@ -2,12 +2,15 @@ import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { limitsReading, SERVER_LIMIT } from '../server-limit.ts';
 
-/** What is known about a failed IMAP operation. */
+/** Details of a failed IMAP operation. */
 type Details = {
   code?: string | undefined;
-  /** The server said no for good. Otherwise the connection or the server is in trouble: trying again may help. */
+  /**
+   * Whether the refusal is permanent. Otherwise the connection or the server has a temporary problem, and a retry may
+   * help.
+   */
   refused?: boolean;
-  /** The response code of that answer, such as "NONEXISTENT". */
+  /** The server's response code, such as "NONEXISTENT". */
   serverResponseCode?: string | undefined;
   mailboxMissing?: boolean;
   authenticationFailed?: boolean;
@@ -38,14 +41,17 @@ export const connectionLost = () =>
   new ImapFailure('Соединение с почтовым сервером прервано.', { code: 'NoConnection' });
 
 /**
- * Whether the server may have refused a sign-in only because the user has enough connections. Some name no code for it,
- * and some just hang up.
+ * Whether the sign-in may have failed only because of too many connections. Some servers give no code for this, or
+ * just close the connection.
  */
 export function isConnectionLimit(error: unknown): boolean {
   return error instanceof ImapFailure && (error.isConnectionLimit || error.code === 'NoConnection');
 }
 
-/** Dovecot remembers folders that a connection has had open, also those that were replaced by others since. */
+/**
+ * Whether the folder was replaced by another one. Dovecot refuses such a folder on a connection that had the old one
+ * open.
+ */
 export function isFolderReplaced(error: unknown): boolean {
   const refusal: LibraryFailure = error instanceof ImapFailure && isRecord(error.cause) ? error.cause : {};
   return /deleted under us/i.test(refusal.responseText ?? '');
@@ -55,7 +61,7 @@ export function isServerRefusal(error: unknown): error is ImapFailure {
   return error instanceof ImapFailure && error.refused;
 }
 
-/** The library's own codes for what the rest of the program knows by the system's names. */
+/** Maps the library's error codes to the system's, which the rest of the program uses. */
 const KNOWN_CODES: Record<string, string> = {
   CONNECT_TIMEOUT: 'ETIMEDOUT',
   GREETING_TIMEOUT: 'ETIMEDOUT',
@@ -70,12 +76,12 @@ const KNOWN_CODES: Record<string, string> = {
 };
 
 /**
- * What a server answers for a reason of its own: the password or the command may well be right. EXPUNGEISSUED: another
- * program has just removed one of the messages, and the others can be changed without it.
+ * Response codes for problems of the server: the password or the command may be right. EXPUNGEISSUED means that
+ * another program has just removed one of the messages; the others can still be changed.
  */
 const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSUED']);
 
-/** Told apart from a wrong password only by these words. */
+/** Only this text distinguishes the failure from a wrong password. */
 const TOO_MANY_CONNECTIONS = /(?:too many|maximum).*(?:connections|sessions)/i;
 
 type LibraryFailure = Partial<
@@ -83,13 +89,13 @@ type LibraryFailure = Partial<
     Record<'mailboxMissing' | 'authenticationFailed', boolean>
 >;
 
-/** The one place that reads the failures of the IMAP library. */
+/** Converts the IMAP library's errors. No other code reads them. */
 export function imapFailure(error: unknown): ImapFailure {
   if (error instanceof ImapFailure) return error;
   const failure: LibraryFailure = typeof error === 'object' && error !== null ? error : {};
   const { responseStatus, responseText = '', serverResponseCode, mailboxMissing = false } = failure;
   const libraryCode = errorCode(error);
-  // Too many connections pass. Too many folders or marks don't.
+  // A limit on connections is temporary. Limits on folders or flags are not.
   const isConnectionLimit =
     failure.authenticationFailed === true &&
     (serverResponseCode === 'LIMIT' || TOO_MANY_CONNECTIONS.test(responseText));
@@ -99,7 +105,7 @@ export function imapFailure(error: unknown): ImapFailure {
     SERVER_TROUBLE.has(serverResponseCode ?? '') ||
     isConnectionLimit ||
     isLimited;
-  // The library itself refuses a letter that is longer than the server has said to take.
+  // The library itself refuses letters above the server's announced size limit.
   const isTooLong = serverResponseCode === 'APPENDLIMIT';
   const refused = (responseStatus === 'NO' || responseStatus === 'BAD' || isTooLong) && !inTrouble;
   // Exchange accepts a wrong sign-in and then refuses every command with this text.
@@ -138,7 +144,7 @@ export async function mapped<Result>(operation: Promise<Result>): Promise<Result
   }
 }
 
-/** The library answers nothing, instead of failing, when the server has already said goodbye. */
+/** If the server has already said goodbye, the library returns nothing instead of failing. */
 export async function confirmed<Result>(operation: Promise<Result>): Promise<Exclude<Result, false>> {
   const answer = await mapped(operation);
   if (!answer) throw connectionLost();

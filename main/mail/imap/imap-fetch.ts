@@ -12,45 +12,45 @@ import { atom, type ImapSession } from './library/imap-session.ts';
 export type FetchedMessage = FetchMessageObject;
 type Piece = { start?: number; maxLength: number };
 
-/** What to ask for. The UID and the server's lasting id, where it has one, always come along. */
+/** The requested data. The UID is always included, as is the server's permanent message id, if it has one. */
 export type FetchItems = {
   uid?: true;
   flags?: boolean;
   internalDate?: boolean;
   size?: boolean;
   bodyStructure?: boolean;
-  /** The labels besides that of the open folder. Only Gmail has any. */
+  /** Labels other than the open folder's own. Only Gmail has them. */
   labels?: boolean;
   source?: true | Piece;
-  /** What is longer comes without its source. */
+  /** Longer messages are returned without their source. */
   mostSourceBytes?: number;
-  /** The beginning of some header fields. All that are asked for come as one text in `headers`. */
+  /** The beginnings of header fields. All groups are returned as one text in `headers`. */
   headers?: readonly { fields: readonly string[]; maxLength: number }[];
   bodyParts?: readonly (Piece & { key: string })[];
-  /** Only messages with a later change than the server's count of changes says. */
+  /** Returns only messages changed after this value of the server's change counter. */
   changedSince?: string;
 };
 
 /**
- * What stands for a description that nobody can read: it is too long, or the server broke off an attachment's name at
- * a quote.
+ * Replaces an unreadable body structure: one that is too long, or that the server has cut off at a quote in an
+ * attachment's name.
  */
 const MANY_PARTS = { type: 'multipart/mixed', childNodes: [{ type: 'application/octet-stream' }] };
 const MAX_TRIES = 4;
-/** Far more than people give one message. */
+/** Far more flags than a message normally has. */
 const MOST_MARKS = 100;
 const LINE_END = Buffer.from('\r\n');
 
 /**
- * The messages of a range like "5:9,12" that are still there. A server may spread one over several answers, and puts
- * what others changed meanwhile between them.
+ * Fetches the existing messages of a range such as "5:9,12". A server may split a message's data over several
+ * responses, and mix in changes by other programs.
  */
 export async function fetchMessages(
   session: ImapSession,
   command: 'FETCH' | 'UID FETCH',
   range: string,
   items: FetchItems,
-  /** Filled as they come, for what a lost connection leaves. */
+  /** Filled during the fetch, so that the received part is kept if the connection is lost. */
   messages = new Map<number, FetchedMessage>(),
 ): Promise<FetchedMessage[]> {
   let answers = 0;
@@ -66,15 +66,18 @@ export async function fetchMessages(
     const { bodyStructure, ...rest } = items;
     await ask(session, 'FETCH', unread.join(','), rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
   }
-  // Of a few changes all may be told in passing, without their names.
+  // With `changedSince`, all responses may be unrequested notices without UIDs.
   if (answers > 0 && nameless === answers && !items.changedSince) {
-    // It would look as if every message had gone.
+    // Without this error, all messages would seem to be deleted.
     throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
   }
   return [...messages.values()];
 }
 
-/** For a folder that the library doesn't know to be open. What can't be read at once is missing. */
+/**
+ * Fetches from a folder that the library doesn't consider open. Messages that can't be read at the first attempt are
+ * left out.
+ */
 export async function fetchOnce(
   session: ImapSession,
   path: string,
@@ -88,7 +91,7 @@ export async function fetchOnce(
   return [...messages.values()];
 }
 
-/** Takes the answers together that a server gives about one message. False for one without its name. */
+/** Merges the server's responses for each message. Returns false for a response without a UID. */
 function collector(
   command: 'FETCH' | 'UID FETCH',
   range: string,
@@ -98,7 +101,7 @@ function collector(
   const { has, count } = inRange(range);
   const isAsked = ({ seq, uid }: FetchedMessage) => {
     if (command === 'UID FETCH') return has(uid);
-    // A server may say of any number of messages that they have the same place.
+    // A faulty server could report any number of messages for the same sequence number.
     return has(seq) && (messages.has(uid) || messages.size < count);
   };
   return (row: FetchedMessage): boolean => {
@@ -112,12 +115,14 @@ function collector(
   };
 }
 
-/** Some servers pass over how much was asked for. A page of what they may send instead would fill the memory. */
+/**
+ * Some servers ignore the requested length. Their answers are cut off, because a page of them could fill the memory.
+ */
 function asLongAsAsked(row: FetchedMessage, items: FetchItems): FetchedMessage {
   const { headers = [], bodyParts = [], mostSourceBytes = Infinity } = items;
   const cut = (piece: Buffer, most: number) =>
     piece.length > most ? Buffer.from(piece.subarray(0, most)) : piece;
-  // One group of fields may be longer at the cost of the others.
+  // One group of fields may be longer while the others are shorter.
   const mostHeaders = 2 * headers.reduce((sum, { maxLength }) => sum + maxLength, 0);
   const mostOfPart = Math.max(...bodyParts.map(({ maxLength }) => maxLength));
   const { source, ...rest } = row;
@@ -133,7 +138,7 @@ function asLongAsAsked(row: FetchedMessage, items: FetchItems): FetchedMessage {
   };
 }
 
-/** The library takes long to read the names of header fields, and keeps only the last text of them. */
+/** The library is slow at parsing header fields and keeps only the last group, so they are read here. */
 async function readRow(response: ImapResponse, mailbox: MailboxObject): Promise<FetchedMessage> {
   const [kind = null, items] = response.attributes ?? [];
   if (!Array.isArray(items)) return formatMessageResponse(response, mailbox);
@@ -148,7 +153,7 @@ async function readRow(response: ImapResponse, mailbox: MailboxObject): Promise<
   return headers.length > 0 ? { ...row, headers: Buffer.concat(headers) } : row;
 }
 
-/** Gives the sequence numbers of messages whose description could not be read. */
+/** Sends the request. Returns the sequence numbers of messages whose data could not be read. */
 async function ask(
   session: ImapSession,
   command: string,
@@ -170,13 +175,16 @@ async function ask(
       });
       return unread;
     } catch (error) {
-      // The session has waited as the server asked it to.
+      // The session has already waited as long as the server asked.
       if (!(error instanceof ImapFailure) || error.code !== 'ETHROTTLE' || attempt === MAX_TRIES) throw error;
     }
   }
 }
 
-/** Parts are asked for in several questions at once, and may come before the server is done with the question before. */
+/**
+ * Sends a FETCH. Requests for message parts run in parallel, so a response may arrive before the previous command has
+ * ended and is passed to all of them.
+ */
 async function execute(
   session: ImapSession,
   mailbox: MailboxObject,
@@ -236,7 +244,7 @@ function itemNames(session: ImapSession, items: FetchItems): Argument[] {
   ];
 }
 
-/** With PEEK nothing is marked as read. */
+/** PEEK prevents messages from being marked as read. */
 function body(section: Argument[], piece?: Piece): Argument {
   const partial = piece && { partial: [piece.start ?? 0, piece.maxLength] };
   return { ...atom('BODY.PEEK'), section, ...partial };

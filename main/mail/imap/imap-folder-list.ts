@@ -16,19 +16,19 @@ import { atom, type ImapSession, textOf } from './library/imap-session.ts';
 
 const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);
 const VERSION = ['UIDNEXT', 'UIDVALIDITY', 'HIGHESTMODSEQ'].map(atom);
-/** One question each. */
+/** Each needs its own request. */
 const MAX_ASKED_COUNTS = 1_000;
 type Counts = { total?: number; unread?: number; version?: ListedVersion };
 
-/** Every folder in the order in which the server lists them. */
+/** All folders in the server's order. */
 export async function listFolders(session: ImapSession, counts: boolean | 'told'): Promise<ImapFolder[]> {
   const answer = await list(session, returnOptions(session, counts !== false)).catch((error: unknown) => {
-    // Some servers announce these options and then don't understand them.
+    // Some servers announce these options but don't support them.
     if (!isServerRefusal(error)) throw error;
     return list(session, []);
   });
   if (answer.folders.length === 0) {
-    // Every mailbox has an inbox. Taken at its word, this answer would mean that no folder is left.
+    // Every mailbox has an inbox. An empty list would mean that all folders are gone.
     throw new ImapFailure('Почтовый сервер не прислал список папок.', { code: 'InvalidResponse' });
   }
   const folders = withRoles(session, answer.folders);
@@ -39,7 +39,7 @@ export async function listFolders(session: ImapSession, counts: boolean | 'told'
   return counts === 'told' ? folders : askForCounts(session, folders);
 }
 
-/** Folder by folder, where a server doesn't tell the counts with the list. */
+/** Requests the counts per folder if the server doesn't include them in the list. */
 async function askForCounts(session: ImapSession, folders: readonly ImapFolder[]): Promise<ImapFolder[]> {
   const counted: ImapFolder[] = [];
   let asked = countsOf(session);
@@ -48,7 +48,7 @@ async function askForCounts(session: ImapSession, folders: readonly ImapFolder[]
     let known = isAsked ? await folderStatus(session, folder.path, asked) : {};
     if (isAsked && known.total === undefined && asked !== COUNTS) {
       known = await folderStatus(session, folder.path);
-      // Some servers count their changes and then don't understand the question.
+      // Some servers announce a change counter but reject this request.
       if (known.total !== undefined) asked = COUNTS;
     }
     counted.push({ ...folder, ...known });
@@ -56,7 +56,7 @@ async function askForCounts(session: ImapSession, folders: readonly ImapFolder[]
   return counted;
 }
 
-/** The counts of one folder; nothing when the server refuses to tell. */
+/** The counts of one folder; empty if the server refuses. */
 export async function folderStatus(session: ImapSession, path: string, asked = COUNTS): Promise<Counts> {
   let counts: Counts = {};
   try {
@@ -71,7 +71,7 @@ export async function folderStatus(session: ImapSession, path: string, asked = C
   return counts;
 }
 
-/** With any option a server may leave out every attribute that it was not asked for. */
+/** CHILDREN is requested too, because with any option a server may leave out attributes that weren't requested. */
 function returnOptions(session: ImapSession, counts: boolean): Argument[] {
   const hasRoles = hasCapability(session, 'SPECIAL-USE');
   const addsCounts = counts && hasCapability(session, 'LIST-STATUS');
@@ -86,7 +86,7 @@ function returnOptions(session: ImapSession, counts: boolean): Argument[] {
 async function list(session: ImapSession, options: Argument[]) {
   const folders: ImapFolder[] = [];
   const counts = new Map<string, Counts>();
-  // The older way to learn the roles.
+  // XLIST is the older command for folder roles.
   const command =
     session.capabilities.has('XLIST') && !hasCapability(session, 'SPECIAL-USE') ? 'XLIST' : 'LIST';
   await session.execute(command, ['', '*', ...(options.length > 0 ? [atom('RETURN'), options] : [])], {
@@ -130,7 +130,7 @@ function statusOf({ attributes }: ImapResponse): Counts {
 }
 
 function versionOf({ messages, uidNext, uidValidity, highestModseq }: Record<string, unknown>) {
-  // A folder that counts no changes says 0.
+  // A folder without a change counter reports 0.
   if (typeof messages !== 'number' || !uidNext || !uidValidity || !highestModseq) return {};
   const headUid = Number(uidNext) - 1;
   const version = {
@@ -147,8 +147,8 @@ function countsOf(session: ImapSession): typeof COUNTS {
 }
 
 /**
- * What the server marks itself holds. A name only counts for a role that no folder was marked with, and a folder that takes no
- * letters has none: every letter for it would be refused.
+ * Determines the folders' roles. The server's own marks come first; names are used only for roles that no folder is
+ * marked with. A folder that can't hold letters gets no role, because every letter for it would be refused.
  */
 function withRoles(session: ImapSession, folders: readonly ImapFolder[]): ImapFolder[] {
   const marks = session.capabilities.has('XLIST') || hasCapability(session, 'SPECIAL-USE');

@@ -9,9 +9,9 @@ import { numbersOf } from './number-sets.ts';
 const NOWHERE: CopiedUids = { uidValidity: '', uids: new Map() };
 
 /**
- * Moves exactly these messages of the open folder. A server without MOVE is asked to copy them, and only a copy
- * that it confirmed lets the originals go. A plain EXPUNGE is never sent: it would also remove what another
- * program has marked as deleted.
+ * Moves exactly these messages of the open folder. Without MOVE, they are copied first, and the originals are removed
+ * only after the server has confirmed the copy. A plain EXPUNGE is never sent, because it would also remove messages
+ * that another program has marked as deleted.
  */
 export async function moveMessages(
   session: ImapSession,
@@ -35,9 +35,9 @@ export async function moveMessages(
   try {
     await removeMessages(session, uids);
   } catch (error) {
-    // The next try finds the copies and only has to remove the originals.
+    // After a temporary failure, the next attempt finds the copies and only removes the originals.
     if (!isServerRefusal(error)) throw error;
-    // Here it would find the same refusal.
+    // After a permanent refusal, the next attempt would be refused too.
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
     throw new UserError(message, { code: 'FLAG_FAILED', cause: error });
   }
@@ -54,7 +54,7 @@ export async function removeMessages(session: ImapSession, uids: readonly number
   await session.execute('UID EXPUNGE', [set]);
 }
 
-/** The new UIDs come with the final answer, or for a MOVE in a line before it. */
+/** The new UIDs are in the final response, or for MOVE in an earlier untagged one. */
 async function withCopiedUids(
   asked: readonly number[],
   command: (untagged: Record<'OK', (response: ImapResponse) => Promise<void>>) => Promise<ImapResponse>,

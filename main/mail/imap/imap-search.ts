@@ -7,10 +7,13 @@ import { type Argument, searchCompiler } from './library/imap-library.ts';
 import { type ImapSession, textOf } from './library/imap-session.ts';
 import { numbersOf } from './number-sets.ts';
 
-/** As many as the longest answer names that writes them one by one. */
+/** The number of UIDs in the longest accepted answer. */
 const MOST_FOUND = MAX_NUMBERS_BYTES / 8;
 
-/** UIDs, ascending; undefined when the server has answered nothing. Those that come before a refusal are in `found`. */
+/**
+ * Returns UIDs in ascending order; undefined if the server returned no result. UIDs received before a refusal are in
+ * `found`.
+ */
 export async function search(
   session: ImapSession,
   criteria: SearchObject,
@@ -33,16 +36,16 @@ export async function search(
   return isAnswered ? found.filter((uid, index) => uid !== found[index - 1]) : undefined;
 }
 
-/** The newer revision of the protocol writes ranges. */
+/** Reads ESEARCH results, in which IMAP4rev2 uses ranges. */
 function numbersOfRanges({ attributes = [] }: ImapResponse, most: number): number[] | undefined {
   const name = attributes.findIndex((item) => textOf(item)?.toUpperCase() === 'ALL');
   return name === -1 ? [] : numbersOf(textOf(attributes[name + 1]), most);
 }
 
 /**
- * Searches once more where the server has refused to. Of a folder with a damaged letter Dovecot first names what it found
- * in the others and then refuses the search. It does the same when it couldn't search at all, but only after a look
- * at every letter it also names the newest one, which is asked for along with the rest.
+ * Searches a folder that may contain a damaged letter. Dovecot then reports the matches among the other letters and
+ * refuses the search. It does the same when the search failed altogether. To distinguish the two, the search is
+ * repeated with the newest letter as an additional match: if that is found, all letters were searched.
  */
 export async function searchReadable(session: ImapSession, criteria: SearchObject): Promise<number[]> {
   const { found, isRefused } = await searchBeforeRefusal(session, criteria);

@@ -8,22 +8,22 @@ type WithMailbox = { readonly mailbox: { uidValidity: string } | undefined };
 
 const REJECTED_SIGN_IN = ['EAUTH', 'AUTHENTICATIONFAILED', 'AUTHORIZATIONFAILED'];
 
-/** UIDVALIDITY of the open mailbox as decimal text; empty when the server gave none. */
+/** The open folder's UIDVALIDITY as decimal text; empty if the server gave none. */
 export function mailboxEpoch({ mailbox }: WithMailbox): string {
   return mailbox?.uidValidity ?? '';
 }
 
-/** Stops before a UID is used that now names another message. */
+/** Fails if UIDs may refer to other messages than before. */
 export function assertMailboxEpoch(client: WithMailbox, expected: string | undefined): void {
   if (expected && expected !== mailboxEpoch(client)) staleMailbox();
 }
 
-/** The numbers of a folder no longer mean the letters that they meant when it was listed. */
+/** The error for a folder whose UIDs have changed since it was listed. */
 export function staleMailbox(): never {
   return fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
 }
 
-/** 0 when the open mailbox is empty. Without an answer it fails: taken for 0, every old message would count as new. */
+/** Returns 0 for an empty folder. Fails without an answer, because with 0 every old message would count as new. */
 export async function highestUid(client: Pick<ImapClient, 'mailbox' | 'fetchBySequence'>): Promise<number> {
   const { exists = 0, uidNext = 0 } = client.mailbox ?? {};
   if (isUid(uidNext - 1)) return uidNext - 1;
@@ -32,7 +32,7 @@ export async function highestUid(client: Pick<ImapClient, 'mailbox' | 'fetchBySe
   return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');
 }
 
-/** Whether it can hold letters, and not only other folders. Servers write these marks in any letter case. */
+/** Whether the folder can contain letters, not only other folders. Servers use any letter case for these flags. */
 export function isSelectableFolder({
   flags = new Set(),
 }: {
@@ -41,7 +41,7 @@ export function isSelectableFolder({
   return ![...flags].some((flag) => /^\\(noselect|nonexistent)$/i.test(flag));
 }
 
-/** Null when the server does not tell: a missing counter never hides mail that is there. */
+/** Null if the server doesn't return it. The list is shown even without this count. */
 export async function countInboxUnread(client: Pick<ImapClient, 'unseenCount'>): Promise<number | null> {
   try {
     return (await client.unseenCount('INBOX')) ?? null;
@@ -50,15 +50,15 @@ export async function countInboxUnread(client: Pick<ImapClient, 'unseenCount'>):
   }
 }
 
-/** Only the counts that are known. */
+/** The valid counts only. */
 export function folderCounts(total: unknown, unread: unknown): { total?: number; unread?: number } {
   return { ...(isCount(total) && { total }), ...(isCount(unread) && { unread }) };
 }
 
-/** The server refused the user name, the password or the token. */
+/** Whether the server refused the user name, the password or the token. */
 export function authRejected(error: unknown): boolean {
   const { authenticationFailed, responseCode } = isRecord(error) ? error : {};
-  // SMTP answers 454 when it takes no sign-in at the moment, such as after too many.
+  // SMTP code 454 means that no sign-in is possible at the moment, for example after too many.
   const isPassing = Math.floor(Number(responseCode) / 100) === 4;
   return authenticationFailed === true || (!isPassing && REJECTED_SIGN_IN.includes(errorCode(error) ?? ''));
 }

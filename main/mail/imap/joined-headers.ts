@@ -1,15 +1,15 @@
 import type { FetchedMessage, FetchItems } from './imap-fetch.ts';
 import { messageSet } from './library/imap-session.ts';
 
-/** The fields of nearly all letters are shorter. */
+/** The header fields of nearly all letters are shorter. */
 export const MAX_JOINED_LENGTH = 8 * 1024;
 
 type Question = [command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems];
 export type Ask = (...question: Question) => Promise<FetchedMessage[]>;
 
 /**
- * Asks for all header fields in one piece: with a piece for each group of them a list takes up to a sixth more from the line.
- * Where the piece is full, because of hundreds of recipients for instance, the groups are asked for by themselves.
+ * Requests all header fields as one piece, because separate pieces increase the data of a list by up to a sixth. If
+ * the piece is cut off, for example by hundreds of recipients, the groups are requested separately.
  */
 export async function fetchJoined(ask: Ask, ...[command, range, items]: Question): Promise<FetchedMessage[]> {
   const { headers = [] } = items;

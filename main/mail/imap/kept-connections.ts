@@ -3,21 +3,24 @@ import { BorneSilence } from './borne-silence.ts';
 import type { ImapClient } from './imap-client.ts';
 import { isConnectionLimit } from './imap-failure.ts';
 
-/** Longer than the pause between two looks at a mailbox that nobody uses, shorter than any server waits. */
+/** Longer than the interval between checks of an idle mailbox, shorter than any server's timeout. */
 const KEPT_MS = 3 * 60_000;
-/** Some servers let a user have only three or four, and the user's other programs and devices need some of them. */
+/** Some servers allow only three or four connections per user, and other programs and devices need some of them. */
 const USUAL_CONNECTIONS = 3;
-/** Most questions are answered sooner than another connection is there. */
+/** How long to wait before opening another connection. Most commands finish sooner than a new sign-in. */
 const SHORT_PATIENCE_MS = 250;
-/** How long a question waits for a connection that is in use, where the mailbox has its usual ones. */
+/** How long to wait for a connection if the mailbox already has the usual number. */
 const PATIENCE_MS = 1_000;
-/** Where the server has refused one more: whoever has the connection may be in the middle of a long letter. */
+/**
+ * How long to wait after the server has refused another connection. The present ones may be transferring a long
+ * letter.
+ */
 const LIMIT_PATIENCE_MS = 60_000;
-/** A connection that was silent for longer may have ended without a word: in the router, or while the computer slept. */
+/** A connection that was idle for longer may be dead, for example after a router timeout or sleep. */
 const TRUSTED_MS = 10_000;
 
 type SignIn = {
-  /** Says which server, user and password it is. */
+  /** Identifies the server, the user and the password. */
   identity: string;
   create(): ImapClient;
   signal: AbortSignal | undefined;
@@ -25,21 +28,21 @@ type SignIn = {
 type Resting = {
   client: ImapClient;
   identity: string;
-  /** When it was used last, by the wall clock, which goes on while the computer sleeps. */
+  /** When it was last used. Wall clock time, because that includes the computer's sleep. */
   since: number;
-  /** Whether it can serve another operation. */
+  /** Whether it can be used again. */
   isReady: Promise<boolean>;
-  /** Ends its timers and listeners. */
+  /** Removes its timers and listeners. */
   stopWatching(): void;
 };
 type Lent = {
   client: ImapClient;
-  /** It has served others before, and may have been lost since. */
+  /** Whether it was used before. Then it may have been lost since. */
   wasKept: boolean;
   giveBack(isUsable: boolean): void;
 };
 
-/** The signed-in connections of all mailboxes. Servers count sign-ins, and take their time over them. */
+/** Keeps the signed-in connections of all mailboxes for reuse, because servers limit sign-ins and are slow at them. */
 export class KeptConnections {
   readonly #mailboxes = new Map<string, MailboxConnections>();
 
@@ -49,13 +52,13 @@ export class KeptConnections {
     return known;
   }
 
-  /** The account is another one now, or gone. */
+  /** Called when the account was changed or removed. */
   forget(accountId: string): void {
     this.#mailboxes.get(accountId)?.end();
     this.#mailboxes.delete(accountId);
   }
 
-  /** Nobody knows what became of them while the computer slept. */
+  /** Called after the computer has slept, when connections may be dead. */
   forgetAll(): void {
     for (const accountId of this.#mailboxes.keys()) this.forget(accountId);
   }
@@ -64,15 +67,15 @@ export class KeptConnections {
 class MailboxConnections {
   readonly #resting: Resting[] = [];
   readonly #waiting = new Set<() => void>();
-  /** Those that are in use, and those that rest. */
+  /** All connections, both in use and idle. */
   readonly #connections = new Set<ImapClient>();
   #most = USUAL_CONNECTIONS;
   readonly #borneSilence = new BorneSilence();
-  /** The server has refused one more. */
+  /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
 
-  /** Lends a connection to one user at a time. One that is to change something is asked whether it is still there. */
+  /** Lends a connection for one operation. Before a change, an idle connection is tested first. */
   async take(signIn: SignIn, isForChange: boolean): Promise<Lent> {
     const began = performance.now();
     for (;;) {
@@ -86,7 +89,7 @@ class MailboxConnections {
       try {
         return this.#lend(await this.#open(signIn), signIn.identity, false);
       } catch (error) {
-        // Closed from here it looks as if the server had hung up.
+        // After a cancellation, the error would look as if the server had closed the connection.
         signIn.signal?.throwIfAborted();
         const isOver = performance.now() - began >= LIMIT_PATIENCE_MS;
         if (isOver || this.#connections.size === 0 || !isConnectionLimit(error)) throw error;
@@ -96,7 +99,7 @@ class MailboxConnections {
     }
   }
 
-  /** Somebody waits for one that is in use, because the server allows no more. */
+  /** Whether a request is waiting for a connection because the server allows no more. */
   get isAwaited(): boolean {
     return this.#isLimited && this.#waiting.size > 0;
   }
@@ -106,7 +109,7 @@ class MailboxConnections {
     return this.#isLimited ? LIMIT_PATIENCE_MS : PATIENCE_MS;
   }
 
-  /** Ends those that nobody uses; the others end after their use. */
+  /** Closes idle connections now, and the others after their use. */
   end(): void {
     this.#hasEnded = true;
     this.closeResting();
@@ -121,7 +124,7 @@ class MailboxConnections {
 
   async #takeResting({ identity, signal }: SignIn, isForChange: boolean): Promise<ImapClient | undefined> {
     for (;;) {
-      // The last one that was used is the likeliest to be there still, and the others may end.
+      // The connection used last is the most likely to be alive. The others may time out.
       const kept = this.#resting.pop();
       if (!kept) return undefined;
       const { client, since, isReady, stopWatching } = kept;
@@ -132,14 +135,15 @@ class MailboxConnections {
         (await closedBy(signal, client, async () => {
           if (!(await isReady) || !client.isOpen) return false;
           if (isForChange) return client.answers();
-          // Asked along with whatever else is asked. Without an answer the connection is closed, and another one begins again.
+          // Tested in parallel with the operation. Without an answer the connection is closed, and the operation
+          // starts again on another one.
           if (!isTrusted) void client.answers();
           return true;
         }));
       if (isUsable) return client;
       await this.#close(client);
       signal?.throwIfAborted();
-      // What has rested for longer is no better.
+      // Connections that were idle for longer are probably dead too.
       this.closeResting();
     }
   }
@@ -175,7 +179,7 @@ class MailboxConnections {
   }
 
   #rest(client: ImapClient, identity: string): void {
-    // Whoever used it last gets the answer first.
+    // Delayed, so that the previous user gets its result first.
     const isReady = otherWork().then(() => client.leaveFolder());
     const began = Date.now();
     const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
@@ -236,7 +240,7 @@ class MailboxConnections {
   }
 }
 
-/** Closes the connection as soon as the work is cancelled: a server may never answer. */
+/** Closes the connection when the work is cancelled, because the server may never answer. */
 export async function closedBy<Result>(
   signal: AbortSignal | undefined,
   client: ImapClient,

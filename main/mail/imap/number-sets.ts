@@ -1,6 +1,6 @@
 /**
- * The numbers of a set such as "1:3,7", in its order. Undefined when it is no such set, or when it names more numbers than
- * there can be: a few characters of a server would otherwise fill the memory.
+ * The numbers of a set such as "1:3,7", in its order. Undefined if the set is invalid or has more than `most`
+ * numbers, because a few characters could otherwise fill the memory.
  */
 export function numbersOf(set: string | undefined, most: number): number[] | undefined {
   const numbers: number[] = [];

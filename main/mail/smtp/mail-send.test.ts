@@ -118,7 +118,7 @@ test('a letter that is among the sent ones leaves its mailbox again only as anot
   await expect(sendMessage(context, account, shared)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   expect(smtp.received).toHaveLength(1);
   await sendMessage(context, account, letter);
-  // Who can't look there sends the letter all the same, unless nobody is there to be asked.
+  // If the Sent folder can't be checked, the letter is sent anyway, unless it is unattended.
   const blind = { ...account, imap: { ...account.imap, port: 1 } };
   await sendMessage(context, blind, shared);
   expect(smtp.received).toHaveLength(3);
@@ -221,7 +221,7 @@ test.concurrent.each([
     createTransport: (options) =>
       context.createTransport({ ...options, greetingTimeout: 1_000, socketTimeout: 1_500 }),
   });
-  // More than the system takes from a program before the other side reads it.
+  // More than the system buffers before the other side reads it.
   const attachments = [{ filename: 'a', content: Buffer.alloc(trouble === 'stop reading' ? 15_000_000 : 1) }];
   const sending = sendMessage(
     impatient,
@@ -305,7 +305,7 @@ test('a wrong password and a port without a server are named, and the password i
   );
   const closed = sendMessage(context, { ...account, smtp: { ...account.smtp, port: 1 } }, letter);
   await expect(closed).rejects.toThrow('SMTP localhost:1 (TLS), этап «подключение».');
-  // Only one of them is worth another try by itself.
+  // Only one of these failures is worth an automatic retry.
   await expect(wrong).rejects.not.toBeInstanceOf(UnreachedServer);
   await expect(closed).rejects.toBeInstanceOf(UnreachedServer);
 });

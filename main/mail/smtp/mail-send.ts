@@ -11,7 +11,7 @@ import { bytesAsStream } from './slices.ts';
 import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
 import { type HandedOver, smtpSendError } from './smtp-send-error.ts';
 
-/** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
+/** Sends a letter. The copy is stored in a separate step, whose failure can't cause a second delivery. */
 export async function sendMessage(
   context: MailServiceContext,
   input: MailAccount,
@@ -42,13 +42,13 @@ async function deliver(
 ): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
   let handedOver = 'nothing' as HandedOver;
   const connecting = new AbortController();
-  // What the server may have is waited for.
+  // Once the server may have the whole letter, its answer is awaited even after a cancellation.
   const giveUp = () => handedOver === 'all' || connecting.abort();
   signal?.addEventListener('abort', giveUp);
   if (signal?.aborted) giveUp();
   let token: string | undefined;
   try {
-    // A token that was lent to this computer is handed back when the server refuses it.
+    // Kept for the error handling, which reports a token that the server has refused.
     if (account.oauth) token = await context.getAccessToken(account);
     const transport = await smtpTransport(context, account, token, connecting.signal);
     followHandOver(transport, (state) => {
@@ -79,11 +79,12 @@ async function deliver(
   }
 }
 
-/** Tells what the server may have of the letter as soon as that changes. */
+/** Reports how much of the letter the server may have, whenever that changes. */
 function followHandOver(transport: SmtpTransport, onChange: (handedOver: HandedOver) => void): void {
   transport.use('stream', ({ message }, done) => {
     const open = message.createReadStream.bind(message);
-    // The letter flows only after the server has asked for it. The mark that ends it is sent only after its end.
+    // The letter is read only after the server has accepted the DATA command, and the final dot is sent only after
+    // the letter's end.
     message.createReadStream = () =>
       open()
         .once('resume', () => onChange('a part'))

@@ -15,7 +15,7 @@ import type { MailServiceContext } from '../mail-service-context.ts';
 import { recipients } from './recipients.ts';
 import { bytesAsStream } from './slices.ts';
 
-/** A letter that is ready to leave. */
+/** A letter that is ready to be sent. */
 export type OutgoingLetter = {
   raw: Buffer;
   messageId: string;
@@ -23,7 +23,7 @@ export type OutgoingLetter = {
   inReplyTo: string;
 };
 
-/** Checks what the user wrote and builds the one message that leaves and is kept. */
+/** Checks the user's input and builds the message that is both sent and stored. */
 export async function buildLetter(
   context: MailServiceContext,
   account: DirectAccount,
@@ -66,7 +66,7 @@ export async function buildLetter(
   return { raw, messageId, recipients: [...to, ...cc, ...bcc], inReplyTo };
 }
 
-/** The library turns the line ends of the whole letter into those of mail, but not the ones that it has encoded in Base64. */
+/** The library converts the letter's line ends to CRLF, except in parts that it encodes as Base64. */
 const withMailLineEnds = (text: string) => text.replace(/\r?\n/g, '\r\n');
 
 type Body = { text: string; html: string | undefined };
@@ -80,7 +80,7 @@ function letterBody(message: OutgoingMessage): Body {
   return { text, html: document && composeDocumentHtml(document) };
 }
 
-/** The body with the signature below the separator that mail programs know. */
+/** The body followed by the standard separator and the signature. */
 function signedBody({ text, html }: Body, signature: RenderedSignature): { text: string; html?: string } {
   const signedText = signature.text
     ? [text, `-- \n${signature.text}`].filter((part) => part !== '').join('\n\n')
@@ -90,7 +90,10 @@ function signedBody({ text, html }: Body, signature: RenderedSignature): { text:
   return { text: signedText, html: `${body}<div style="margin-top:16px;">-- <br>${signature.html}</div>` };
 }
 
-/** Of a very long conversation its root and the latest messages, among them the one that is answered. */
+/**
+ * Shortens the references of a very long conversation to its root and the latest messages, including the answered
+ * one.
+ */
 function conversationIds(references: unknown): string[] {
   if (references === undefined) return [];
   const ids: unknown[] = [references].flat();
@@ -104,7 +107,8 @@ function checkedAttachments(attachments: readonly OutgoingAttachment[] = []): Re
   if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
   return attachments.map(({ filename, contentType, content }) => ({
     filename: safeFilename(filename),
-    // A letter that says what it is would be shown as a part of this one, and leave with lines of any length.
+    // With its own content type, an attached letter would be shown as part of this one and be sent with lines of any
+    // length.
     contentType: matches(contentType, /^(?!message|multipart)[\w.+-]+\/[\w.+-]+$/i)
       ? contentType
       : 'application/octet-stream',

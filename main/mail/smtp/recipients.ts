@@ -4,7 +4,7 @@ import { email, fail } from '../../kit/mail-input.ts';
 
 const MAX_RECIPIENTS = 100;
 
-/** Addresses given as a list or as one text, separated by commas or semicolons. */
+/** Parses addresses from a list or from a text separated by commas or semicolons. */
 export function recipients(value: unknown, field: string, required = false): string[] {
   if (value === undefined || value === null || value === '') {
     return required ? fail('Добавьте получателя') : [];
@@ -15,10 +15,10 @@ export function recipients(value: unknown, field: string, required = false): str
   return entries.map((entry) => email(isRecord(entry) ? entry.address : entry));
 }
 
-/** In lists copied from other programs a semicolon ends the last address too. */
+/** Lists copied from other programs may end with a semicolon. */
 const listedAddresses = (text: string) => withoutUnseenSigns(text).replace(/;\s*$/, '').split(/[,;]/);
 
-/** For the sync service, which takes every text between two separators for an address. */
+/** For the sync service, which treats every text between two separators as an address. */
 export const recipientLists = ({ to, cc, bcc }: { to?: unknown; cc?: unknown; bcc?: unknown }) => ({
   to: recipients(to, 'to', true).join(', '),
   cc: recipients(cc, 'cc').join(', '),

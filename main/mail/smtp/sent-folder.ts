@@ -11,28 +11,34 @@ import type { OutgoingMessage, SentCopy } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { UnconfirmedDelivery } from './smtp-send-error.ts';
 
-/** How long the Sent folder is looked at before a letter leaves, while its writer waits. */
+/** The time limit for checking the Sent folder before sending while the user waits. */
 const LOOK_MS = 3_000;
-/** How long the Sent folder is looked at for a scheduled letter, for which nobody waits. */
+/** The time limit for checking the Sent folder for a scheduled letter, when no user waits. */
 const LONG_LOOK_MS = 60_000;
 
-/** A server without an index reads every letter that it searches: 50,000 take it up to 7 s, these less than 0.3 s. */
+/**
+ * Only the newest letters are searched. Without an index, a server reads each letter: 50,000 take up to 7 s, this
+ * number less than 0.3 s.
+ */
 const NEWEST = 2_000;
 
-/** Outlook's own copy has a new Message-ID. This field keeps the one that the letter left with. */
+/** Outlook's own copy has a new Message-ID. This field contains the original one. */
 const FORMER_ID = 'X-Microsoft-Original-Message-ID';
-/** Their fields are read one by one: nobody knows whether the server searches this one. */
+/** The number of letters whose field is read one by one, because the server may not be able to search it. */
 const NEWEST_RENAMED = 200;
 const MAX_ID = 1_000;
 const MICROSOFT_SERVER = /(?:^|\.)(?:office365|outlook|hotmail|live)\.com$/i;
 
-/** Whether and when the provider puts a copy of what leaves through its SMTP server into the Sent folder. */
+/** Whether and when the provider stores a copy of sent letters in the Sent folder by itself. */
 export function ownCopyOf({ provider, smtp, imap }: MailAccount): 'at once' | 'soon' | 'never' {
   if (smtp?.host === PRESETS.gmail.smtp.host && imap?.host === PRESETS.gmail.imap.host) return 'at once';
   return provider === 'outlook' || MICROSOFT_SERVER.test(smtp?.host ?? '') ? 'soon' : 'never';
 }
 
-/** Another device may have sent the letter, or this one before its profile was restored from a backup. */
+/**
+ * Fails if the letter is already in Sent: another device may have sent it, or this one before its profile was
+ * restored from a backup.
+ */
 export async function requireUnsent(
   context: MailServiceContext,
   account: DirectAccount,
@@ -46,7 +52,7 @@ export async function requireUnsent(
     isAmongNewest(client, account, await resolveFolder(client, 'Sent'), messageId);
   const isSent = await withClient(context, account, look, { signal, onlyReads: true }).catch(
     (cause: unknown) => {
-      // A server that has no such folder, or refuses to search it, will say no more later.
+      // If the server has no such folder or refuses the search, a retry won't help.
       const isAnswered = cause instanceof UserError || isServerRefusal(cause);
       if (!isUnattended || isAnswered) return false;
       throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
@@ -55,7 +61,7 @@ export async function requireUnsent(
   if (isSent) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
 }
 
-/** Puts the letter into the Sent folder, unless the server or an earlier attempt has done so. */
+/** Stores the letter in the Sent folder, unless the server or an earlier attempt has done so. */
 export async function fileSentCopy(
   context: MailServiceContext,
   account: MailAccount,
@@ -64,7 +70,7 @@ export async function fileSentCopy(
   await withClient(context, account, async (client) => {
     const folder = await sentFolder(client);
     const isFiled = await isAmongNewest(client, account, folder, messageId).catch((error: unknown) => {
-      // A second copy is better than none.
+      // A duplicate copy is better than none.
       if (isServerRefusal(error)) return false;
       throw error;
     });
@@ -89,7 +95,7 @@ async function isAmongNewest(
   return renamed.some(({ headers }) => headers?.includes(messageId));
 }
 
-/** Many a new mailbox has only its inbox. */
+/** Some new mailboxes have only an inbox. */
 async function sentFolder(client: ImapClient): Promise<string> {
   try {
     return await resolveFolder(client, 'Sent');

@@ -5,7 +5,7 @@ const SLICE = 256 * 1024;
 
 type Sliceable<Slice> = { readonly length: number; slice(start: number, end: number): Slice };
 
-/** The pieces of something large, between which other work of the process gets its turn. */
+/** Yields large content in slices. Other work of the process can run between them. */
 async function* inSlices<Slice>(content: Sliceable<Slice>): AsyncGenerator<Slice> {
   for (let start = 0; start < content.length; start += SLICE) {
     yield content.slice(start, start + SLICE);

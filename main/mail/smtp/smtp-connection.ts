@@ -11,13 +11,13 @@ type LeavingMessage = { createReadStream(): Readable };
 export type SmtpTransport = {
   sendMail(message: SendMailOptions): Promise<SMTPTransport.SentMessageInfo>;
   verify(): Promise<true>;
-  /** Lets `prepare` change a message just before it leaves. */
+  /** Adds a step that can modify a message just before it is sent. */
   use(step: 'stream', prepare: (mail: { message: LeavingMessage }, done: () => void) => void): unknown;
   close(): void;
 };
 type SocketTarget = { host: string; port: number; connectionTimeout: number; progressTimeout: number };
 
-/** Sending goes over one connection that the program opens itself and that is always protected by TLS. */
+/** Connects to the SMTP server. The connection always uses TLS and is opened by this program, not by the library. */
 export async function smtpTransport(
   context: MailServiceContext,
   input: MailAccount,
@@ -34,7 +34,7 @@ export async function smtpTransport(
     secure,
     requireTLS: !secure,
     auth: 'accessToken' in login ? { type: 'OAuth2', ...login } : login,
-    // Otherwise a server that announces no sign-in would never see the password, and pass every test.
+    // Without this, a server that announces no sign-in would never check the password, and every test would succeed.
     forceAuth: true,
     tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
     ...SERVER_PATIENCE,
@@ -52,8 +52,8 @@ export async function smtpTransport(
 }
 
 /**
- * The SMTP library asks DNS servers itself. The system's resolver also knows the names of a company's network
- * behind a VPN and those of the hosts file.
+ * Opens the socket with the system's resolver. The SMTP library queries DNS servers directly, which don't know names
+ * in a company network behind a VPN or in the hosts file.
  */
 function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<Socket> {
   const { host, port, connectionTimeout, progressTimeout } = target;
@@ -87,8 +87,8 @@ function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<
 const CHECKS = 4;
 
 /**
- * Ends a connection on which a server keeps answering without ever coming to an end. As long as the sending gets on,
- * this side has something to say.
+ * Closes a connection on which the server keeps responding but never finishes. While the sending makes progress, this
+ * side has data to write.
  */
 function endWithoutProgress(socket: Socket, progressTimeout: number): void {
   let written = 0;

@@ -7,17 +7,17 @@ import type { DirectAccount } from '../mail-connection.ts';
 import { limitsSending } from '../server-limit.ts';
 
 type Stage = { stage: string; reason: string; isSignInRefused?: true };
-/** What the server may have had of the letter. */
+/** How much of the letter the server may have received. */
 export type HandedOver = 'nothing' | 'a part' | 'all';
 
-/** The letter may have arrived: the server has had all of it, and never answered. */
+/** The letter may have been delivered: the server received all of it but never answered. */
 export class UnconfirmedDelivery extends UserError {}
-/** The server knows another password. Nothing has left. */
+/** The server refused the password. Nothing was sent. */
 export class RefusedSignIn extends UserError {}
 
 /**
- * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
- * password. `handedOver` is absent when nobody knows.
+ * Describes in one sentence which step of the sending failed. The server's own text is left out, because it may
+ * contain the password. `handedOver` is absent if unknown.
  */
 export function smtpSendError(account: DirectAccount, error: unknown, handedOver?: HandedOver): UserError {
   const { smtp } = account;
@@ -26,7 +26,8 @@ export function smtpSendError(account: DirectAccount, error: unknown, handedOver
   const { stage, reason } = failed;
   const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
-  // A server that breaks off in the middle may do so each time, and nobody sends it a large letter for ever.
+  // Only retried if the server has received nothing. A server that disconnects in the middle may do so every time,
+  // and a large letter would be sent over and over.
   const isUnreached = handedOver === 'nothing' && isLostLine(failure);
   return new (failureOf(failed, isUnreached))(message, { code: 'MAIL_SMTP_SEND', cause: error });
 }
@@ -54,7 +55,7 @@ function readFailure(error: unknown) {
   };
 }
 
-/** The network failed, and not the sign-in, the encryption or the server's own judgement. */
+/** Whether the network failed, not the sign-in, the encryption or the server's own checks. */
 function isLostLine({ isRefusal, command, hasCode }: Failure): boolean {
   if (isRefusal || /^(?:AUTH|STARTTLS)/.test(command) || hasCode(/CERT|SIGNED|ISSUER|SSL|TLS/)) return false;
   return hasCode(
@@ -69,7 +70,7 @@ const UNKNOWN_OUTCOME: Stage = {
     'Сервер не подтвердил результат. Письмо могло быть принято. Проверьте «Отправленные» или уточните получение у адресата перед повтором.',
 };
 
-/** The first rule that fits decides. */
+/** The first matching rule determines the stage. */
 function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOver?: HandedOver): Stage {
   const { code, command, timeoutType, replyCode, isRefusal, text, hasCode } = failure;
   if (handedOver === 'all' && !isRefusal) return UNKNOWN_OUTCOME;
@@ -151,7 +152,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOve
     command === 'CONN' ||
     hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
   ) {
-    // A connection that broke before the letter left has sent nothing, and the user need not look for it.
+    // If the connection broke before the letter was sent, the user needn't check the Sent folder.
     return handedOver ? UNFINISHED : UNKNOWN_OUTCOME;
   }
   const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';

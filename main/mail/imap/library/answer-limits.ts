@@ -1,20 +1,23 @@
 import { MAX_SHOWN_FOLDERS } from '../../../../shared/mail/folder.ts';
 
-/** Read into objects, a line takes up to fifty times its length. Only a list of numbers stays small. */
+/** Parsed lines take up to fifty times their length in memory. Only lists of numbers stay small. */
 const MAX_LINE_BYTES = 128 * 1024;
 export const MAX_NUMBERS_BYTES = 16 * 1024 * 1024;
-/** The longest name that can be opened, written in the longest way. */
+/** The longest folder name that can be opened, in its longest encoding. */
 const MAX_FOLDER_BYTES = 8 * 1024;
-/** More than the folders that are shown, with a line for the counts of each. */
+/** More than the number of folders shown, including a line with counts for each. */
 const MAX_FOLDER_LINES = 3 * MAX_SHOWN_FOLDERS;
-/** No answer to one command is that long. It takes some seconds to find out. */
+/** More lines than any answer has. Reading them takes some seconds. */
 const MAX_LINES = 3_000_000;
 
-/** What is read of a server's answers, so that one strange letter or a million folders don't hide everything else. */
+/**
+ * Limits the size of a server's answers, so that one abnormal letter or a million folders don't block everything
+ * else.
+ */
 export class AnswerLimits {
   /**
-   * The sequence numbers of messages that the last answer has described. Whoever reads a description takes its number
-   * out: the library passes over what it can't read, and the message would look as if it had gone.
+   * The sequence numbers in the last answer whose data hasn't been read yet. Readers remove each number. The library
+   * skips data that it can't parse, and without this set such messages would seem to be deleted.
    */
   readonly unread = new Set<number>();
   #lines = 0;
@@ -29,7 +32,8 @@ export class AnswerLimits {
       this.#numbersBytes = 0;
       return false;
     }
-    // Only who asks for it is told of removals in ranges. The library goes through each of their numbers.
+    // Removals in ranges (VANISHED) are sent only on request. They are skipped, because the library would loop over
+    // every number in them.
     if (/^VANISHED$/i.test(response)) return true;
     if (this.#lines === 0) this.unread.clear();
     this.#lines += 1;

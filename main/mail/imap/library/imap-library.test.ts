@@ -4,14 +4,14 @@ import select from 'imapflow/lib/commands/select.js';
 import { expect, test } from 'vitest';
 import * as library from './imap-library.ts';
 
-/** Those that are called or overridden here, and those of the library that call them. */
+/** Functions that are called or overridden here, and library functions that call them. */
 const MEMBERS =
   `authenticate beginSession exec handleResponse reader run send setAuthenticationState settleRequest
   takeCurrentRequest throttleWait trySend write`.split(/\s+/);
 
 /**
- * Fails when an update has changed what this folder stands on. Read the change, see that the tests of `main/mail` pass, and
- * write down the new digest.
+ * Fails if an update has changed the library internals used in this folder. Review the change, run the tests of
+ * `main/mail`, and update the digest.
  */
 test('the inner parts of the IMAP library are those that this program was written for', () => {
   const { Connection, ...functions } = library;

@@ -9,7 +9,7 @@ export type Token = {
   value: string;
   section?: Argument[];
   partial?: number[];
-  /** Errors don't tell it. */
+  /** Left out of error messages. */
   sensitive?: true;
 };
 export type Argument = string | Token | Argument[];
@@ -17,7 +17,7 @@ export type Untagged = Record<string, (response: ImapResponse) => Promise<void>>
 export type OnRow = (row: FetchedMessage) => void;
 export type CommandOptions = {
   isShared?: boolean;
-  /** Takes what a server says about a letter in the usual way. All else comes as an untagged answer. */
+  /** Receives message data in the common format. Everything else is handled as an untagged response. */
   onRow?: OnRow;
 };
 export type Command = { tag: string; command: string; options: CommandOptions };
@@ -25,8 +25,9 @@ export type Line = { payload: Buffer; literals?: Buffer[] };
 export type Completed = { response: ImapResponse; next: () => void };
 
 /**
- * Members that the library keeps out of its types. This folder alone calls and overrides them, and nobody else imports the
- * library's inner files. The library's version is pinned, and `imap-library.test.ts` tells what an update has changed of them.
+ * Members that the library's types leave out. Only this folder calls or overrides them, and no other code imports the
+ * library's internal files. The library's version is pinned, and `imap-library.test.ts` shows what an update changes
+ * in them.
  */
 export type HiddenMembers = {
   run(command: string, ...args: unknown[]): Promise<unknown>;
@@ -37,7 +38,7 @@ export type HiddenMembers = {
   ): Promise<Completed>;
   write(chunk: string | Buffer): void;
   writeSocket: Writable;
-  /** Gone once the connection is closed. */
+  /** Absent after the connection has closed. */
   socket?: Socket | false | null;
   authenticate(): Promise<boolean>;
   handleResponse(line: Line): Promise<boolean>;
@@ -46,7 +47,7 @@ export type HiddenMembers = {
   throttleWait(delay: number): Promise<boolean>;
   requestQueue: Command[];
   currentRequest: (Command & { sent?: boolean }) | false;
-  /** What the server has yet to ask for of the command that was sent last. */
+  /** Parts of the last command that are sent only when the server asks for them. */
   commandParts: unknown[];
   folders: Map<string, { path: string }>;
 };

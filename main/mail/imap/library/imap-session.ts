@@ -27,14 +27,14 @@ type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: st
 const NAMES_FOLDERS = /^(?:SELECT|EXAMINE|CREATE|DELETE|RENAME|APPEND)$/;
 
 /**
- * The library's connection with a start of our own. The library asks every server half a dozen questions
- * before the first real command. A connection that serves one click can't afford that, and hardly uses the answers.
+ * The library's connection with a faster start. The library sends half a dozen commands before the first real one.
+ * That takes too long for a connection that serves a single click, and most of the answers aren't needed.
  */
 export class ImapSession extends PipelinedConnection {
   readonly limits = new AnswerLimits();
-  /** The folder that the last question was about, where views have opened it. */
+  /** The folder selected last by a view. */
   examined: { path: string; mailbox: Promise<OpenMailbox> } | undefined;
-  /** Those who wait for parts of letters in some folder. */
+  /** Readers that are waiting for message parts, with their folder. */
   readonly partReaders = new Map<OnRow, unknown>();
   readonly #alwaysXoauth2: boolean;
   readonly #plainSignIn: string | undefined;
@@ -59,7 +59,7 @@ export class ImapSession extends PipelinedConnection {
     this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
     const { auth } = settings;
     if ('pass' in auth) this.#plainSignIn = Buffer.from(`\0${auth.user}\0${auth.pass}`).toString('base64');
-    // The next command fails with it. Without a listener it would end the program.
+    // The next command reports this error. Without a listener, it would end the program.
     this.on('error', () => {});
   }
 
@@ -74,25 +74,26 @@ export class ImapSession extends PipelinedConnection {
     return super.handleResponse({ ...line, payload: withoutForbiddenMarks(line.payload) });
   }
 
-  /** Called by the library once the server has greeted. */
+  /** Called by the library after the server's greeting. */
   async startSession(): Promise<void> {
     await this.run('CAPABILITY');
     if (this.#alwaysXoauth2) await this.#authenticateWithXoauth2();
     else await this.authenticate();
-    // A server may speak both revisions and offer an exact move only in the newer one.
+    // A server with both protocol revisions may support exact moves only in the newer one.
     const wanted = !this.canMoveExactly && this.capabilities.has('IMAP4rev2') ? ['IMAP4rev2'] : [];
-    // With it a server tells whether anything in a folder has changed.
+    // CONDSTORE adds a change counter to each folder.
     if (this.capabilities.has('CONDSTORE')) wanted.push('CONDSTORE');
     const isTold = Promise.all([
-      // Some servers let nobody open a folder before the program has named itself.
+      // Some servers allow no folder to be opened before the client has identified itself.
       this.capabilities.has('ID') && this.run('ID', this.clientInfo),
       wanted.length > 0 && this.run('ENABLE', wanted),
     ]);
-    // The newer revision writes the names of folders in another way. All else can be asked for at once.
+    // IMAP4rev2 encodes folder names differently, so its activation must be complete first. Otherwise commands can
+    // follow at once.
     if (wanted.includes('IMAP4rev2')) await isTold;
-    // The next command fails with it.
+    // The next command reports this error.
     else isTold.catch(() => {});
-    // With it the library counts seconds where a search names whole days.
+    // With WITHIN, the library would search by seconds instead of whole days.
     this.capabilities.delete('WITHIN');
     this.usable = true;
   }
@@ -103,32 +104,32 @@ export class ImapSession extends PipelinedConnection {
   get canMoveExactly(): boolean {
     return this.canMove || hasCapability(this, 'UIDPLUS');
   }
-  /** Without being asked for them. */
+  /** Whether literals can be sent without waiting for the server's request. */
   get canSendLiterals(): boolean {
     return this.capabilities.has('LITERAL+') || hasCapability(this, 'LITERAL-');
   }
 
-  /** Signed in, with nothing under way. */
+  /** Whether the session is signed in and no command is running. */
   get isIdle(): boolean {
     return this.usable && !this.isAsking;
   }
 
   select(path: string, readOnly: boolean) {
-    // The library lists a folder that it doesn't know before it opens it.
+    // Registered first, because the library would otherwise list an unknown folder before opening it.
     this.folders.set(path, { path });
     return this.mailboxOpen(path, { readOnly });
   }
 
-  /** Removes nothing from the folder. False when it is still open. */
+  /** Closes the folder without removing messages. Returns false if it is still open. */
   async leaveFolder(): Promise<boolean> {
     const { mailbox } = this;
     if (!mailbox && !this.examined) return true;
     if (!mailbox) {
-      // What was opened for reading only loses nothing.
+      // The folder was opened read-only, so CLOSE removes nothing.
       await this.execute(hasCapability(this, 'UNSELECT') ? 'UNSELECT' : 'CLOSE', []);
       return true;
     }
-    // Without UNSELECT there is only CLOSE, which removes messages unless the folder was opened for reading.
+    // Without UNSELECT only CLOSE is left, which removes deleted messages unless the folder is read-only.
     if (!hasCapability(this, 'UNSELECT') && !mailbox.readOnly) {
       const reopened = await this.mailboxOpen(mailbox.path, { readOnly: true }).catch(() => undefined);
       if (!reopened?.readOnly) return false;
@@ -137,19 +138,22 @@ export class ImapSession extends PipelinedConnection {
     return !this.mailbox;
   }
 
-  /** The library's own commands pass here, too. */
+  /** The library's own commands go through this method too. */
   override exec(...[name, args, options]: Parameters<HiddenMembers['exec']>): Promise<Completed> {
     if (OPENS_OR_LEAVES.test(name)) this.examined = undefined;
     const sent = name === 'AUTHENTICATE' ? this.#withPassword(args) : args;
     return super.exec(name, NAMES_FOLDERS.test(name) ? sent.map(quoted) : sent, options);
   }
 
-  /** Sends one command and answers the server's final line. */
+  /** Sends a command and returns the server's final response. */
   async execute(
     command: string,
     args: Argument[],
     untagged: Untagged = {},
-    /** `onEnd` is called before anything of the next answer is read. A shared answer is read by all who share it. */
+    /**
+     * `onEnd` is called before the next answer is read. With `isShared`, all running shared commands receive the
+     * responses.
+     */
     { onEnd = () => {}, ...options }: CommandOptions & { onEnd?: () => void } = {},
   ): Promise<ImapResponse> {
     try {
@@ -157,7 +161,8 @@ export class ImapSession extends PipelinedConnection {
       onEnd();
       completed.next();
       const { response } = completed;
-      // The library passes over this refusal when some messages are gone. Only a fetch has answered for the others.
+      // The library ignores this refusal if some messages are missing. That is right only for a fetch, which has
+      // returned the others.
       if (response.command === 'NO' && !command.endsWith('FETCH')) {
         throw Object.assign(new Error('Command failed'), { response, responseStatus: 'NO' });
       }
@@ -167,7 +172,7 @@ export class ImapSession extends PipelinedConnection {
     }
   }
 
-  /** The user's own namespace, which no server changes during a session. */
+  /** The user's own namespace. It doesn't change during a session. */
   async readNamespace(): Promise<Namespace> {
     this.#ownNamespace ??= await this.#askNamespace();
     return this.#ownNamespace;
@@ -175,13 +180,13 @@ export class ImapSession extends PipelinedConnection {
 
   async #askNamespace(): Promise<Namespace> {
     const answer = (await this.run('NAMESPACE')) as NamespaceAnswer | undefined;
-    // Left in place, it would go before every path that lacks the prefix, also one in a shared namespace.
+    // If this stayed set, the library would add the prefix to every path that lacks it, even in shared namespaces.
     this.namespace = undefined;
-    // Without an answer of the server the library tells no reason.
+    // If the server hasn't answered, the library gives no reason.
     if (!answer || (answer.error && !answer.status)) throw connectionLost();
     if (answer.error) {
       const failure = imapFailure({ responseStatus: answer.status, responseText: answer.text });
-      // Some servers announce the question and then don't understand it.
+      // Some servers announce this command but don't support it.
       if (failure.refused && !failure.authenticationFailed) return { prefix: '' };
       throw failure;
     }
@@ -189,7 +194,9 @@ export class ImapSession extends PipelinedConnection {
     return { prefix, ...(delimiter !== undefined && { delimiter: delimiter ?? '' }) };
   }
 
-  /** The library waits until the server asks for the password. Most servers take it at once. */
+  /**
+   * Sends the password with the command, which most servers support. The library would wait for the server's request.
+   */
   #withPassword(args: Argument[]): Argument[] {
     const [method] = args;
     const isPlain = typeof method === 'object' && 'value' in method && method.value === 'PLAIN';
@@ -197,7 +204,7 @@ export class ImapSession extends PipelinedConnection {
     return isTaken ? [...args, { ...atom(this.#plainSignIn), sensitive: true }] : args;
   }
 
-  /** Yandex takes a token only this way, whatever it announces before the sign-in. */
+  /** Yandex accepts tokens only through XOAUTH2, whatever it announces before the sign-in. */
   async #authenticateWithXoauth2(): Promise<void> {
     const announced = this.capabilities;
     const forced = new Map(announced).set('AUTH=XOAUTH2', true).set('SASL-IR', true);
@@ -211,7 +218,7 @@ export class ImapSession extends PipelinedConnection {
   }
 }
 
-/** The library sends most names bare. Courier refuses one with a "~" then. */
+/** Quotes folder names. The library sends most of them unquoted, and Courier then refuses names with a "~". */
 function quoted(name: Argument): Argument {
   const isBare = typeof name === 'object' && 'type' in name && name.type === 'ATOM';
   return isBare && /[^\w./-]/.test(name.value) ? name.value : name;
@@ -225,7 +232,7 @@ export function messageSet(uids: readonly number[]): Token {
   return { type: 'SEQUENCE', value: packMessageRange([...uids]) };
 }
 
-/** A text of a parsed answer; undefined for NIL and for a list. */
+/** The text of a parsed attribute; undefined for NIL and lists. */
 export function textOf(attribute: ImapAttribute | undefined): string | undefined {
   const value = attribute?.value;
   return value === undefined || value === null ? undefined : value.toString();

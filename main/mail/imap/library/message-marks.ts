@@ -1,12 +1,12 @@
-/** What IMAP allows in the name of a mark, and what the library reads although it is forbidden. */
+/** Flag names that IMAP allows, and forbidden ones that the library can still parse. */
 const IS_READABLE = /^(?:\\?[^\0- "%()*\\\]{\x7f][^\0- "%()*\\{\x7f]*|\\\*)$/;
 const START = 'FLAGS (';
-/** Behind the list comes the next item, or the end of all items. */
+/** The list is followed by the next item or the end of all items. */
 const END = /\)(?=\)*$| [A-Z])/;
 
 /**
- * Some servers pass on marks that other programs gave a message, whatever characters are in them. The library can't read
- * such a line, and the message would be missing.
+ * Removes invalid flags from a response. Some servers pass on flags that other programs have set, with any
+ * characters. The library can't parse such a line, and the message would be missing.
  */
 export function withoutForbiddenMarks(line: Buffer): Buffer {
   const start = line.indexOf(START) + START.length;
@@ -19,7 +19,7 @@ export function withoutForbiddenMarks(line: Buffer): Buffer {
   return Buffer.from(line.toString('latin1', 0, start) + readable.join(' ') + rest.slice(end), 'latin1');
 }
 
-/** Then it belongs to a name that somebody gave a file. */
+/** Inside quotes, the text is part of an attachment's file name. */
 function isQuoted(line: Buffer, end: number): boolean {
   const quotes = line.toString('latin1', 0, end).match(/\\.|"/g) ?? [];
   return quotes.filter((quote) => quote === '"').length % 2 === 1;

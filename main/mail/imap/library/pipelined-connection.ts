@@ -2,17 +2,19 @@ import type { ImapFlowOptions } from 'imapflow';
 import type { ImapSettings } from '../../mail-connection.ts';
 import { type Command, type Completed, Connection, type HiddenMembers, type Line } from './imap-library.ts';
 
-/** Commands that may take long on a slow line. In all others whatever the server says before its answer is no progress. */
+/**
+ * Commands that may take long on a slow line. For all others, responses before the final one don't count as progress.
+ */
 const CARRIES_MUCH = /^(?:(?:UID )?(?:FETCH|SEARCH)|X?LIST|APPEND)$/;
 export const OPENS_OR_LEAVES = /^(?:SELECT|EXAMINE|UNSELECT|CLOSE)$/;
-/** Questions that change nothing may be sent before the last one is answered. */
+/** Read-only commands, which can be sent before the previous one is answered. */
 const IS_QUESTION = /^(?:(?:UID )?(?:FETCH|SEARCH)|SELECT|EXAMINE|UNSELECT|X?LIST|STATUS|ID|ENABLE)$/;
 const LEAST_PROGRESS_BYTES = 64 * 1024;
 const PIECE_BYTES = 64 * 1024;
 
-/** Sends questions before the last one is answered, and gives up a server that doesn't get on with its answer. */
+/** Pipelines read-only commands, and closes the connection if an answer makes no progress. */
 export class PipelinedConnection extends Connection {
-  /** Closed from here, so that no letter is to blame for its end. */
+  /** Set if this program has closed the connection, so that no letter is blamed for it. */
   isGivenUp = false;
   readonly #sentAhead = new Set<string>();
   readonly #earlyEnds = new Map<string, Line>();
@@ -36,7 +38,7 @@ export class PipelinedConnection extends Connection {
   override async handleResponse(line: Line): Promise<boolean> {
     const [tag = ''] = line.payload.toString('latin1', 0, 20).split(' ', 1);
     if (this.#sentAhead.has(tag)) {
-      // The server is done with it before the one that was sent first.
+      // The server has finished this command before an earlier one.
       this.#earlyEnds.set(tag, line);
       return true;
     }
@@ -44,7 +46,7 @@ export class PipelinedConnection extends Connection {
     return super.handleResponse(line);
   }
 
-  /** The library's own commands pass here, too. */
+  /** The library's own commands go through this method too. */
   override exec(...command: Parameters<HiddenMembers['exec']>): Promise<Completed> {
     this.#runningCommands += 1;
     if (this.socket) this.socket.setTimeout(this.#limits.socketTimeout);
@@ -53,9 +55,9 @@ export class PipelinedConnection extends Connection {
     if (this.#runningCommands === 1) this.#watchProgress();
     const end = () => {
       this.#runningCommands -= 1;
-      // The next one has all its time before it.
+      // Restarts the time limit for the next command.
       this.#watchProgress();
-      // A server that isn't asked may be silent.
+      // Without a running command, the server may be silent.
       if (this.#runningCommands === 0 && this.socket) this.socket.setTimeout(0);
     };
     completed.then(end, end);
@@ -77,7 +79,7 @@ export class PipelinedConnection extends Connection {
     }, this.#limits.progressTimeout);
   }
 
-  /** Called by the library when it is the command's turn. */
+  /** Called by the library when the command is next in the queue. */
   override async send(command: Command): Promise<void> {
     const { tag } = command;
     const wasSent = this.#sentAhead.delete(tag);
@@ -89,7 +91,10 @@ export class PipelinedConnection extends Connection {
     if (end) await this.handleResponse(end);
   }
 
-  /** Called by the library when a command is done. It forgets what the server has yet to ask for, also of one sent ahead. */
+  /**
+   * Called by the library when a command is done. It discards unsent command parts, which may belong to a command
+   * that was sent ahead, so they are restored.
+   */
   override takeCurrentRequest(): unknown {
     const { commandParts } = this;
     const request = super.takeCurrentRequest();
@@ -97,7 +102,10 @@ export class PipelinedConnection extends Connection {
     return request;
   }
 
-  /** Called by the library when a server refuses because it wants a pause. It refuses all that is on its way to it. */
+  /**
+   * Called by the library when a server refuses a command and asks for a pause. Commands already sent are refused
+   * too, but must not lead to further pauses.
+   */
   override async throttleWait(delay: number): Promise<boolean> {
     if (this.#sentBeforePause.has(this.#answeredTag)) return false;
     this.#sentBeforePause = new Set(this.#sentAhead);
@@ -112,7 +120,7 @@ export class PipelinedConnection extends Connection {
       before = command;
       if (this.#sentAhead.has(command.tag)) continue;
       this.#sentAhead.add(command.tag);
-      // It fails in its turn.
+      // The command fails when its turn comes.
       super.send(command).catch(() => this.#sentAhead.delete(command.tag));
     }
   }
@@ -121,12 +129,14 @@ export class PipelinedConnection extends Connection {
     return this.stats().received + this.#uploadedBytes;
   }
 
-  /** A server counts as silent while one piece is on its way to it. A whole letter can take minutes. */
+  /**
+   * Sends large content in pieces, because the silence timeout covers one write and a whole letter can take minutes.
+   */
   override write(chunk: string | Buffer): void {
-    // The server has answered before it had the letter. It would take a command for a part of it.
+    // The server has answered before the end of the letter. It would read the next command as part of the letter.
     if (this.#isUploading) this.close();
     else if (typeof chunk === 'string' || chunk.length <= PIECE_BYTES) super.write(chunk);
-    // When it fails, the connection is gone, and so is the command.
+    // If this fails, the connection and its command fail too.
     else this.#upload(chunk).catch(() => {});
   }
 
@@ -146,7 +156,10 @@ export class PipelinedConnection extends Connection {
   }
 }
 
-/** A server may answer in any order what it is asked about one folder. */
+/**
+ * Whether a command may be sent before the previous one is answered. A server may answer commands about the same
+ * folder in any order.
+ */
 function canFollow(before: Command, { command, options }: Command): boolean {
   const isSeparate = [before.command, command].some((name) => OPENS_OR_LEAVES.test(name));
   const isShared = before.options.isShared && options.isShared;

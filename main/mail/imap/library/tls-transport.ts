@@ -1,7 +1,7 @@
 import { connect, type TLSSocket } from 'node:tls';
 import type { ImapTransport } from 'imapflow';
 
-/** The last TLS session of each server. It spares the next connection the exchange of certificates. */
+/** The last TLS session of each server. Reusing it saves the certificate exchange. */
 const tlsSessions = new Map<string, Buffer>();
 
 export const tlsTransport: ImapTransport = {
@@ -15,7 +15,7 @@ export const tlsTransport: ImapTransport = {
       ...(servername && { servername }),
       ...(session && { session }),
     });
-    // Otherwise the system holds a question back until the server has confirmed the one before it.
+    // Without this, the system delays a command until the server has confirmed the previous one.
     socket.setNoDelay(true);
     socket.once('secureConnect', onConnect);
     socket.on('session', (offered) => {

@@ -7,13 +7,13 @@ const START = /^\* (\d{1,9}) FETCH \(/;
 const NAME =
   /(UID|FLAGS|INTERNALDATE|RFC822\.SIZE|BODYSTRUCTURE|BODY\[([\d.]+|HEADER\.FIELDS \([^()"]*\))\](?:<0>)?) /y;
 const VALUE = /(?:"([^"\\]*)"|(\{\d+\}\r\n)|([\w$\\.+-]+))(?=[ )])/y;
-/** Lists that are nested deeper come from a letter that is made to do harm. */
+/** Deeper nesting occurs only in malicious letters. */
 const MAX_DEPTH = 20;
 const LINE_END = Buffer.from('\r\n');
 
 /**
- * What a server says about one letter, if it is written as nearly all servers write it. The library takes many times as long
- * for it. Whatever is unusual is left to the library.
+ * Parses the data of one message in the format that nearly all servers use, many times faster than the library.
+ * Anything unusual is left to the library.
  */
 export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []): FetchedMessage | undefined {
   const text = isAscii(payload) ? payload.toString('latin1') : '';
@@ -22,7 +22,7 @@ export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []):
   let at = start[0].length;
   let nextLiteral = 0;
 
-  /** Undefined when it is written in an unusual way. */
+  /** Undefined for an unusual format. */
   function value(depth = 1): ImapAttribute | undefined {
     if (text[at] === '(') return depth > MAX_DEPTH ? undefined : list(depth);
     VALUE.lastIndex = at;
