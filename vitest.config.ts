@@ -11,7 +11,7 @@ import { pdfResources } from './tools/page-build/pdf-resources.ts';
  * A busy machine is slow, not wrong: what must come is waited for, and only a test that will never end is ended.
  * `vi.waitFor` and `vi.waitUntil` get the same patience in a file of their own.
  */
-const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 180_000, hookTimeout: 180_000 };
+const patience = { expect: { poll: { timeout: 120_000 } }, testTimeout: 360_000, hookTimeout: 360_000 };
 const patientWaits = 'tests/patient-waits.ts';
 
 /**

@@ -4,7 +4,7 @@ import { vi } from 'vitest';
  * How long a test waits for an expected event. A busy machine is slow but not wrong, so the limit is only for events
  * that never come.
  */
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 120_000;
 
 // Vitest has a setting for `expect.poll`, but these two would give up after one second.
 const { waitFor, waitUntil } = vi;

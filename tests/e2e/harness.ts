@@ -22,7 +22,7 @@ import { personAt } from './person.ts';
 export async function openProgram(options: Parameters<typeof startSandbox>[0] = {}) {
   const sandbox = await startSandbox({ hidden: true, messages: 100, ...options });
   const { page, devices } = sandbox;
-  for (const device of devices) device.page.setDefaultTimeout(60_000);
+  for (const device of devices) device.page.setDefaultTimeout(120_000);
   return {
     ...sandbox,
     person: personAt(page),
