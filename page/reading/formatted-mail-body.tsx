@@ -36,7 +36,7 @@ export function FormattedMailBody(props: Props) {
   const allowedKey = allowForMessage && messageKey(allowForMessage);
   const loadsImages = externalImages !== undefined;
 
-  // Closed in a layout effect, before React removes the frame; that would look like the end of its process.
+  // Closed before React removes the frame, because the removal would look like the end of its process.
   useLayoutEffect(() => {
     if (!place.current) return;
     const opened = new LetterFrame(place.current, {

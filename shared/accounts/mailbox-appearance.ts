@@ -2,7 +2,7 @@ import { hasOnly, isRecord } from '../records.ts';
 import { UserError } from '../user-error.ts';
 import { normalizeBadgeColor, normalizeEmoji } from './badge.ts';
 
-/** A mailbox's name and badge on all devices. An empty emoji or colour hides the account's own. */
+/** A mailbox's name and badge on all devices. Empty values hide the account's own, missing ones keep them. */
 export type MailboxAppearance = { name?: string; emoji?: string; color?: string };
 
 /** The error when another device has changed the appearance. The page offers to load the new one. */
