@@ -29,7 +29,7 @@ async function show(files: ReturnType<typeof file>[]) {
   );
 }
 
-test('all files are packed once however often the button is pressed, and a failure is told', async () => {
+test('repeated clicks pack all files only once, and a failure is reported', async () => {
   const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
   const saveAttachmentsZip = vi.fn(() => answers[saveAttachmentsZip.mock.calls.length - 1]?.promise);
   Object.assign(window, { velmora: { saveAttachmentsZip } });
@@ -48,7 +48,7 @@ test('all files are packed once however often the button is pressed, and a failu
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
-test('an invitation can go into the calendar, also the copy of it that came without a name', async () => {
+test('an invitation can be imported into the calendar, even its copy without a file name', async () => {
   Object.assign(window, { velmora: { importCalendarAttachment: vi.fn() } });
   await show([
     file(0, 'attachment', 'text/calendar; method=REQUEST'),
@@ -63,7 +63,7 @@ test('an invitation can go into the calendar, also the copy of it that came with
   ]);
 });
 
-test('nobody can push the real end of a file name out of sight', async () => {
+test("the real end of a file name can't be pushed out of view", async () => {
   await show([file(0, `${'ШИРОКОЕ НАЗВАНИЕ '.repeat(11)}.pdf.exe`)]);
   const name = document.querySelector('.attachment-name') as HTMLElement;
   expect(name.textContent).toMatch(/^ШИРОКОЕ.*….*\.pdf\.exe$/);

@@ -5,7 +5,7 @@ import './attachments.css';
 import { ImagePreview } from './image-preview.tsx';
 import { openAttachmentPreview } from './open-preview.ts';
 
-test('a picture is drawn in a frame as large as wanted, and its end there is told', async () => {
+test('a picture is drawn at the chosen size, and the end of its process is reported', async () => {
   const answer = { data: 'R0lGODlhAgABAIAAAP///wAAACwAAAAAAgABAAACAoQKADs=', contentType: 'image/gif' };
   const preview = await openAttachmentPreview(answer, new AbortController().signal);
   if (preview.kind !== 'image') throw new Error('not a picture');

@@ -26,14 +26,14 @@ test.each([
   },
 );
 
-test('a picture opens by its bytes, not by what its server calls it', async () => {
+test('a picture is opened according to its bytes, not its declared type', async () => {
   const data = 'R0lGODlhAgABAIAAAP///wAAACwAAAAAAgABAAACAoQKADs=';
   const preview = await openAttachmentPreview({ data, contentType: 'application/octet-stream' }, never);
   expect(preview).toMatchObject({ kind: 'image', width: 2, height: 1 });
   preview.close();
 });
 
-test('a picture that ends after its size is not shown', async () => {
+test('a picture cut off after its header is not shown', async () => {
   const opening = openAttachmentPreview({ data: GIF, contentType: 'image/gif' }, never);
   await expect(opening).rejects.toThrow('Предпросмотр этого изображения недоступен.');
 });
@@ -107,7 +107,7 @@ test.each([
   await expect(preview.render(canvas, 1, 400, never)).rejects.toThrow('Вложение уже закрыто.');
 });
 
-test('a page is drawn as sharp as wanted, but never too large for the memory', () => {
+test('a page is drawn as large as wanted, within the limits of memory', () => {
   const letter = { width: 612, height: 792 };
   expect(pageScale(letter, 1200)).toBeCloseTo(1.961, 3);
   expect(pageScale(letter, 3500)).toBeCloseTo(4.063, 3);

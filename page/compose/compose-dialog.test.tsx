@@ -40,7 +40,7 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
   await expect.element(field('Кому')).toHaveFocus();
 }
 
-test('what is typed after an address that was pasted before others stands behind that address', async () => {
+test('text typed after an address pasted before others appears right after that address', async () => {
   await openComposer({});
   await userEvent.keyboard('anna@example.org{Home}');
   await navigator.clipboard.writeText('Глеб <gleb@example.org>');
@@ -48,7 +48,7 @@ test('what is typed after an address that was pasted before others stands behind
   await expect.element(field('Кому')).toHaveValue('gleb@example.org, anna@example.org');
 });
 
-test('Enter in the header sends the letter, and no known address is taken unasked', async () => {
+test('Enter in the header sends the letter, and suggestions are never taken automatically', async () => {
   const sendMessage = vi.fn<DesktopBridge['sendMessage']>(() => new Promise(() => {}));
   await openComposer({ sendMessage });
   await userEvent.keyboard('{Enter}bo');
@@ -72,7 +72,7 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   expect(sendMessage.mock.calls[0]?.[0]).toMatchObject({ to: 'boris@example.org', subject: 'План' });
 });
 
-test('whoever gets a copy is seen also while the fields for copies are hidden', async () => {
+test('copy recipients are visible even while their fields are collapsed', async () => {
   await openComposer();
   await button('Копия / скрытая').click();
   await userEvent.keyboard('vera@example.org{Tab}gleb@example.org');
@@ -97,7 +97,7 @@ test('the caret comes back to the text after a template, and Escape beside the t
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('a second Enter or click does nothing once the first has taken its button away', async () => {
+test('a second Enter or click does nothing after the first has removed the button', async () => {
   const files = ['скан 1.pdf', 'скан 2.pdf', 'скан 3.pdf'].map((filename) => ({
     id: filename,
     filename,
@@ -121,7 +121,7 @@ test('a second Enter or click does nothing once the first has taken its button a
   await expect.element(page.getByText('Настройки подписей')).not.toBeInTheDocument();
 });
 
-test('templates that are saved late do not take the place of those of another sender', async () => {
+test("templates saved late don't replace those of another sender", async () => {
   const saved = Promise.withResolvers<ComposePreferences>();
   await openComposer({ saveComposePreferences: () => saved.promise });
   await button('Шаблоны и подпись').click();
@@ -135,7 +135,7 @@ test('templates that are saved late do not take the place of those of another se
   await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
 });
 
-test('the letter comes back when the address book goes away while recipients are chosen', async () => {
+test('the letter is shown again if the address book becomes unavailable while it is open', async () => {
   const accounts = [testAccount];
   const sync = { ...initialStateSnapshot.sync, connected: true, userId: '1' };
   let changeAccounts = () => {};

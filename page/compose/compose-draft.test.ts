@@ -50,12 +50,12 @@ test.each([
   { from: { name: '', address: '' }, date: received.date, begins: '05.03.2026, 14:07:09:\n> ' },
   { from: { name: 'Борис', address: '' }, date: '', begins: 'Борис:\n> ' },
   { from: { name: '', address: '' }, date: '', begins: '> ' },
-])('a reply to a letter of "$from.name" from "$date" begins with what is known', ({ begins, ...change }) => {
+])('a reply to a letter of "$from.name" from "$date" begins with known details', ({ begins, ...change }) => {
   expect(answer('reply', change).text).toBe(`\n\n${begins}Добрый день!\n> Смета во вложении.`);
   expect(answer('forward', change).text).not.toMatch(/Invalid|<>/);
 });
 
-test('a reply to all names everybody once and none of the own addresses', () => {
+test('a reply to all contains every recipient once, but no address of the user', () => {
   expect(answer('replyAll')).toMatchObject({
     to: 'boris@example.org, vera@example.org',
     cc: 'gleb@example.org',
@@ -67,7 +67,7 @@ test('a reply to all names everybody once and none of the own addresses', () => 
   expect(answer('reply', fromOtherMailbox).to).toBe('studio@example.test');
 });
 
-test('a forward tells whose letter it is and starts a conversation of its own', () => {
+test('a forwarded letter names its sender and starts a new conversation', () => {
   const draft = answer('forward');
   expect(draft).toMatchObject({ to: '', subject: 'Fwd: Смета' });
   expect(draft.text).toBe(
@@ -94,7 +94,7 @@ test.each([
   expect(answer(mode, { subject }).subject).toBe(expected);
 });
 
-test('an answer can be written above a letter of any length', () => {
+test('a reply has room above a quote of any length', () => {
   const text = 'длинная строка\n'.repeat(60_000);
   for (const mode of ['reply', 'forward'] as const) {
     expect(COMPOSE_TEXT_MAX - (answer(mode, { text }).text?.length ?? 0)).toBeGreaterThanOrEqual(100_000);

@@ -108,7 +108,7 @@ function compose(options: { draft?: PublicDraft; shares?: boolean; forwards?: nu
   return { session, actions, sources };
 }
 
-test('a letter is saved soon after the last key, and each second while somebody types on', async () => {
+test('a letter is saved soon after the last key, and every second during longer typing', async () => {
   const { session } = compose();
   session.edit({ text: 'П' });
   await time.pass(649);
@@ -128,7 +128,7 @@ test('a letter is saved soon after the last key, and each second while somebody 
   expect(saves.at(-1)?.text?.length).toBeGreaterThan(20);
 });
 
-test('an opened letter that nobody edits is not saved, also with the signature that it gets', async () => {
+test('an opened letter without edits is not saved, even if a signature was added', async () => {
   const { session, actions } = compose({ forwards: 1 });
   session.complete({ mailSignature: { blocks: [] } });
   await time.pass(5000);
@@ -138,7 +138,7 @@ test('an opened letter that nobody edits is not saved, also with the signature t
   expect([saves.length, outcome]).toEqual([0, 'closed']);
 });
 
-test('a failed save says why, stays silent about text that has changed, and comes again with the next edit', async () => {
+test('a failed save is reported, and the next edit saves again', async () => {
   const { session } = compose();
   const save = bridge.saveDraft;
   bridge.saveDraft = async () => {
@@ -156,7 +156,7 @@ test('a failed save says why, stays silent about text that has changed, and come
   expect(session.get()).toMatchObject({ error: '', isSaved: true, isAutosaving: false });
 });
 
-test('why files could not be attached stays on show when the words typed before are saved', async () => {
+test('the error about an attachment stays when earlier text is saved', async () => {
   const { session, actions } = compose();
   bridge.selectAttachments = async () => {
     throw new Error('Окно выбора файла недоступно.');
@@ -171,7 +171,7 @@ test('why files could not be attached stays on show when the words typed before 
   expect(session.get().error).toBe('');
 });
 
-test('a letter sent while it is being saved waits for that save and goes out once, whole', async () => {
+test('sending waits for a running save, and sends the whole letter once', async () => {
   const { session, actions } = compose();
   const saved = Promise.withResolvers<PublicDraft>();
   bridge.saveDraft = () => saved.promise;
@@ -233,7 +233,7 @@ test('a letter that may have arrived is sent again only when the user says so', 
   );
 });
 
-test('a letter that another computer was sending is told as sent once the service lists it no more', async () => {
+test('a letter that another computer was sending counts as sent when the service no longer lists it', async () => {
   const { session, actions } = compose({ draft: { ...stored, shared: true, revision: 1 } });
   vi.mocked(bridge.sendMessage).mockRejectedValueOnce({ name: 'VelmoraDraftError', code: 'draft_sending' });
   await actions.send();
@@ -243,7 +243,7 @@ test('a letter that another computer was sending is told as sent once the servic
   expect(outcome).toBe('Письмо отправлено');
 });
 
-test('a letter that another computer has sent is told as sent, and what was typed since leaves only after a yes', async () => {
+test('a letter sent by another computer is reported as sent, and newer text is sent only after confirmation', async () => {
   const sent = () => ({ name: 'VelmoraDraftError', code: 'draft_sent', message: 'Письмо отправлено.' });
   const draft = { ...stored, shared: true, revision: 1 } as const;
   const untouched = compose({ draft, shares: true });
@@ -274,7 +274,7 @@ test('a letter that another computer has sent is told as sent, and what was type
   );
 });
 
-test('chosen attachments of a forwarded letter are attached once, and offered again when removed', async () => {
+test('ticked attachments of a forwarded letter are attached once, and offered again when removed', async () => {
   const { session, actions, sources } = compose({ forwards: 3 });
   const offered = () => sources?.offered(session.get().draft).map(({ index }) => index);
   sources?.toggle(2);
@@ -289,7 +289,7 @@ test('chosen attachments of a forwarded letter are attached once, and offered ag
   expect(vi.mocked(bridge.sendMessage).mock.calls[0]?.[0].attachmentIds).toEqual(['from-0', 'from-1']);
 });
 
-test('files beyond the limits of a letter are handed back', async () => {
+test('files beyond the limits of a letter are released', async () => {
   const { session, actions } = compose();
   const pick = (count: number, size: number) => async () =>
     Array.from({ length: count }, (_, index) => ({ id: `${count}-${index}`, filename: 'f', size }));
@@ -306,7 +306,7 @@ test('files beyond the limits of a letter are handed back', async () => {
   expect(session.get().error).toBe('');
 });
 
-test('closing keeps what was written, and asks before it gives up what cannot be saved', async () => {
+test('closing saves the text, and asks first if that is impossible', async () => {
   const { session, actions } = compose({ draft: stored });
   session.edit({ subject: 'Смета 2' });
   bridge.saveDraft = async () => {
@@ -368,7 +368,7 @@ test.each([
   },
 );
 
-test('a draft that moves to the service while it is open is written on there, and scheduled with consent', async () => {
+test('a draft that moves to the service while it is open is saved there, and scheduled only with consent', async () => {
   const save = bridge.saveDraft;
   bridge.saveDraft = (input) => save({ revision: 1, ...input, shared: true });
   const { session } = compose({ draft: stored, shares: true });
@@ -383,7 +383,7 @@ test('a draft that moves to the service while it is open is written on there, an
   expect(bridge.scheduleDraft).not.toHaveBeenCalled();
 });
 
-test('a letter of all devices that was not changed is scheduled without being saved once more', async () => {
+test('an unchanged shared draft is scheduled without another save', async () => {
   await compose({ draft: { ...stored, shared: true, revision: 1 } }).actions.schedule(
     '2100-01-01T10:00',
     true,
@@ -402,7 +402,7 @@ test('a draft on its way to the service is scheduled only with consent', async (
   expect(bridge.scheduleDraft).toHaveBeenCalledOnce();
 });
 
-test('a letter put off to the hour that the clock leaves out is sent right after it', async () => {
+test('a letter scheduled for the hour skipped in spring is sent one hour later', async () => {
   const browser = cdp() as unknown as { send(method: string, input: object): Promise<unknown> };
   await browser.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' });
   try {
@@ -414,7 +414,7 @@ test('a letter put off to the hour that the clock leaves out is sent right after
   }
 });
 
-test('who is signed out while writing keeps the text on this computer', async () => {
+test('signing out while writing keeps the text on this computer', async () => {
   const { session } = compose({ draft: { ...stored, shared: true, revision: 4 } });
   isSignedIn = false;
   session.edit({ subject: 'Без сети' });
@@ -423,7 +423,7 @@ test('who is signed out while writing keeps the text on this computer', async ()
   expect(saves[0]).not.toHaveProperty('shared');
 });
 
-test('a draft with an unconfirmed delivery stays locked until it is deleted together with that send', async () => {
+test('a draft with an unconfirmed delivery stays locked until it is deleted', async () => {
   const { session, actions } = compose({
     draft: { ...stored, shared: true, revision: 4, deliveryUnknown: true, sendOperationId: 'send-1' },
   });

@@ -11,7 +11,7 @@ test.each([
   ['ivan@x.org;  ve', ['ivan@x.org;  vera@y.org']],
   ['new@z.org', []],
   ['vera@y.org, ANNA@x.org', []],
-])('"%s" is completed with what fits its last address', (value, expected) => {
+])('suggestions for "%s" match its last address', (value, expected) => {
   expect(offered(value)).toEqual(expected);
 });
 
@@ -35,7 +35,7 @@ test.each([
   expect(withoutNames(inOneLine(pasted))).toBe(plain);
 });
 
-test('a long text that is pasted among the recipients by mistake does not hold the window up', () => {
+test("a long text pasted into the recipients by mistake doesn't block the window", () => {
   const text = 'слово '.repeat(10_000);
   const start = performance.now();
   expect(withoutNames(text)).toBe(text);

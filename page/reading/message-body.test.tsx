@@ -34,7 +34,7 @@ afterEach(() => {
   document.documentElement.removeAttribute('data-theme');
 });
 
-test('a letter without a design shows its text, one with a design shows either', async () => {
+test('a plain letter shows its text, and a designed one can show both forms', async () => {
   const { rerender } = await render(<Letter document={[]} />);
   await shown('Обычный текст письма');
   expect(page.getByRole('button').elements()).toEqual([]);
@@ -55,7 +55,7 @@ test('a letter whose frame never answers shows its text in the page', async () =
   address.mockRestore();
 });
 
-test('of a long text only what is near is laid out, and all of it is copied', async () => {
+test('only the visible part of a long text is laid out, but all of it can be copied', async () => {
   const text = Array.from({ length: 20_000 }, (_, line) =>
     line % 500 ? `строка ${line}` : `https://example.com/${line}`,
   ).join('\n');
@@ -69,7 +69,7 @@ test('of a long text only what is near is laid out, and all of it is copied', as
   expect(shownLetter().getSelection()?.toString()).toBe(text);
 });
 
-test('each line of a plain text is read in its own direction', async () => {
+test('each line of a plain text has its own reading direction', async () => {
   await render(<Letter text={'Привет.\nשלום.'} />);
   await shown('Привет');
   const letters = shownLetter();
@@ -84,7 +84,7 @@ test('each line of a plain text is read in its own direction', async () => {
   expect(leftOf(12)).toBeLessThan(leftOf(8));
 });
 
-test('web addresses in a plain text can be followed, without the marks around them', async () => {
+test('web addresses in a plain text become links, without the punctuation around them', async () => {
   const text =
     'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example';
   await render(<Letter text={text} />);
@@ -100,7 +100,7 @@ test('web addresses in a plain text can be followed, without the marks around th
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://a.example/x?y=1']);
 });
 
-test('what is copied from a letter has links that lead somewhere', async () => {
+test('links copied from a letter keep their addresses', async () => {
   await render(<Letter document={[{ link: 'https://a.example/', children: ['Билет'] }]} />);
   await shown('Билет');
   const [link] = shownLetter().links;
@@ -111,7 +111,7 @@ test('what is copied from a letter has links that lead somewhere', async () => {
   await expect.poll(() => URL.canParse(link?.href ?? '')).toBe(false);
 });
 
-test('an address that was only typed into a formatted letter can be followed, too', async () => {
+test('an address typed as text in a formatted letter becomes a link', async () => {
   const link: MailDocumentNode = { link: 'https://a.example/', children: ['https://b.example/'] };
   const typed = { tag: 'b', children: ['Адрес: https://c.example/.'] } satisfies MailDocumentNode;
   await render(<Letter document={[{ tag: 'p', children: [link, typed] }]} />);
@@ -123,7 +123,7 @@ test('an address that was only typed into a formatted letter can be followed, to
   expect(shownLetter().body.textContent).toBe('https://b.example/Адрес: https://c.example/.');
 });
 
-test('only what a letter may consist of is built, and its links open outside', async () => {
+test('only allowed elements of a letter are built, and its links open in the browser', async () => {
   const hostile = [
     { tag: 'script', children: ['document.title = "письмо"'] },
     { tag: 'iframe', children: [] },
@@ -148,7 +148,7 @@ test('only what a letter may consist of is built, and its links open outside', a
   expect(shownLetter().URL).toBe('about:srcdoc');
 });
 
-test('the process of a letter opens only its links, after a click there, and presses no keys that delete', async () => {
+test("a letter's process can only open the letter's links after a click, and can't press keys that delete", async () => {
   openLink.mockClear();
   let page: MessagePort | undefined;
   const Channel = MessageChannel;
@@ -181,7 +181,7 @@ test('the process of a letter opens only its links, after a click there, and pre
   await expect.poll(() => openLink.mock.calls).toEqual([['https://a.example/']]);
 });
 
-test('a letter is designed without the rules that could stop the window', async () => {
+test('style rules that could block the window are removed from a letter', async () => {
   const slow = 'p:h\\61s(b), b~i, p { color: red }';
   const styles = [`${slow} p { font-weight: 700 } @media all { ${slow} p { font-style: italic } }`];
   const bold: MailDocumentNode = { tag: 'b', children: ['Скидка'] };
@@ -192,7 +192,7 @@ test('a letter is designed without the rules that could stop the window', async 
   expect(color).not.toBe('rgb(255, 0, 0)');
 });
 
-test('a letter is drawn without the effects that the process of all windows would have to add', async () => {
+test('effects drawn by the graphics process of all windows are removed from a letter', async () => {
   const effects = 'backdrop-filter: blur(9px); filter: blur(9px)';
   const styles = [
     `p { ${effects} } @media all { b { ${effects} } i { ${effects} } }`,
@@ -264,7 +264,7 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
   expect(mailFrame().clientHeight).toBe(height);
 });
 
-test('what follows a letter moves when its pictures come, and never because the letter changes itself', async () => {
+test('the content below a letter moves when pictures load, but not when the letter changes its own height', async () => {
   const attributes = { style: 'display:block;height:50px' };
   const nodes: MailDocumentNode[] = [
     { tag: 'div', children: [], attributes: { style: 'height:200px' } },
@@ -292,7 +292,7 @@ test('what follows a letter moves when its pictures come, and never because the 
   await expect.poll(() => mailFrame().clientHeight).toBe(250);
 });
 
-test('a letter wider than the pane scrolls in its frame, under which its scroll bar has room', async () => {
+test('a letter wider than the pane scrolls in its frame, which has room for the scroll bar', async () => {
   await render(
     <Letter
       document={[{ tag: 'div', children: ['Широкое'], attributes: { style: 'width:900px;height:100px' } }]}
@@ -306,7 +306,7 @@ test('a letter wider than the pane scrolls in its frame, under which its scroll 
   expect(pane?.scrollWidth).toBe(pane?.clientWidth);
 });
 
-test('a letter without a typeface of its own has that of the program, although its frame may load nothing', async () => {
+test("a letter without its own font gets the program's, although its frame may load nothing", async () => {
   await render(<Letter document={[paragraph('Привет, Ada')]} />);
   await shown('Привет');
   await vi.waitUntil(() => shownLetter().fonts.size > 0);
@@ -317,7 +317,7 @@ test('a letter without a typeface of its own has that of the program, although i
   );
 });
 
-test('a newsletter made for a wider window fits, and its large lines keep their distance', async () => {
+test('a newsletter made for a wider window fits, and large text keeps its line spacing', async () => {
   const sheet = (width: string, children: MailDocumentNode[]): MailDocumentNode => ({
     tag: 'table',
     attributes: { width },
@@ -334,7 +334,7 @@ test('a newsletter made for a wider window fits, and its large lines keep their 
   expect(shownLetter().querySelector('h1')?.clientHeight).toBeGreaterThan(2 * 60);
 });
 
-test('a search marks what can be seen, also across paragraphs, and jumps to it', async () => {
+test('a search marks visible hits, even across paragraphs, and jumps to the first', async () => {
   const nodes: MailDocumentNode[] = [
     { tag: 'div', children: ['смета готова'], attributes: { style: 'display:none' } },
     { tag: 'div', children: [], attributes: { style: 'height:2000px' } },
@@ -371,14 +371,14 @@ test('the keys of the page work while the focus is in a letter', async () => {
   document.removeEventListener('keydown', watch);
 });
 
-test('the keyboard is in the letter again when its frame gets it back', async () => {
+test('when its frame gets the focus back, the letter gets the keys again', async () => {
   await render(<Letter document={[paragraph('Письмо')]} />);
   await shown('Письмо');
   mailFrame().focus();
   await expect.poll(() => shownLetter().hasFocus()).toBe(true);
 });
 
-test('a picture that comes before its letter is drawn appears with it', async () => {
+test('a picture that arrives before its letter is drawn appears with it', async () => {
   for (const prepared of document.querySelectorAll('iframe')) prepared.remove();
   Object.assign(window, { velmora: { loadExternalMailImage: async () => PICTURE } });
   const source = { accountId: 'work', sender: 'anna@example.com' };
@@ -386,7 +386,7 @@ test('a picture that comes before its letter is drawn appears with it', async ()
   await vi.waitUntil(() => shownLetter()?.images.length === 1);
 });
 
-test('each picture from the network is asked for once, and only real pictures are shown', async () => {
+test('each picture from the network is requested once, and only real pictures are shown', async () => {
   const loadExternalMailImage = vi.fn(async ({ url }: { url: string }) => {
     if (url.endsWith('c')) throw new Error('нет');
     return url.endsWith('b') ? 'https://example.com/b.png' : PICTURE;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { pageFonts } from './page-fonts.ts';
 
-test('a typeface that could not be read is read again for the next letter, and then kept', async () => {
+test('a font that could not be loaded is loaded again for the next letter, and then kept', async () => {
   const fetching = vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('', { status: 500 }));
   await expect(pageFonts()).rejects.toThrow('500');
   const fonts = await pageFonts();

@@ -6,7 +6,7 @@ import { countHint, shownThreadCount } from '../messages/thread-count.ts';
 import { listedMessage } from '../testing/listed-message.ts';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 
-test('a conversation stays open while its letters are read, and keeps what it knew when a new look fails', async () => {
+test('a conversation stays open while its letters are read, and keeps its list if reloading fails', async () => {
   const answers: PromiseWithResolvers<ThreadListing>[] = [];
   const listThread = () => {
     const answer = Promise.withResolvers<ThreadListing>();

@@ -23,7 +23,7 @@ test.each<[string, unknown, string]>([
   expect(() => normalizeComposeDocument(document)).toThrow(message);
 });
 
-test('a letter of blocks reads well as text and as HTML, and its texts stay texts', () => {
+test('a letter with blocks becomes readable text and HTML, with its texts escaped', () => {
   const document = normalizeComposeDocument({
     tracker: 1,
     blocks: [
@@ -82,7 +82,7 @@ test.each([
     expect(() => composeDocumentHtml({ blocks })).toThrow('Укажите допустимый адрес ссылки в блоке письма.');
 });
 
-test('markers and escaping count against the limits of the finished letter', () => {
+test('list marks and escaping count towards the limits of the finished letter', () => {
   const marked = { blocks: [{ type: 'quote', text: '\n'.repeat(200_000) }] } satisfies {
     blocks: ComposeBlock[];
   };

@@ -19,7 +19,7 @@ const settings = (blocks: unknown[], changes = {}) => ({
   ...changes,
 });
 
-test('settings are kept trimmed and in one order', () => {
+test('settings are stored trimmed and sorted', () => {
   const accounts = { b: { templateId: null }, a: { templateId: ID, website: ' https://velmora.ru ' } };
   const result = normalizeSignatureSettings(settings([text(' С уважением \n')], { accounts }));
   expect(JSON.stringify(result)).toBe(

@@ -14,7 +14,7 @@ const remove = (holder: object, base: AddressBookContact) =>
 const CONFLICT = expect.objectContaining({ code: 'ADDRESS_BOOK_CONFLICT' });
 const INVALID = expect.objectContaining({ code: 'ADDRESS_BOOK_INVALID' });
 
-test('two devices edit one person: different fields both stand, the same field asks the user', () => {
+test('if two devices edit a contact, different fields are merged, and the same field is a conflict', () => {
   const holder = {};
   save(holder, anna);
   save(holder, { ...anna, name: 'Анна Белова' }, anna);
@@ -27,7 +27,7 @@ test('two devices edit one person: different fields both stand, the same field a
   expect(holder).toEqual(before);
 });
 
-test('a repeated creation or deletion changes nothing, and nobody who was deleted comes back', () => {
+test("a repeated creation or deletion changes nothing, and deleted contacts don't return", () => {
   const holder = {};
   save(holder, anna);
   save(holder, anna);
@@ -37,7 +37,7 @@ test('a repeated creation or deletion changes nothing, and nobody who was delete
   expect(() => save(holder, { ...anna, name: 'Аня' }, anna)).toThrow(CONFLICT);
 });
 
-test('a deleted person leaves every group, and a group takes only people who are there', () => {
+test('a deleted contact leaves all groups, and groups accept only existing contacts', () => {
   const holder = {};
   save(holder, anna);
   save(holder, boris);
@@ -50,7 +50,7 @@ test('a deleted person leaves every group, and a group takes only people who are
   expect(() => saveGroup({ ...group, id: id(4), name: 'РЕДАКЦИЯ', contactIds: [] })).toThrow(INVALID);
 });
 
-test('an import adds who is new, in any letter case, or nobody at all', () => {
+test('an import adds only new addresses, ignoring letter case, and either all or none of them', () => {
   const holder = {};
   save(holder, anna);
   const row = (email: string) => ({ name: '', email });

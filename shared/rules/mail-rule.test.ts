@@ -28,7 +28,7 @@ test.each([
   expect(() => mailRules(rules, accounts, true)).toThrow(message);
 });
 
-test('reading keeps every usable rule, rebuilt from its known fields', () => {
+test('reading keeps all valid rules with their known fields', () => {
   const stored = [
     { ...rule, from: ' shop ', enabled: 'yes', extra: 1 },
     null,
@@ -46,7 +46,7 @@ test.each([
   expect(findMatchingRule([contact, rule], { from, subject: '' })?.id).toBe(found);
 });
 
-test("a contact's rule takes the whole address only", () => {
+test("a contact's rule matches only the whole address", () => {
   const from = (address: string) => findMatchingRule([contact], { from: { name: '', address } })?.id;
   expect([from(' ANNA@shop.ru '), from('joanna@shop.ru')]).toEqual(['c', undefined]);
 });

@@ -72,12 +72,12 @@ const { calls } = testWindowContract(async () => {
   };
 });
 
-test('a letter can only ask for an address, and even that is known to come from its frame', async () => {
+test("a request from a letter's frame is recognised as such", async () => {
   await inPage(`mail.contentWindow.fetch('/call/sendMessage', { method: 'POST' }).then(String, String)`);
   expect(calls.findLast((call) => call.name === 'sendMessage')?.caller.isTopFrame).toBe(false);
 });
 
-test('neither do workers, pictures and sockets of the page reach any', async () => {
+test("workers, pictures and sockets of the page can't reach any address", async () => {
   const reached: string[] = [];
   const server = createServer((request, response) => {
     reached.push(String(request.url));
@@ -106,7 +106,7 @@ test('neither do workers, pictures and sockets of the page reach any', async () 
   expect(reached).toEqual([]);
 });
 
-test('links, keys and dropped files leave the page where it is', async () => {
+test("links, keys and dropped files don't navigate the page away", async () => {
   const address = window.page()?.address;
   const windows = () =>
     execFileSync('xdotool', ['search', '--onlyvisible', '--class', 'velmora'], {
@@ -174,7 +174,7 @@ test('a page that crashes leaves no copy of its memory', async () => {
   await home.remove();
 });
 
-test('nothing that is typed into the page lies in a file', async () => {
+test('text typed into the page is not stored in any file', async () => {
   await inPage(`field.value = 'СекретноеПисьмо', field.focus()`);
   // A browser that stores typed text does so after a few seconds, without any event.
   await pause(5000);

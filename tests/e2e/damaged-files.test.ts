@@ -8,7 +8,7 @@ import { annaAtHome } from '../sample-mail/people.ts';
 import { openProgram } from './harness.ts';
 import { personAt } from './person.ts';
 
-test('a disk that has spoilt the files of the profile costs nobody a letter, a draft or a mailbox', async () => {
+test('damaged profile files cost no letter, draft or mailbox', async () => {
   await using app = await openProgram({ messages: 1 });
   await app.call('syncAuth', { mode: 'login', ...syncAccount });
   await app.call('syncRunAuto');

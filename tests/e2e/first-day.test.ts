@@ -37,7 +37,7 @@ async function subjectsIn(
   return letters.map(({ envelope }) => envelope?.subject);
 }
 
-test('what a new user types on the first day arrives as it was typed, and nowhere else', async () => {
+test('everything a new user types on the first day arrives as typed, and nowhere else', async () => {
   const [anna, studio] = sampleAccounts;
   if (!anna || !studio) throw new Error('Two sample accounts are needed');
   await using app = await openProgram({ account: false });

@@ -81,7 +81,7 @@ test('an attached PDF is shown with the fonts that it only names', async () => {
   await app.page.keyboard.press('Escape');
 });
 
-test('the browser under the window takes no key that is pressed in a letter', async () => {
+test("keys pressed in a letter don't trigger the browser's own functions", async () => {
   await app.page
     .getByRole('button', { name: /Loan agreement/ })
     .first()

@@ -45,7 +45,7 @@ const countWindows = async () =>
   (await askWindows('search', '--onlyvisible', '--name', '^Velmora Mail$')).length;
 const focusedWindow = () => askWindows('getwindowfocus');
 
-test('what a killed program left half written is removed, but never what a running one writes', async () => {
+test('half-written files of a killed program are removed, but not those of a running one', async () => {
   const unfinished = join(folder.path, 'killed', `accounts.vault.${randomUUID()}.tmp`);
   const leave = () => writeFile(unfinished, 'sealed');
   await mkdir(dirname(unfinished));
@@ -58,7 +58,7 @@ test('what a killed program left half written is removed, but never what a runni
   await program.stop();
 });
 
-test('mail behind a locked keyring is not taken for an empty mailbox, and opens when the keyring does', async () => {
+test("with a locked keyring the mail isn't mistaken for empty, and opens after unlocking", async () => {
   const profile = join(folder.path, 'locked');
   const session = await startDesktopSession({
     env: { ...process.env, DISPLAY: display.name, VELMORA_PROFILE: profile },
@@ -152,7 +152,7 @@ test('the window also opens when the disk is full, and a killed program leaves n
   expect(await readdir(memory)).toEqual([]);
 });
 
-test('where private windows are forbidden, nothing of the window is on the disk, or it stays closed', async () => {
+test('if private windows are forbidden, the window stores nothing on the disk or stays closed', async () => {
   const forbid =
     'mount -t tmpfs tmpfs /etc/chromium && mkdir -p /etc/chromium/policies/managed && echo \'{"IncognitoModeAvailability":1}\' > /etc/chromium/policies/managed/forbidden.json';
   const startUnder = (setting: string) =>

@@ -36,7 +36,7 @@ test('a letter sent from one account arrives in the other', async () => {
   await app.letter.getByText('Лежат у вахтёра.').waitFor();
 });
 
-test('no file of the profile holds a password, an address or a letter in the clear', async () => {
+test('no file of the profile contains an unencrypted password, address or letter', async () => {
   const entries = await readdir(app.profile, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile());
   expect(files.map(({ name }) => name)).toContain('accounts.vault');

@@ -9,7 +9,7 @@ import { unreachable } from '../stand-ins/plays.ts';
 import { openProgram } from './harness.ts';
 import { personAt } from './person.ts';
 
-test('a mailbox appears on the other computer of the same person; renamed on both, the user chooses', async () => {
+test("a mailbox appears on the person's other computer, and if both rename it, the user chooses", async () => {
   await using app = await openProgram({ devices: 2, account: false, messages: 1 });
   const [here, there] = app.devices.map(({ page }) => page);
   const [anna] = sampleAccounts;
@@ -44,7 +44,7 @@ test('a mailbox appears on the other computer of the same person; renamed on bot
   expect(app.syncService.malformed).toEqual([]);
 });
 
-test('a letter begun in one window goes on in the other, and two who write at once lose nothing', async () => {
+test('a draft begun in one window can be continued in the other, and simultaneous changes are not lost', async () => {
   await using app = await openProgram({ devices: 2, account: false, messages: 1 });
   const [here, there] = app.devices.map(({ page }) => page);
   if (!here || !there) throw new Error('Two computers are needed');
@@ -90,7 +90,7 @@ test('a letter begun in one window goes on in the other, and two who write at on
   expect(app.syncService.malformed).toEqual([]);
 });
 
-test('a mailbox at Outlook or Gmail connected in one window works in the other, with lent tokens', async () => {
+test("an Outlook or Gmail mailbox connected in one window works in the other, with the service's tokens", async () => {
   await using app = await openProgram({ devices: 2, account: false, messages: 1 });
   const [here, there] = app.devices.map(({ page }) => page);
   if (!here || !there) throw new Error('Two computers are needed');

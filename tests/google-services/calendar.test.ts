@@ -20,7 +20,7 @@ const at = (dateTime: string) => ({ dateTime });
 const titles = ({ items = [] }: { items?: { summary: string }[] }) =>
   items.map(({ summary }) => summary).sort();
 
-test('a month holds what touches it, a series by its occurrences, and nothing cancelled', async () => {
+test('a month contains overlapping events and the occurrences of series, but nothing cancelled', async () => {
   const { google, calendars, ask } = connected();
   const { primary } = calendars;
   const add = (summary: string, start: string, end: string) =>
@@ -49,7 +49,7 @@ test('a month holds what touches it, a series by its occurrences, and nothing ca
   expect(google.malformed).toEqual([]);
 });
 
-test('only readable calendars are listed, and one that is taken away is not found', async () => {
+test('only readable calendars are listed, and one that is no longer shared is not found', async () => {
   const { calendars, ask } = connected();
   const work = calendars.addCalendar({ summary: 'Работа', accessRole: 'reader' });
   const busy = calendars.addCalendar({ summary: 'Занятость', accessRole: 'freeBusyReader' });
@@ -64,7 +64,7 @@ test('only readable calendars are listed, and one that is taken away is not foun
   expect(await ask(`GET /calendars/${work.id}/events?${LISTING}`)).toMatchObject({ status: 404 });
 });
 
-test('an event is made once under its id, and changed only in the version that was read', async () => {
+test('an event is created once under its id, and changed only in its latest version', async () => {
   const { google, calendars, ask } = connected(WRITE_EVENTS_SCOPE);
   const path = `/calendars/${encodeURIComponent(EMAIL)}/events`;
   const times = { start: at('2026-03-05T10:00:00Z'), end: at('2026-03-05T11:00:00Z') };
@@ -105,7 +105,7 @@ test('an answer to an invitation leaves the other guests as they are', async () 
   });
 });
 
-test('whoever may only read asks for no change, no other month and no sync token', async () => {
+test('a change without write access and unsupported parameters are malformed', async () => {
   const { google, ask } = connected();
   const path = `/calendars/${encodeURIComponent(EMAIL)}/events`;
   await ask(`POST ${path}?sendUpdates=none`, {});

@@ -59,7 +59,7 @@ test.each([
   expect(messages).toHaveLength(found);
 });
 
-test('a letter is given in the parts and members that were asked for', async () => {
+test('a letter is returned with the requested parts and members', async () => {
   const { mailbox, ask } = connected();
   await fillWithSampleMail(mailbox, { messages: 0 });
   const q = encodeURIComponent('subject:"План выставки"');
@@ -94,7 +94,7 @@ test('a snippet is escaped, and a letter without labels has no list of them', as
   expect({ snippet, labelIds }).toEqual({ snippet: 'Don&#39;t &lt;b&gt; &amp; &quot;c&quot;' });
 });
 
-test('history tells of each change once, in pages, until it expires', async () => {
+test('the history lists each change once, in pages, until it expires', async () => {
   const { google, mailbox, ask } = connected();
   const { historyId: start } = await ask('GET /profile?fields=historyId');
   const letter = mailbox.receive({ source: plainLetter() });
@@ -120,7 +120,7 @@ test('history tells of each change once, in pages, until it expires', async () =
   expect(await ask(path)).toMatchObject({ status: 404 });
 });
 
-test('labels have names of their own, and those below a renamed one keep theirs', async () => {
+test('label names are unique, and labels below a renamed one keep their names', async () => {
   const { google, ask } = connected();
   const { id } = await ask('POST /labels', { name: 'Проекты' });
   const { id: below } = await ask('POST /labels', { name: 'Проекты/2026' });
@@ -133,7 +133,7 @@ test('labels have names of their own, and those below a renamed one keep theirs'
   expect(google.malformed).toEqual([]);
 });
 
-test('a letter is sent to everyone named in it, and joins its conversation only with all that makes it an answer', async () => {
+test('a letter is sent to all its recipients, and joins a conversation only if its headers and subject match', async () => {
   const { google, mailbox, ask } = connected();
   const boris = google.addMailbox('boris@example.org');
   const more = ['Message-ID: <one@example.org>'];
@@ -158,7 +158,7 @@ test('a letter is sent to everyone named in it, and joins its conversation only 
   });
 });
 
-test('a queued change names own labels by their folders, and tells which letters are gone', () => {
+test('a queued change names labels by folder paths, and reports missing letters', () => {
   const { mailbox } = connected();
   const [first, second] = [mailbox.labels.add('Проекты'), mailbox.labels.add('Inbox 2')];
   const { id } = mailbox.receive({ source: plainLetter(), labelIds: [first.id, 'TRASH', 'SPAM'] });
@@ -209,7 +209,7 @@ test.each([
   'GET /messages?q=',
   'GET /history?startHistoryId=0',
   'GET /drafts',
-])('%s is no request of a correct client', async (route) => {
+])('%s is reported as malformed', async (route) => {
   const { google, ask } = connected();
   expect(await ask(route)).toMatchObject({ status: 400 });
   expect(google.malformed).toHaveLength(1);

@@ -25,7 +25,7 @@ function signIn() {
   return { google, client, start, askToken };
 }
 
-test('the program signs a mailbox in, and the person can refuse, withhold and take back', async () => {
+test('a mailbox is signed in through the browser, where the person can refuse, limit and revoke access', async () => {
   const { google, start, askToken } = signIn();
   google.person.answer = 'refuses';
   await expect(start()).rejects.toThrow('Вход через браузер отменён.');
@@ -51,7 +51,7 @@ test('the program signs a mailbox in, and the person can refuse, withhold and ta
   expect(google.malformed).toEqual([]);
 });
 
-test('a code is good once, for whoever began the sign-in', async () => {
+test('a code works once, only for the client that began the sign-in', async () => {
   const { google, client, askToken } = signIn();
   const getCode = async () => {
     const { code, verifier, redirectUri } = await browserCode({
@@ -82,7 +82,7 @@ test('a code is good once, for whoever began the sign-in', async () => {
   expect(google.malformed).toEqual([]);
 });
 
-test('a sign-in page that no correct client opens sends nobody back', async () => {
+test("a malformed sign-in page doesn't redirect back", async () => {
   const { google, client } = signIn();
   const query = new URLSearchParams({
     client_id: client.clientId,

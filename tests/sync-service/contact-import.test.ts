@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { askSignedIn } from './ask.ts';
 import { providerContacts } from './contact-import.ts';
 
-test('contacts are there once their owner has agreed in the browser', async () => {
+test('contacts are available after their owner has agreed in the browser', async () => {
   const { service, user, ask } = askSignedIn();
   const contacts = [{ name: 'Борис', email: 'boris@example.org' }];
   providerContacts(user).google = { contacts, skipped: 1, duplicates: 0 };

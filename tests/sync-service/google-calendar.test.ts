@@ -22,7 +22,7 @@ beforeEach(() => {
   ({ service, user, ask } = askSignedIn());
 });
 
-test('an event whose answer was lost is found by its operation, and exists once', async () => {
+test('an event whose answer was lost is found by its operation id, and exists only once', async () => {
   expect(await ask(`GET ${PATH}/state`)).toMatchObject({ status: 'disconnected' });
   connectGoogleCalendar(user, google.calendars(EMAIL));
   const { eventConnectionId: connectionId } = await ask(`GET ${PATH}/state`);
@@ -78,7 +78,7 @@ test('an event that only gets another title keeps its notes with their links, ho
   expect(calendars.primary.events.get(id)).toMatchObject({ summary: 'Осмотр дома', description });
 });
 
-test('an invitation is answered, and a new connection is another one', async () => {
+test('an invitation can be answered, and connecting again makes a new connection', async () => {
   const calendars = google.calendars('vera@gmail.com');
   calendars.addEvent(calendars.primary, {
     summary: 'Кино',

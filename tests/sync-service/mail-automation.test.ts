@@ -15,7 +15,7 @@ beforeEach(() => {
   connectionId = connectMailbox(user, { provider: 'yandex', email: anna.email }, login).id;
 });
 
-test('a mailbox hands its rules over once, and the list is replaced only at its last revision', async () => {
+test('a mailbox hands over its rules once, and the list is replaced only with its latest revision', async () => {
   const rule = (id: string) => {
     return { id, accountId: connectionId, from: 'shop', subject: '', action: 'read', enabled: true };
   };
@@ -34,7 +34,7 @@ test('a mailbox hands its rules over once, and the list is replaced only at its 
   expect(wrong).toMatchObject({ status: 400 });
 });
 
-test('a letter comes back unread at its time, and is told of until it is done', async () => {
+test('a reminded letter becomes unread when due, and is listed until it is completed', async () => {
   const markedUnread: unknown[] = [];
   service.mail.mail = {
     ...service.mail.mail,

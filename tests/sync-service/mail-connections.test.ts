@@ -83,7 +83,7 @@ test('a mailbox is taken over with its password, and its mail is read, changed a
   expect(service.malformed).toEqual([]);
 });
 
-test('a mailbox is connected when the person agrees in the browser, and its tokens are lent', async () => {
+test('a mailbox is connected after the person agrees in the browser, and clients get its tokens', async () => {
   const begin = () => ask(`POST ${PATH}/gmail/start`, { email: 'anna@gmail.com' });
   const refused = await begin();
   service.answerSignInPage(refused.authorizeUrl, false);

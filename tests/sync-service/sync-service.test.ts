@@ -103,7 +103,7 @@ test('the service keeps only the key that opens the data, and issues it to every
   expect(await client(service, elsewhere.token)('POST /v1/account/data-key', {})).toMatchObject({ vaultKey });
 });
 
-test('a document is replaced only by whoever knows its last revision', async () => {
+test('a document is replaced only with its latest revision', async () => {
   const { ask } = signedIn();
   const payload = Buffer.alloc(29).toString('base64');
   expect(await ask('GET /v1/workspace')).toEqual({ status: 200, revision: 0, payload: null });

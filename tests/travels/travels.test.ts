@@ -9,7 +9,7 @@ const played = WHAT_HAPPENS.filter((what) => !PLAY || PLAY.split(',').includes(w
 
 // `RUNS=5000 SEED=7 npx vitest run travels` plays other stories; `PLAY='goes offline,saves a search'` selects the
 // kinds of steps.
-test('whatever happens on the way, no change is lost between computers, none comes back, and nobody is asked in vain', async () => {
+test('random events lose no change between computers, restore no old one and cause no needless question', async () => {
   const isFine = fc.asyncProperty(
     storiesOf(played),
     async ({ count, steps }) => (await travel(count, steps)).faults.length === 0,
@@ -45,7 +45,7 @@ test('a mailbox that is removed and added again takes its settings from no other
   expect(faults, log.join('\n')).toEqual([]);
 });
 
-test('a service that is set back to before a computer came takes nothing from it, though others have gone on from there', async () => {
+test('restoring the service to a state before a computer joined takes nothing from that computer', async () => {
   const { faults, log } = await travel(2, [
     ...on(1, 'adds a mailbox', 'signs in', 'goes offline'),
     ...on(

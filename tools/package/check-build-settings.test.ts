@@ -14,7 +14,7 @@ async function check(settings: unknown) {
   return missingFromBuild(file);
 }
 
-test('whoever packs the program is told what it will lack, and what is wrong with their settings', async () => {
+test('the check of build settings lists missing features and reports errors', async () => {
   const whole = {
     syncService: 'https://sync.example.com',
     releaseNotes: 'https://example.com/releases/',

@@ -8,7 +8,7 @@ import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { addGoogleAccount, connectGoogle } from './google-account.ts';
 import { addSyncAccount } from './sync-account.ts';
 
-test('whoever signs in to the sync service has the Gmail mailbox, which queued changes reach, and the calendars', async () => {
+test('after signing in to the sync service, the Gmail mailbox and the calendars work', async () => {
   const [google, service] = [createGoogleServices(), createSyncService()];
   await addGoogleAccount(google);
   const user = await addSyncAccount(service);

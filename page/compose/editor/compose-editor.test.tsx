@@ -94,7 +94,7 @@ test('a slash and a word put a block in the place of their line', async () => {
   ]);
 });
 
-test('in an answer, the first block comes below the text, which stays one paragraph', async () => {
+test('in a reply, the first block is added below the text, which stays one paragraph', async () => {
   const text = 'Да\n\nГлеб:\n> раз\n\nконец';
   const letter = await openEditor({ text });
   await field('Текст письма').click({ position: { x: 2, y: 4 } });
@@ -109,7 +109,7 @@ test('in an answer, the first block comes below the text, which stays one paragr
   expect(letter.blocks()?.map(({ type }) => type)).toEqual(['paragraph', 'divider', 'callout']);
 });
 
-test('the menu is worked with the keys alone, and closes alone', async () => {
+test('the block menu works with the keyboard alone, and closes when it is left', async () => {
   const letter = await openEditor({ text: 'Привет' });
   await page.getByRole('button', { name: 'Добавить блок' }).click();
   await userEvent.keyboard('{ArrowUp}');
@@ -127,7 +127,7 @@ test('the menu is worked with the keys alone, and closes alone', async () => {
   await expect.element(menu).not.toBeInTheDocument();
 });
 
-test('Enter, Backspace and the arrows make one running text of the blocks', async () => {
+test('Enter, Backspace and the arrows work across blocks as in one running text', async () => {
   const letter = await openEditor({ blocks: [paragraph('одиндва'), { type: 'heading2', text: 'Итог' }] });
   await field('Текст письма').click();
   await userEvent.keyboard('{Home}{ArrowRight>4/}{Enter}');
@@ -138,7 +138,7 @@ test('Enter, Backspace and the arrows make one running text of the blocks', asyn
   expect(letter.text()).toBe('один\n\nдва!\n\nИтог\n\nконец');
 });
 
-test('Enter leads out of a block from its first field and breaks the line in its others', async () => {
+test('Enter leaves a block from its first field and breaks the line in the others', async () => {
   const letter = await openEditor({ blocks: [{ type: 'bulleted-list', items: ['свет', 'звук'] }] });
   await field('Пункт 2').click();
   await userEvent.keyboard('{End}{Enter}/фон');
@@ -155,7 +155,7 @@ test('Enter leads out of a block from its first field and breaks the line in its
   expect(letter.text()).toBe('- свет\nтень\n- звук\n/фон, конец');
 });
 
-test('a double click takes away one item', async () => {
+test('a double click removes only one item', async () => {
   const letter = await openEditor({ blocks: [{ type: 'numbered-list', items: ['раз', 'два', 'три'] }] });
   await page.getByRole('button', { name: 'Удалить пункт 1' }).dblClick();
   expect(letter.blocks()).toEqual([{ type: 'numbered-list', items: ['два', 'три'] }]);
@@ -174,7 +174,7 @@ test('the arrows go through a table row by row and stop at its end', async () =>
   expect(letter.blocks()).toEqual([{ type: 'table', rows }]);
 });
 
-test('Tab leads from field to field, and what is typed there deletes nothing', async () => {
+test('Tab skips the delete buttons, so that a typed space presses none', async () => {
   const { blocks } = await openEditor({
     blocks: [
       paragraph(''),
@@ -193,7 +193,7 @@ test('Tab leads from field to field, and what is typed there deletes nothing', a
   ]);
 });
 
-test('pasted lines become the items of a list, without the marks they had', async () => {
+test('pasted lines become list items without their old marks', async () => {
   const letter = await openEditor({ blocks: [{ type: 'bulleted-list', items: ['до после'] }] });
   await field('Пункт 1').click();
   await userEvent.keyboard('{Home}{ArrowRight>3/}');
@@ -202,7 +202,7 @@ test('pasted lines become the items of a list, without the marks they had', asyn
   expect(letter.blocks()).toEqual([{ type: 'bulleted-list', items: ['до один', 'два,после'] }]);
 });
 
-test('a selection runs over blocks with the keys and the mouse, and is copied, moved and typed over', async () => {
+test('a selection across blocks, made with keys or mouse, can be cut, pasted and typed over', async () => {
   const letter = await openEditor({
     blocks: [paragraph('один'), { type: 'bulleted-list', items: ['два', 'три'] }, paragraph('четыре')],
   });
@@ -238,7 +238,7 @@ test('a selection runs over blocks with the keys and the mouse, and is copied, m
   await expect.poll(letter.text).toBe('одри\n\nчетыреин\n\n- два\n- т');
 });
 
-test('what is pasted from a page or a spreadsheet keeps its form in a letter of blocks only', async () => {
+test('text from a web page or a spreadsheet keeps its form only in a letter with blocks', async () => {
   const table = { 'text/plain': 'Свет\t12', 'text/html': '<table><tr><td>Свет<td>12</table>' };
   const plain = await openEditor();
   await field('Текст письма').click();
@@ -282,7 +282,7 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
     ]);
 });
 
-test('a list pasted into a sentence keeps its numbers, a word out of a heading joins the sentence', async () => {
+test('a list pasted into a sentence keeps its numbers, and a pasted heading joins the sentence', async () => {
   const letter = await openEditor({ blocks: [paragraph('Нужно: сегодня')] });
   await field('Текст письма').click();
   await userEvent.keyboard('{Home}{ArrowRight>7/}');
@@ -299,7 +299,7 @@ test('a list pasted into a sentence keeps its numbers, a word out of a heading j
     ]);
 });
 
-test('words go on below a link or a table, however one gets there, and never into an address or a cell', async () => {
+test('after a link or a table, writing continues below it, never in an address or a cell', async () => {
   const link: ComposeBlock = { type: 'link', text: 'Счёт', url: 'https://a.example/1' };
   const letter = await openEditor({ blocks: [paragraph('')] });
   await field('Текст письма').click();
@@ -317,14 +317,14 @@ test('words go on below a link or a table, however one gets there, and never int
   expect(letter.blocks()).toEqual([link, paragraph('')]);
 });
 
-test('what is typed on a divider stands below it', async () => {
+test('text typed on a divider appears below it', async () => {
   const letter = await openEditor({ blocks: [paragraph('раз'), { type: 'divider' }] });
   await field('Текст письма').click();
   await userEvent.keyboard('{Tab}ok');
   expect(letter.text()).toBe('раз\n\n---\n\nok');
 });
 
-test('a press beside the text leads to the nearest place in it, and a tick leaves the caret there', async () => {
+test("a click beside the text moves the caret to the nearest place, and ticking off a task doesn't move it", async () => {
   const letter = await openEditor({
     blocks: [paragraph('один'), { type: 'checklist', items: [{ text: 'два', checked: false }] }],
   });
@@ -346,7 +346,7 @@ test('a press beside the text leads to the nearest place in it, and a tick leave
   expect(plain.text()).toBe('!раз');
 });
 
-test('a dead key or an input method takes the place of what is selected across blocks, a dropped text does not', async () => {
+test('a dead key or an input method replaces a selection across blocks, but dropped text does not', async () => {
   const letter = await openEditor({ blocks: [paragraph('один'), paragraph('два'), paragraph('три')] });
   const browser = cdp() as unknown as { send(method: string, input: object): Promise<unknown> };
   const compose = async (text: string) => {
@@ -374,7 +374,7 @@ test('a dead key or an input method takes the place of what is selected across b
   expect(letter.text()).toBe('é!');
 });
 
-test('a pasted table keeps its values under their headings, and the lines of a cell together', async () => {
+test('a pasted table keeps its columns, and line breaks within a cell', async () => {
   const html = `<table><tr><td rowspan=2>Зал<td colspan=2>Свет<tr><td>план<td>факт
     <tr><td>Малый<br>зал<td>1<td>2</table>`;
   const rows = [
@@ -398,7 +398,7 @@ test('a pasted table keeps its values under their headings, and the lines of a c
   expect(plain.text()).toBe('Зал\tСвет\t\n\tплан\tфакт\nМалый зал\t1\t2');
 });
 
-test('a text that is too long is refused with a word, not cut', async () => {
+test('text that is too long is refused with a message, not cut off', async () => {
   const letter = await openEditor({ text: 'Да' });
   await field('Текст письма').click();
   await userEvent.keyboard('{End}');
@@ -408,7 +408,7 @@ test('a text that is too long is refused with a word, not cut', async () => {
   expect(letter.text()).toBe('Да');
 });
 
-test('the links of a pasted text keep their addresses behind their words', async () => {
+test('links in pasted text keep their addresses after their words', async () => {
   const page = {
     'text/plain': 'Вот тут и тут\n\nотчёт, a.example и [1]. Пишите Анне',
     'text/html': `<p>Вот тут и <a href="https://a.example/x?a=$&amp;b">тут
@@ -436,7 +436,7 @@ test('the links of a pasted text keep their addresses behind their words', async
     .toEqual({ type: 'bulleted-list', items: told.split('\n\n') });
 });
 
-test('undo and redo go through blocks and text alike, with the caret where it was changed', async () => {
+test('undo and redo work for blocks and plain text, and move the caret to the change', async () => {
   const letter = await openEditor({ text: 'до после' });
   await field('Текст письма').click();
   await userEvent.keyboard('{End}{Enter}/цит{Enter}');
@@ -461,7 +461,7 @@ test('an input method keeps its own Enter', async () => {
   await expect.element(menu).not.toBeInTheDocument();
 });
 
-test('a letter holds two hundred blocks and says so', async () => {
+test('a letter holds at most two hundred blocks, and a message says so', async () => {
   const letter = await openEditor({
     blocks: Array.from({ length: 200 }, (_, index) => paragraph(`${index}`)),
   });

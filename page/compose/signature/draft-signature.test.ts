@@ -59,7 +59,7 @@ test.each<[string, string | null | undefined, Record<string, string>, string | u
   ['a group above', undefined, { outer: 'T1' }, 'T1'],
   ['the first group by name', undefined, { Бюро: 'T1', Архив: 'T2' }, 'T2'],
   ['an account that wants none', null, { outer: 'T1' }, undefined],
-])('a new letter is signed as %s says', async (_, templateId, ofGroups, expected) => {
+])('a new letter gets the signature chosen by %s', async (_, templateId, ofGroups, expected) => {
   groups = [
     ...[group('outer', null, []), group('inner', 'outer', ['a'])],
     ...[group('Бюро', null, ['a']), group('Архив', null, ['a'])],
@@ -73,7 +73,7 @@ test.each<[string, string | null | undefined, Record<string, string>, string | u
   expect(session.get().draft).toBe(session.get().baseline);
 });
 
-test('a signature shows only what the account has', async () => {
+test('a signature leaves out variables that the account lacks', async () => {
   const { session, signature } = await compose();
   signature.choose('T1');
   expect(session.get().draft.mailSignature?.blocks).toHaveLength(1);
@@ -88,7 +88,7 @@ test('a signature shows only what the account has', async () => {
   ]);
 });
 
-test('the choice follows another sender and survives everything but its deletion', async () => {
+test('the chosen signature stays when the sender changes, unless its template is deleted', async () => {
   settings.groups = {};
   const { session, signature, text } = await compose();
   signature.choose('T2');

@@ -6,7 +6,7 @@ import type { RevisedSignatureSettings } from '../../../shared/compose/signature
 import { testAccount } from '../../testing/scripted-bridge.ts';
 import { SignatureSettingsEditor } from './signature-settings-editor.tsx';
 
-test('a new signature is edited at once and used by nobody until it is chosen', async () => {
+test('a new signature can be edited at once, and no account uses it until it is chosen', async () => {
   let saved: RevisedSignatureSettings | undefined;
   window.velmora = {
     saveSignatureSettings: async (settings: RevisedSignatureSettings) => settings,

@@ -28,7 +28,7 @@ async function openModal(draftCount: number, served: Partial<DesktopBridge>) {
   return { workspace, onClose, unmount, end };
 }
 
-test('each draft of a file is decided on, and a refused import can be changed and tried again', async () => {
+test('the user decides about each draft of a file, and can change and repeat a refused import', async () => {
   const item = { accountEmail: 'anna@example.test', updatedAt: UPDATED, attachmentCount: 0 };
   const items: DraftImportItem[] = [
     { ...item, id: 'new', subject: 'Новый', status: 'new' },
@@ -65,7 +65,7 @@ test('each draft of a file is decided on, and a refused import can be changed an
   end();
 });
 
-test('of more drafts than a file takes the first are chosen, and no other can join them', async () => {
+test('with more drafts than a file can hold, the first are ticked and no others can be added', async () => {
   const exportDraftArchive = vi.fn(async () => true);
   const { end } = await openModal(258, { exportDraftArchive });
   const last = page.getByRole('checkbox').last();
