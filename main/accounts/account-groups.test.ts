@@ -23,7 +23,7 @@ function profileWith(accountGroups: unknown[]): ProfileDocument {
   return { accounts, accountGroups: accountGroups as AccountGroup[] };
 }
 
-test('damaged and doubled groups are left out when read; one whose parent is gone, or that is in itself, stands at the top', () => {
+test('damaged and duplicate groups are dropped on reading; a group with a missing or circular parent moves to the top level', () => {
   const profile = profileWith([
     group(1, null, ['work', 'gone']),
     group(2, 1, ['home']),
@@ -44,7 +44,7 @@ test('damaged and doubled groups are left out when read; one whose parent is gon
   expect(accountsInGroup(profile, uuid(1)).map((account) => account.id)).toEqual(['work', 'home']);
 });
 
-test('a group is created, edited with its mark kept, and never put below itself', async () => {
+test("a group is created, keeps its badge when edited, and can't be moved into itself", async () => {
   const profile = profileWith([group(1, null), group(2, 1), group(3, 2)]);
   const { saveAccountGroup } = createAccountGroups({ mutate: async (change) => change(profile) });
 

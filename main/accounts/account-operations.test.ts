@@ -72,7 +72,7 @@ const input = () => ({
   smtp: { host: smtp.host, port: smtp.port, secure: true },
 });
 
-test('a mailbox is stored once both of its servers accept it, and only once', async () => {
+test("a mailbox is stored after both servers accept it, and can't be added twice", async () => {
   const { addAccount, copyAccountEmail, stored, copied } = createOperations();
   await expect(addAccount({ ...input(), password: 'wrong' })).rejects.toThrow(
     `IMAP localhost:${imap.port} (TLS): сервер отклонил вход.`,
@@ -93,7 +93,7 @@ test('a mailbox is stored once both of its servers accept it, and only once', as
   expect(copied).toEqual([anna.email]);
 });
 
-test('a stored password is sent to no new server, and a change that was overtaken is refused', async () => {
+test('a stored password is never sent to a new server, and an edit of an account that has changed meanwhile is refused', async () => {
   const account = validateAccount({ ...input(), id: 'a' });
   const { updateAccount, stored, profile } = createOperations([account]);
   const dead = { ...input().imap, port: 1 };
@@ -111,7 +111,7 @@ test('a stored password is sent to no new server, and a change that was overtake
   expect(await stored()).toMatchObject([{ displayName: 'Анна П.', password: anna.password }]);
 });
 
-test('a mailbox of the browser sign-in keeps its sign-in: only its name and mark can be edited', async () => {
+test('only name and badge of a mailbox with a browser sign-in can be edited', async () => {
   const clientId = '0b1c2d3e-0000-4000-8000-00000000000a';
   const accounts = [
     { id: 'g', provider: 'gmail', email: 'g@gmail.com', oauth: { clientId: 'c', refreshToken: 'r' } },
@@ -135,7 +135,7 @@ test('a mailbox of the browser sign-in keeps its sign-in: only its name and mark
   });
 });
 
-test('an application password replaces a browser sign-in, written as its provider shows it', async () => {
+test('an app password, with spaces as its provider displays it, replaces a browser sign-in', async () => {
   const accounts = [
     { id: 'g', provider: 'gmail', email: gmail.email, oauth: { clientId: 'c', refreshToken: 'r' } },
     { id: 'y', provider: 'yandex', email: yandex.email, oauth: { clientId: 'c', refreshToken: 'r' } },
@@ -173,7 +173,7 @@ function createSignIn(authorization: AuthorizationServer, mail = localMail()) {
   };
 }
 
-test('a mailbox that was disconnected from all devices is added anew with its password, and keeps what is here', async () => {
+test('a disconnected mailbox can be added again with its password and keeps its local data', async () => {
   const id = '00000000-0000-4000-8000-000000000001';
   const connection = { id, ownerId: 'o', revision: 1, archiveMailboxId: 'a'.repeat(64) };
   const connected = (status: string) =>

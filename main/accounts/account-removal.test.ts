@@ -23,7 +23,7 @@ function createRemoval(profile: object) {
   return { ...removal, ...removal.operations, store, copies, disk, forgotten };
 }
 
-test('a removed account takes everything of it along, and what was locked is deleted later', async () => {
+test('all data of a removed account is deleted, locked files later', async () => {
   const groupId = '0b1c2d3e-0000-4000-8000-00000000000a';
   const group = { id: groupId, name: 'Работа', parentId: null };
   const of = (accountId: string) => ({ accountId });
@@ -80,12 +80,9 @@ test.each([
 test.each([
   { status: 'disconnected', sync: { token: 't', userId: 'o' } },
   { status: 'connected', sync: {} },
-])(
-  'a mailbox of all devices that nobody opens here any more can be removed: $status, $sync',
-  async ({ status, sync }) => {
-    const accounts = [account('a', { cloudConnection: { id: 'c', ownerId: 'o', status } })];
-    const { removeAccount, store } = createRemoval({ accounts, sync });
-    await removeAccount('a');
-    expect((await store.load()).accounts).toEqual([]);
-  },
-);
+])('a released mailbox can be removed: $status, $sync', async ({ status, sync }) => {
+  const accounts = [account('a', { cloudConnection: { id: 'c', ownerId: 'o', status } })];
+  const { removeAccount, store } = createRemoval({ accounts, sync });
+  await removeAccount('a');
+  expect((await store.load()).accounts).toEqual([]);
+});

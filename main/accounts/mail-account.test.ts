@@ -35,14 +35,14 @@ test.each([
   ],
   ['an Outlook account held by the sync service', { ...outlook, cloudConnection: cloud }],
   ['a managed IMAP mailbox', managed],
-])('%s validates again to itself and shows the page no secret', (_kind, input) => {
+])('validating %s twice changes nothing, and the page gets no secret of it', (_kind, input) => {
   const account = validateAccount(input);
   expect(validateAccount(account)).toEqual(account);
   const shown = JSON.stringify(publicAccount(account));
   expect(shown).not.toMatch(/"(password|username|refreshToken|accessToken|ownerId|archiveMailboxId)"/);
 });
 
-test('what the input leaves out comes from the address and the provider', () => {
+test('missing values come from the address and the provider', () => {
   expect(validateAccount(password)).toMatchObject({
     displayName: 'anna',
     username: 'anna@example.org',
@@ -98,14 +98,14 @@ test.each([
   expect(() => validateAccount(input)).toThrow(message);
 });
 
-test('a Yandex account with only an access token asks for a sign-in once that has ended', () => {
+test('a Yandex account with only an access token needs a new sign-in after that has expired', () => {
   const until = (accessTokenExpiresAt: number) =>
     publicAccount({ ...yandex, oauth: { clientId: 'c', accessToken: 'a', accessTokenExpiresAt } });
   expect(until(Date.now() + 60_000)).toMatchObject({ authType: 'yandex-oauth', authRequired: false });
   expect(until(1)).toMatchObject({ authRequired: true });
 });
 
-test('without its grant an account keeps all but tokens and the link to the sync service', () => {
+test('an account without its grant lacks only the tokens and the sync service connection', () => {
   const plain = validateAccount(password);
   expect(withoutAccountGrant(plain)).toBe(plain);
   const linked = validateAccount({ ...outlook, cloudConnection: cloud });

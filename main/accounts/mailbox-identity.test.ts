@@ -22,7 +22,7 @@ const yandex: MailAccount = {
 };
 const connection: CloudConnection = { id: 'c', ownerId: 'o', status: 'connected', revision: 1 };
 
-test('the identity has the form that the sync service computes too', () => {
+test('the identity equals the one computed by the sync service', () => {
   // printf '["Anna@velmora.test","imap.velmora.test",993,true]' | sha256sum
   expect(mailboxIdentity(password)).toBe('0dda92c370982d20845d1019c7c0e6a6c26c782b8ac8bd8a27880ca1d3de3260');
   const gmail = { ...password, provider: 'gmail', password: undefined, oauth: { clientId: 'x' } } as const;
@@ -38,7 +38,7 @@ test('the identity has the form that the sync service computes too', () => {
 });
 
 /** These values come from profiles of earlier versions. */
-test('changes, folder lists and reminders of stored profiles are still known', () => {
+test('keys in stored profiles stay valid', () => {
   const outlook: MailAccount = {
     ...password,
     provider: 'outlook',

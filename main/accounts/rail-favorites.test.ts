@@ -3,7 +3,7 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createRailFavorites } from './rail-favorites.ts';
 
-test('favourites are taken over once, then switched one by one in their order', async () => {
+test("the page's favourites are imported once, and later changes keep their order", async () => {
   const accounts = ['a', 'b', 'c'].map((id) => ({ id })) as ProfileDocument['accounts'];
   const store = createProfileInMemory({ accounts });
   const { setRailFavoriteAccounts } = createRailFavorites(store);

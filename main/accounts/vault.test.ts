@@ -23,7 +23,7 @@ const secrets = createSecretsInMemory();
 const account = (id: string) =>
   validateAccount({ id, provider: 'mailru', email: 'anna@mail.ru', password: 'пароль' });
 
-test('a document comes back whole from a file that only its owner may read', async () => {
+test('a document is stored in a file that only its owner can read', async () => {
   const document = {
     accounts: [account('a')],
     drafts: [{ text: 'Привет', note: undefined }, 'b'],
@@ -46,14 +46,14 @@ test('a document comes back whole from a file that only its owner may read', asy
 test.each([
   { store: { isAvailable: false }, message: 'Защищённое системное хранилище недоступно.' },
   { store: { backend: 'basic_text' }, message: 'Незащищённый backend хранения запрещён' },
-])('nothing is stored when the secret store would not protect it: $message', async ({ store, message }) => {
+])('nothing is stored without a protected secret store: $message', async ({ store, message }) => {
   const vault = createVault({ path, secrets: createSecretsInMemory(store) });
   expect(await vault.read()).toEqual({ accounts: [] });
   await expect(vault.write({ accounts: [] })).rejects.toThrow(message);
   expect(await vault.exists()).toBe(false);
 });
 
-test('a file that cannot be opened stays as it is and never reads as an empty profile', async () => {
+test("a file that can't be decrypted stays unchanged and is never read as an empty profile", async () => {
   const vault = createVault({ path, secrets });
   await vault.write({ accounts: [] });
   const sealed = await readFile(path);
@@ -74,7 +74,7 @@ test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
   ['overwritten in the middle', (sealed) => Buffer.from(sealed).fill(0x5a, 40, 60)],
   ['cut off', (sealed) => sealed.subarray(0, 50)],
   ['empty', () => Buffer.alloc(0)],
-])('of a file that is %s only the last write is lost', async (_, harm) => {
+])('a file that is %s loses only the last write', async (_, harm) => {
   const first = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second', 'third']) await first.write({ accounts: [account('a')], note });
   const damaged = harm(await readFile(path));
@@ -93,7 +93,7 @@ test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
   expect(await readdir(join(path, '..'))).toEqual([]);
 });
 
-test('damage to the file while the next one is written leaves an earlier version', async () => {
+test('if the file is damaged during the next write, an earlier version is left', async () => {
   const vault = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second']) await vault.write({ accounts: [], note });
   let found: unknown;
@@ -107,7 +107,7 @@ test('damage to the file while the next one is written leaves an earlier version
   expect(found).toMatchObject({ note: 'first' });
 });
 
-test('what a newer version has written is neither replaced nor put aside', async () => {
+test('a file from a newer program version is neither replaced nor set aside', async () => {
   const vault = createVault({ path, secrets, keepsFormer: true, givesWay: true });
   await vault.write({ accounts: [account('a')] });
   await vault.write({ accounts: [] });
@@ -117,7 +117,7 @@ test('what a newer version has written is neither replaced nor put aside', async
   expect((await readFile(path)).equals(newer)).toBe(true);
 });
 
-test('what was there before a damaged file can also be read while the disk is full', async () => {
+test('the previous version of a damaged file can be read on a full disk', async () => {
   const first = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second']) await first.write({ accounts: [], note });
   await writeFile(path, 'damaged');
@@ -128,7 +128,7 @@ test('what was there before a damaged file can also be read while the disk is fu
   expect(await vault.read()).toMatchObject({ note: 'third' });
 });
 
-test('a file that fails to open once is sound', async () => {
+test("a single read error doesn't count as damage", async () => {
   const first = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second']) await first.write({ accounts: [], note });
   const decrypt = vi.fn(secrets.decrypt).mockRejectedValueOnce(contentUnreadable());
@@ -136,7 +136,7 @@ test('a file that fails to open once is sound', async () => {
   expect(await vault.read()).toMatchObject({ note: 'second' });
 });
 
-test('a change that is stored while somebody still reads the damaged file stays', async () => {
+test('a change stored during the recovery of a damaged file is kept', async () => {
   const first = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second']) await first.write({ accounts: [], note });
   await writeFile(path, 'damaged');
@@ -157,7 +157,7 @@ test('a change that is stored while somebody still reads the damaged file stays'
   expect(await vault.read()).toMatchObject({ note: 'third' });
 });
 
-test('a damaged file that may give way is told of once, and kept aside until that is removed', async () => {
+test('with givesWay, a damaged file is reported once and kept aside until it is removed', async () => {
   const vault = createVault({ path, secrets, givesWay: true });
   await vault.write({ accounts: [] });
   const damaged = (await readFile(path)).subarray(1);
@@ -176,13 +176,13 @@ test.each([
   },
   { document: { accounts: [account('a'), account('a')] }, message: 'Повторяющиеся идентификаторы' },
   { document: { accounts: [], text: 'я'.repeat(500_000) }, message: 'Хранилище превышает лимит 1 МБ' },
-])('a document that no one could read again is refused: $message', async ({ document, message }) => {
+])('a document that could not be read again is refused: $message', async ({ document, message }) => {
   const vault = createVault({ path, secrets });
   await expect(vault.write(document)).rejects.toThrow(message);
   expect(await vault.exists()).toBe(false);
 });
 
-test('a write that the disk cannot hold leaves the old file', async ({ skip }) => {
+test('a write on a full disk keeps the old file', async ({ skip }) => {
   skip(isWindows, 'Windows has no limit on the size of a file that could play a full disk.');
   await createVault({ path, secrets }).write({ accounts: [], name: 'old' });
   const writeMore = `
@@ -203,7 +203,7 @@ test('a write that the disk cannot hold leaves the old file', async ({ skip }) =
   expect(await readdir(join(path, '..'))).toEqual(['accounts.vault']);
 });
 
-test('a failed write is told in the words of the program, not of the system', async () => {
+test('a failed write has a message of the program, not of the system', async () => {
   await createVault({ path, secrets }).write({ accounts: [] });
   const write = createVault({ path: join(path, '..'), secrets }).write({ accounts: [] });
   await expect(write).rejects.toThrow(/^Не удалось сохранить файл: .*под этим именем есть папка\.$/);

@@ -30,14 +30,14 @@ test.each<[string, Partial<PageFrame>, PageFrame | undefined]>([
   ['another address', { address: 'https://app/other.html' }, page],
   ['a frame that is gone', { address: undefined }, { ...page, address: undefined }],
   ['a closed window', {}, undefined],
-])('a call from %s is refused and runs nothing', async (_, caller, ownPage) => {
+])('a call from %s is refused', async (_, caller, ownPage) => {
   const answer = createCallAnswerer({ operations, ownPage: () => ownPage });
   const call: PageCall = { caller: { ...page, ...caller }, name: 'getState', input: undefined };
   expect(await answer(call)).toEqual(REFUSED);
   expect(getState).not.toHaveBeenCalled();
 });
 
-test('an input may have a million bytes of JSON, measured as they are stored', async () => {
+test('the input may have a million bytes of JSON', async () => {
   const answer = createCallAnswerer({ operations, ownPage: () => page });
   const send = (input: unknown) => answer({ caller: page, name: 'getState', input });
   const largest = 'я'.repeat(499_999);
@@ -46,7 +46,7 @@ test('an input may have a million bytes of JSON, measured as they are stored', a
   expect(await send(undefined)).toEqual({ ok: true, value: undefined });
 });
 
-test('only an operation of the table can be called', async () => {
+test('only operations in the table can be called', async () => {
   const answer = createCallAnswerer({ operations, ownPage: () => page });
   await expect(answer({ caller: page, name: 'toString', input: undefined })).rejects.toThrow('not served');
 });
@@ -65,7 +65,7 @@ function connect(setZoom = vi.fn()) {
   return window.velmora;
 }
 
-test('the page has a function for each served operation and can change none', () => {
+test('the page has a read-only function for each operation', () => {
   const bridge = connect();
   expect(bridge).toHaveProperty('getState');
   expect(bridge).toHaveProperty('accountConnectMailOAuth');
@@ -75,7 +75,7 @@ test('the page has a function for each served operation and can change none', ()
   expect(Object.isFrozen(bridge)).toBe(true);
 });
 
-test('the page learns the code of a failure only when it reacts to it', async () => {
+test('the page gets only those error codes that it handles', async () => {
   const bridge = connect();
   await expect(bridge.saveDraft({} as never)).rejects.toEqual({
     name: 'VelmoraDraftError',
@@ -88,13 +88,13 @@ test('the page learns the code of a failure only when it reacts to it', async ()
   expect(failure).not.toHaveProperty('code');
 });
 
-test('signing in is asked for by the provider alone', async () => {
+test('a browser sign-in is called with the provider only', async () => {
   const bridge = connect();
   expect(await bridge.accountConnectMailOAuth('gmail')).toEqual({ provider: 'gmail' });
   expect(await bridge.accountCancelMailOAuth()).toBe(true);
 });
 
-test('the interface scale takes whole percentages from 80 to 125', () => {
+test('the interface scale accepts whole percentages from 80 to 125', () => {
   const setZoom = vi.fn();
   const bridge = connect(setZoom);
   for (const percent of [79, 126, 100.5, '100' as never, 80, 100, 125]) bridge.setInterfaceScale(percent);

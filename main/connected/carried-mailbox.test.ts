@@ -162,7 +162,7 @@ function serverWith(...messages: MessageSummary[]) {
   return { provider, downloaded };
 }
 
-test('only what has arrived since is downloaded when its own password opens a mailbox again', async () => {
+test('after the return to a password of its own, only newer letters of a mailbox are downloaded', async () => {
   await storeLetter(managed());
   const { provider, downloaded } = serverWith(testMessage(1), testMessage(2));
   const { sync } = await openArchive([managed(), direct()], provider);
@@ -187,7 +187,7 @@ const overGmail = gmailAccount({
 });
 const overImap = gmailAccount({ password: 'пароль' });
 
-test('letters that were read over the Gmail interface stand in for the mail server, and then move to the copy over IMAP', async () => {
+test('letters stored through the Gmail API are reused for the copy over IMAP and then deleted', async () => {
   const mark = copyMark(overGmail);
   const folder = { name: 'Входящие', specialUse: null, ...mark };
   const paths = ['INBOX', 'Sent'];
@@ -249,7 +249,7 @@ test('letters that were read over the Gmail interface stand in for the mail serv
   expect(await gmail.archive.getFolders('a')).toBeNull();
 });
 
-test('a copy that was half deleted when the mailbox went back to the Gmail interface is compared anew', async () => {
+test('a half-deleted copy is compared again after the return to the Gmail API', async () => {
   const profile = await profileAfter([overGmail, overImap]);
   await gmail.archive.setSyncCheckpoint('a', { phase: 'history' });
   const removeAccount = async () => {
@@ -285,7 +285,7 @@ test.each([
   { before: overGmail, after: overImap, uid: 77 },
   { before: overImap, after: overGmail, uid: 77 },
   { before: gmailAccount({ password: 'пароль', username: 'Anna@Gmail.com' }), after: overImap, uid: 1 },
-])('waiting changes reach the server once when $after.email is connected otherwise', async (change) => {
+])('queued changes reach the server once after a new sign-in method of $after.email', async (change) => {
   const { before, after, uid } = change;
   const done: unknown[] = [];
   const uidValidity = (account: MailAccount) => (isManagedGmail(account) ? epoch : '7');
@@ -323,7 +323,7 @@ test.each([
   { reason: 'two letters there have its Message-ID', inbox: [copyOf(78, 1), copyOf(77, 1)], done: [] },
   { reason: 'another letter there has its Message-ID', inbox: [{ ...copyOf(77, 1), subject: '' }], done: [] },
   { reason: 'the new server has only some of the letters', inbox: [copyOf(77, 2)], done: [77] },
-])('a waiting change is told as lost when $reason', async ({ username = 'anna', inbox, done }) => {
+])('a queued change is reported as lost when $reason', async ({ username = 'anna', inbox, done }) => {
   const [before, after] = [managed(), direct({ imap: server('new'), username })];
   const moved: number[] = [];
   const { profile: earlier, queue } = await offlineQueue(before);
@@ -345,7 +345,7 @@ test.each([
   expect(moved).toEqual(done);
 });
 
-test('a folder that was to be deleted stays on a new server, where it may have other letters', async () => {
+test('a queued folder deletion is not applied to a new server, where the folder may have other letters', async () => {
   const [before, after] = [managed(), direct({ imap: server('new') })];
   const { profile: earlier, queue } = await offlineQueue(before);
   queue.rememberFolders(before, [{ path: 'Work', name: 'Work', specialUse: null }]);

@@ -58,7 +58,7 @@ function computer({ agrees = true, accounts = [] as MailAccount[] } = {}) {
   return { ...cloudMail, mail: createGatewayMail(cloudMail.operation), store, first, opened };
 }
 
-test('a mailbox that one computer hands over works on the other, and a change is done there once', async () => {
+test('a mailbox handed over by one computer works on the other, and a change is applied once', async () => {
   await imap.addMessages(anna.email, 'INBOX', [{ source: 'Subject: hello\r\n\r\ntext' }]);
   const first = computer();
   await first.connectManagedImap({ ...anna, servers });
@@ -97,7 +97,7 @@ test('a mailbox that one computer hands over works on the other, and a change is
   expect(await submit()).toEqual({ applied: job.uids });
 });
 
-test('who starts the program while the service is away can connect mailboxes soon after it is back', async () => {
+test('after a start without the service, mailboxes can be connected soon after it is back', async () => {
   const { start, capabilities, store } = computer();
   const { sync } = await store.load();
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
@@ -110,7 +110,7 @@ test('who starts the program while the service is away can connect mailboxes soo
   await vi.waitUntil(() => capabilities(sync).providers.length > 0);
 });
 
-test('a letter whose answer was lost may have left, and is told so', async () => {
+test('after a lost answer, a letter is reported as possibly sent', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });
   const account = await first();
@@ -126,7 +126,7 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
 });
 
-test('a busy gateway is asked again for a list, when it wants to be, and never to send again', async () => {
+test('a busy gateway is asked again for a list at its own time, but a letter is never sent again', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });
   const account = await first();
@@ -142,7 +142,7 @@ test('a busy gateway is asked again for a list, when it wants to be, and never t
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'mail_gateway_busy' });
 });
 
-test('what the gateway sends over a slow line gets the time it needs', async () => {
+test('a reply of the gateway over a slow line gets enough time', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });
   const account = await first();
@@ -155,7 +155,7 @@ test('what the gateway sends over a slow line gets the time it needs', async () 
   expect(await mail.listFolders?.(account)).toContainEqual(expect.objectContaining({ path: 'INBOX' }));
 });
 
-test('an answer that breaks off in the middle is told as a lost connection', async () => {
+test('an incomplete answer is reported as a lost connection', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });
   const account = await first();
@@ -167,7 +167,7 @@ test('an answer that breaks off in the middle is told as a lost connection', asy
   });
 });
 
-test('saved mailboxes are handed over together, and one that is refused keeps its password', async () => {
+test('saved mailboxes are handed over together, and a refused one keeps its password', async () => {
   const saved = (id: string, host = 'example.com', password = anna.password) =>
     validateAccount({
       id,
@@ -207,7 +207,7 @@ test('saved mailboxes are handed over together, and one that is refused keeps it
   ]);
 });
 
-test('a saved mailbox whose answer is lost while it is handed over turns out to be connected', async () => {
+test('a saved mailbox is found connected after the answer to its handover was lost', async () => {
   const saved = validateAccount({
     id: 'anna',
     provider: 'custom',
@@ -224,7 +224,7 @@ test('a saved mailbox whose answer is lost while it is handed over turns out to 
   expect(await share()).toEqual([{ accountId: 'anna', status: 'already-connected' }]);
 });
 
-test('the sign-in in the browser connects a mailbox, or leaves everything as it was', async () => {
+test('a browser sign-in connects a mailbox or changes nothing', async () => {
   const input = { provider: 'gmail', email: 'anna@gmail.com' } as const;
   const declined = computer({ agrees: false });
   await expect(declined.connect(input)).rejects.toThrow('Подключение почты отменено в браузере.');
@@ -242,14 +242,14 @@ test('the sign-in in the browser connects a mailbox, or leaves everything as it 
   expect((await accepted.first()).cloudConnection?.status).toBe('disconnected');
 });
 
-test('a mailbox opens although the clock of this computer is hours ahead', async () => {
+test("a mailbox opens even if this computer's clock is hours ahead", async () => {
   service.advance(-5 * 60 * 60_000);
   const { connect, first, getAccessToken } = computer();
   await connect({ provider: 'gmail', email: 'anna@gmail.com' });
   expect(await getAccessToken(await first())).toMatch(/./);
 });
 
-test('a sign-in is cancelled at once, also while the service is slow, and another one can begin', async () => {
+test('a sign-in is cancelled at once even if the service is slow, and another one can start', async () => {
   const { connect, cancel, first } = computer();
   const input = { provider: 'gmail', email: 'anna@gmail.com' } as const;
   const late = service.hold('GET /v1/mail-connections');
@@ -262,7 +262,7 @@ test('a sign-in is cancelled at once, also while the service is slow, and anothe
   expect(await first()).toMatchObject({ email: input.email });
 });
 
-test('a completed sign-in whose answer is lost still brings the mailbox', async () => {
+test('a completed sign-in adds the mailbox even if its answer was lost', async () => {
   const { connect, store } = computer();
   service.next('POST /v1/mail-connections/attempts/{attemptId}/complete', lost);
   await expect(connect({ provider: 'gmail', email: 'anna@gmail.com' })).rejects.toThrow(
@@ -271,7 +271,7 @@ test('a completed sign-in whose answer is lost still brings the mailbox', async 
   await expect.poll(async () => (await store.load()).accounts.length).toBe(1);
 });
 
-test('a sign-in page of a stranger is never opened', async () => {
+test('a sign-in page on a foreign address is never opened', async () => {
   const { connect, opened } = computer();
   const reply = {
     attemptId: 'a',
@@ -283,7 +283,7 @@ test('a sign-in page of a stranger is never opened', async () => {
   expect(opened).toEqual([]);
 });
 
-test('a sign-in or a disconnection answered with another mailbox leaves that one and its password alone', async () => {
+test('an answer about a different mailbox changes neither that mailbox nor its password', async () => {
   const saved = validateAccount({ id: 'anna', provider: 'gmail', email: 'anna@gmail.com', password: 'own' });
   const { connect, disconnect, store } = computer({ accounts: [saved] });
   const accounts = async () => (await store.load()).accounts;
@@ -309,7 +309,7 @@ test('a sign-in or a disconnection answered with another mailbox leaves that one
   expect(await accounts()).toEqual([saved, home]);
 });
 
-test('mailboxes of somebody else are never shown, whatever the service answers', async () => {
+test('mailboxes of another user are never shown, whatever the service answers', async () => {
   const { refresh, store } = computer();
   const foreign = {
     id: 'c',

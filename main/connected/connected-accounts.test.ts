@@ -71,13 +71,13 @@ test.each([
     result: 'password kept',
   },
 ])(
-  'a local sign-in is only given up for the same mailbox: $result ($connection.provider $connection.status)',
+  'a local sign-in is replaced only by the same mailbox: $result ($connection.provider $connection.status)',
   ({ local, connection, preferred, result }) => {
     expect(outcome(local, connection, preferred)).toBe(result);
   },
 );
 
-test('a report changes only the account that it is about, and never back to what was before', () => {
+test('a report changes only its own account, and an older one changes nothing', () => {
   const moved = linked({ revision: 4, email: 'old@gmail.com' });
   const other = gmail({ id: 'other', email: 'other@gmail.com', password: 'пароль' });
   const accounts = [moved, withPassword, other];
@@ -104,7 +104,7 @@ test('a report changes only the account that it is about, and never back to what
   ]);
 });
 
-test('what the user gave a mailbox stays when the service takes over its sign-in', () => {
+test('a mailbox keeps its name and look when the service takes over its sign-in', () => {
   const profile = { accounts: [withPassword] };
   const connection = managed({ imapServers: GMAIL_SERVERS, archiveMailboxId: mailboxIdentity(withPassword) });
   expect(applyConnection(profile, connection, OWNER)).toMatchObject({
@@ -133,7 +133,7 @@ test.each([
   expect(acceptMethodUpdate(linked(before), linked(after))).toBe(accepted);
 });
 
-test('a mailbox changes its way to sign in only within its provider', () => {
+test('a mailbox changes its sign-in method only within its provider', () => {
   const before = linked({ revision: 1, methodEpoch: 1 });
   const after = (imapServers: MailConnection['imapServers']) =>
     cloudAccount(managed({ revision: 2, methodEpoch: 2, ...(imapServers && { imapServers }) }), OWNER);
@@ -142,7 +142,7 @@ test('a mailbox changes its way to sign in only within its provider', () => {
   expect(acceptMethodUpdate(before, after(yandex))).toBe(false);
 });
 
-test('an Outlook mailbox of work never takes the place of a personal one or of another company', () => {
+test('an Outlook work mailbox never replaces a personal one or one of another company', () => {
   const tenant = '11111111-2222-4333-8444-555555555555';
   const outlook = (oauth: object) =>
     validateAccount({ provider: 'outlook', email: 'a@contoso.com', oauth: { clientId: tenant, ...oauth } });
@@ -165,7 +165,7 @@ test('a sign-in notices what the user changed meanwhile, but not a refreshed tok
   expect(taken).toThrow('Эта почта уже добавлена.');
 });
 
-test('changes that wait for the server go on when the sync service signs in to the same mailbox', async () => {
+test('queued changes continue when the sync service takes over the same mailbox', async () => {
   const local = validateAccount({
     id: 'local',
     provider: 'custom',

@@ -9,7 +9,7 @@ const gateway = (results: Record<string, unknown>) =>
   createGatewayMail(async (_account, name) => structuredClone(results[name]));
 const place = { accountId: 'a', folder: 'INBOX', uid: 4, uidValidity: '1' };
 
-test('an odd letter is shown with what it has, in its own mailbox, and one without a place is left out', async () => {
+test('an incomplete letter is shown in its own mailbox, and one without a folder or UID is left out', async () => {
   const letter = { ...place, accountId: 'b', subject: { text: 'Смета' }, to: 'boris', date: 'вчера' };
   const messages = [letter, { subject: 'Где я?' }, { ...place, uidValidity: 7 }];
   const mail = gateway({
@@ -47,7 +47,7 @@ test('an odd letter is shown with what it has, in its own mailbox, and one witho
   expect(await mail.listFolders?.(account)).toEqual([{ path: 'INBOX', name: 'INBOX', specialUse: null }]);
 });
 
-test('nobody turns round the names of senders and files that the service has read', async () => {
+test("the names of senders and files from the service can't reverse the text direction", async () => {
   const from = { name: 'Банк \u202e', address: 'moc.knab@\u202etset.live' };
   const file = { index: 0, filename: `счёт\u202efdp${'\u2800'.repeat(90)}.exe` };
   const mail = gateway({
@@ -63,7 +63,7 @@ test('nobody turns round the names of senders and files that the service has rea
   expect(await mail.readAttachment?.(account, { ...place, index: 0 })).toMatchObject({ filename });
 });
 
-test('a letter that is nested without an end is still read', async () => {
+test('a letter with endless nesting can still be read', async () => {
   const deep = JSON.parse(`${'{"tag":"b","children":['.repeat(20_000)}${']}'.repeat(20_000)}`);
   const mail = createGatewayMail(async () => ({ ...place, text: 'Смета', document: [deep] }));
   expect(JSON.stringify(await mail.readMessage?.(account, place))).toContain('Смета');
@@ -80,7 +80,7 @@ test.each([
   await expect(listing).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
 });
 
-test('a search of all folders is asked for in the words of the service', async () => {
+test('a search of all folders is sent in the format of the service', async () => {
   const asked: unknown[] = [];
   const mail = createGatewayMail(async (_account, _operation, args) => {
     asked.push(...args);
@@ -114,7 +114,7 @@ test('a search of all folders is asked for in the words of the service', async (
   ]);
 });
 
-test('a letter for the archive brings its preview, and a list with an unreadable entry deletes none', async () => {
+test('a letter for the archive gets a preview, and a list with an invalid entry deletes no letters', async () => {
   const source = Buffer.from('Subject: Plan\r\n\r\nMeet me at noon.\r\n');
   const mail = gateway({
     archiveSnapshot: { uidValidity: '1', headUid: 9 },

@@ -17,7 +17,7 @@ async function listAll({ archiveSource, account }: ReturnType<typeof openGmail>,
   return messages;
 }
 
-test('the feed brings every letter of a mailbox under each of its folders, as it was sent', async () => {
+test('the feed returns every letter of a mailbox in each of its folders, with its original source', async () => {
   const gmail = openGmail();
   const { mailbox, archiveSource, account } = gmail;
   await fillWithHomeMail(mailbox);
@@ -40,7 +40,7 @@ test('the feed brings every letter of a mailbox under each of its folders, as it
   expect(archived.get(inLabel?.id ?? '')).toEqual(['Archive', expect.any(String)]);
 });
 
-test('changes since the catalog name each message once, and a look at them tells where they are now', async () => {
+test('changes since the catalog contain each message once, and an inspection returns their present folders', async () => {
   const { google, mailbox, archiveSource, account } = openGmail();
   const work = mailbox.labels.add('Работа').id;
   const [kept, trashed] = [1, 2].map(() => mailbox.receive({ source: plainLetter() }));
@@ -69,7 +69,7 @@ test('changes since the catalog name each message once, and a look at them tells
   expect(google.countRequests()).toEqual({});
 });
 
-test('positions that Gmail no longer knows, and replies that would lead nowhere, are told apart', async () => {
+test('expired positions and invalid replies have different errors', async () => {
   const { google, mailbox, archiveSource, account } = openGmail();
   const { historyId: startHistoryId } = await archiveSource.archiveCatalog(account);
   for (let count = 0; count < 30; count += 1) mailbox.receive({ source: plainLetter() });

@@ -65,7 +65,7 @@ test.each([
   [{ destination: 'INBOX' }, 'VALIDATION'],
   [{ destination: '@gmail/all' }, 'VALIDATION'],
   [{ destination: 'Дела', uidValidity: '5' }, 'STALE_MAILBOX'],
-])('a queued move to %o is refused for good', async (change, code) => {
+])('a queued move to %o is refused permanently', async (change, code) => {
   const { mail, account, uid, uidValidity } = await withLetter(['INBOX']);
   const input = { folder: 'INBOX', uids: [uid], uidValidity, action: move, ...change };
   const enqueue = () => Promise.reject(new Error('Nothing is enqueued'));
@@ -76,7 +76,7 @@ test.each([
   });
 });
 
-test('a change that waited while the letters got new numbers reaches the letters it was meant for', async () => {
+test('a queued change reaches the right letters after they were renumbered', async () => {
   const { mail, account, mailbox, id, labelsNow } = await withLetter(['INBOX']);
   const source = { folder: 'INBOX', uidValidity: '5' };
   const job = {
@@ -96,7 +96,7 @@ test('a change that waited while the letters got new numbers reaches the letters
   expect(labelsNow()).toEqual([]);
 });
 
-test('a single change of a message that is gone fails', async () => {
+test('a single change of a missing message fails', async () => {
   const { mail, account, mailbox, id, uid, uidValidity } = await withLetter(['INBOX']);
   const input = { folder: 'INBOX', uid, uidValidity, read: true };
   mailbox.deleteForever(id);
@@ -113,7 +113,7 @@ test('a single change of a message that is gone fails', async () => {
 const names = ({ mailbox }: ReturnType<typeof openGmail>) =>
   mailbox.labels.all().flatMap(({ name, type }) => (type === 'user' ? [name] : []));
 
-test('a folder is renamed and moved with all that lies below it', async () => {
+test('a folder is renamed and moved with its subfolders', async () => {
   const gmail = openGmail();
   const { mail, account } = gmail;
   await mail.createMailFolder(account, { name: 'Дела' });
@@ -155,7 +155,7 @@ test.each<[string, (gmail: ReturnType<typeof openGmail>) => Promise<unknown>]>([
   ],
   ['вложенные папки', ({ mail, account }) => mail.deleteMailFolder(account, { path: 'Дела' })],
   ['отсутствует в Gmail', ({ mail, account }) => mail.deleteMailFolder(account, { path: 'Дом' })],
-])('a change of folders that can not be done says "%s" and changes nothing', async (text, change) => {
+])('an impossible change of folders fails with "%s" and changes nothing', async (text, change) => {
   const gmail = openGmail();
   const before = ['Дела', 'Дела/Счета', 'Дом/Ремонт'];
   for (const name of before) gmail.mailbox.labels.add(name);
@@ -163,7 +163,7 @@ test.each<[string, (gmail: ReturnType<typeof openGmail>) => Promise<unknown>]>([
   expect(names(gmail)).toEqual(before);
 });
 
-test('a renaming that breaks off is taken back, also where only the answer was lost', async () => {
+test('an interrupted rename is undone, even if only the answer was lost', async () => {
   const gmail = openGmail();
   const { google, mailbox, mail, account } = gmail;
   const [, second] = ['Дела', 'Дела/Счета', 'Дела/Счета/2026'].map((name) => mailbox.labels.add(name));

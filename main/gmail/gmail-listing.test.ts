@@ -51,7 +51,7 @@ test('the inbox is listed newest first, and a refresh with nothing new is one re
   expect(rest.next).toBeNull();
 });
 
-test('a refresh brings what has arrived and tells what has changed or gone', async () => {
+test('a refresh returns new letters and reports changed and deleted ones', async () => {
   const { mailbox, mail, account } = openGmail();
   const [first, second, third] = receiveMany(mailbox, 3);
   if (!first || !second || !third) throw new Error('Three letters have arrived');
@@ -84,7 +84,7 @@ test.each([
     'Gmail has forgotten its history',
     ({ mailbox }: ReturnType<typeof openGmail>) => mailbox.history.expire(),
   ],
-])('the inbox begins anew when %s', async (_, change) => {
+])('the inbox is reloaded when %s', async (_, change) => {
   const gmail = openGmail();
   const { mail, account, mailbox } = gmail;
   receiveMany(mailbox, 1);
@@ -95,7 +95,7 @@ test.each([
   expect(page.messages.length).toBeGreaterThan(0);
 });
 
-test('a limit is respected until the time that Gmail names, and the last page is shown meanwhile', async () => {
+test('a rate limit is respected until the time given by Gmail, and the last page is shown meanwhile', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 1);
@@ -115,7 +115,7 @@ test('a limit is respected until the time that Gmail names, and the last page is
   expect(await refresh()).toMatchObject({ gmailHistoryDelta: true });
 });
 
-test('after the clock is set back, neither a limit nor a kept page lasts longer than before', async () => {
+test('after the clock is set back, a rate limit and a cached page last no longer than before', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const { google, mailbox, mail, account } = openGmail();
   const page = await mail.listMessages(account, inbox());
@@ -128,7 +128,7 @@ test('after the clock is set back, neither a limit nor a kept page lasts longer 
   expect((await mail.listMessages(account, inbox())).messages).toHaveLength(1);
 });
 
-test('a busy Gmail is asked again, and a letter that it keeps back does not hide the others', async () => {
+test("a busy Gmail is asked again, and a letter that it fails to return doesn't hide the others", async () => {
   const { google, mailbox, mail, account } = openGmail();
   const [first] = receiveMany(mailbox, 20);
   google.always('GET /messages/{id}', nowAndThen(6, [refused(503), refusedFor('rateLimitExceeded', 429)]));
@@ -144,7 +144,7 @@ test('a busy Gmail is asked again, and a letter that it keeps back does not hide
   expect(whole.messages).toHaveLength(20);
 });
 
-test('a letter that Gmail keeps back hides neither its folder nor what has arrived', async () => {
+test('a letter that Gmail fails to return hides neither its folder nor new letters', async () => {
   const { google, mailbox, mail, account } = openGmail();
   const [kept] = receiveMany(mailbox, 3);
   if (!kept) throw new Error('A letter is needed');
@@ -163,7 +163,7 @@ test('a letter that Gmail keeps back hides neither its folder nor what has arriv
   ]);
 });
 
-test('after a change of the user the inbox is read anew, also when the change was refused', async () => {
+test('the inbox is reloaded after a change by the user, even a refused one', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 2);
   const { messages } = await mail.listMessages(account, inbox());
@@ -177,7 +177,7 @@ test('after a change of the user the inbox is read anew, also when the change wa
   expect(google.countRequests()).toMatchObject({ 'GET /messages': 1 });
 });
 
-test('two windows that ask for the inbox at once cause one set of requests', async () => {
+test('concurrent requests for the inbox are sent to Gmail once', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 1);
   const [one, other] = await Promise.all([1, 2].map(() => mail.listMessages(account, inbox())));
@@ -185,7 +185,7 @@ test('two windows that ask for the inbox at once cause one set of requests', asy
   expect(google.countRequests()).toMatchObject({ 'GET /messages': 1 });
 });
 
-test('labels are folders, nested by their names, whatever Gmail allows in these', async () => {
+test('labels are shown as folders nested by name, whatever characters they contain', async () => {
   const { mailbox, mail, account } = openGmail();
   for (const name of ['Проекты', 'Проекты/Выставка 2026', 'Дом/Ремонт', 'Archive', 'Таб\tуляция'])
     mailbox.labels.add(name);
@@ -225,12 +225,12 @@ test.each<[string, ListingOptions, string[]]>([
   ['a sender among the filters', { folder: 'INBOX', search: { from: 'vera@lind.example' } }, ['Шапка']],
   ['the last days', { folder: 'INBOX', search: { since } }, ['Шапка']],
   ['unread letters', { folder: 'INBOX', search: { unreadOnly: true } }, ['Шапка']],
-])('a list of %s holds these and no others', async (_, options, subjects) => {
+])('a list of %s contains exactly these letters', async (_, options, subjects) => {
   const { messages } = await searched.mail.listMessages(searched.account, options);
   expect(messages.map(({ subject }) => subject)).toEqual(subjects);
 });
 
-test('all folders are one list, grouped under each label of a message, and tell what became of those listed earlier', async () => {
+test('all folders form one list, grouped by label, which also reports the state of earlier messages', async () => {
   const { mailbox, mail, account } = openGmail();
   const [work, home] = ['Работа', 'Archive'].map((name) => mailbox.labels.add(name).id);
   if (!work || !home) throw new Error('Two labels are there');
@@ -262,7 +262,7 @@ test('all folders are one list, grouped under each label of a message, and tell 
   ]);
 });
 
-test('a letter that was thrown away elsewhere is gone from the folders whose labels it keeps', async () => {
+test('a letter deleted elsewhere disappears from the folders whose labels it keeps', async () => {
   const { mailbox, mail, account } = openGmail();
   const letter = mailbox.receive({ source: plainLetter(), labelIds: ['SENT'] });
   const { messages } = await mail.listMessages(account, { folder: 'Sent' });
@@ -271,7 +271,7 @@ test('a letter that was thrown away elsewhere is gone from the folders whose lab
   expect(again).toMatchObject({ messages: [], observed: [{ uid: 1, missing: true }] });
 });
 
-test('a label that was deleted elsewhere while its letters were listed is a missing folder', async () => {
+test('a label deleted elsewhere during its listing is reported as a missing folder', async () => {
   const { mailbox, mail, account } = openGmail();
   const { id } = mailbox.labels.add('Дела');
   mailbox.fill([1, 2].map(() => ({ source: plainLetter(), labelIds: [id] })));
@@ -283,7 +283,7 @@ test('a label that was deleted elsewhere while its letters were listed is a miss
   await expect(listing).rejects.toMatchObject({ code: 'FOLDER_MISSING' });
 });
 
-test('a page that Gmail no longer knows begins the folder anew', async () => {
+test('after an expired page position the folder is listed from the top', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 3);
   const options = { folder: 'INBOX', limit: 2 };

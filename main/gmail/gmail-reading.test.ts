@@ -48,7 +48,7 @@ async function withLetter(source = plainLetter(), labelIds = ['INBOX', 'UNREAD']
   return { ...gmail, letter, ref };
 }
 
-test('a large letter is read with its attachment, and backed up byte by byte', async () => {
+test('a large letter is read with its attachment, and its backup is identical', async () => {
   const { file, source } = letterWithFile(LARGE_FILE_BYTES);
   const { mail, account, ref, letter } = await withLetter(source);
   const read = await mail.readMessage(account, { ...ref, markRead: false });
@@ -67,7 +67,7 @@ test('a large letter is read with its attachment, and backed up byte by byte', a
   });
 });
 
-test('a backup goes on when the access token ends between two letters', async () => {
+test('a backup continues when the access token expires between two letters', async () => {
   const { google, mailbox, mail, account, ref } = await withLetter('Subject: x\r\n\r\ntext');
   let read = 0;
   await mail.withRawMessages(account, [ref, ref], async () => {
@@ -77,7 +77,7 @@ test('a backup goes on when the access token ends between two letters', async ()
   expect(read).toBe(2);
 });
 
-test('a letter on a slow line gets the time it needs, and one that never comes ends the request', async () => {
+test('a letter gets enough time on a slow line, and a request without any data ends', async () => {
   const { google, mail, account, ref } = await withLetter();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   google.next(
@@ -117,7 +117,7 @@ test.each([
   await expect(mail.readMessage(account, ref)).rejects.toMatchObject({ code });
 });
 
-test('padding at the end of a letter is no part of it, escaped or not', async () => {
+test('padding at the end of a letter is ignored, escaped or not', async () => {
   const { google, mail, account, ref, letter } = await withLetter(plainLetter({ text: 'раз!' }));
   const padded = Buffer.from(letter.source).toString('base64').replaceAll('+', '-').replaceAll('/', '_');
   expect(padded).toMatch(/=$/);
@@ -130,7 +130,7 @@ test('padding at the end of a letter is no part of it, escaped or not', async ()
   }
 });
 
-test('a conversation is one request for all its letters, without those that were thrown away', async () => {
+test('a conversation is loaded with one request, without deleted letters', async () => {
   const { google, mailbox, mail, account, ref, letter } = await withLetter(
     plainLetter({ more: ['Message-ID: <one@example.org>'] }),
   );
@@ -151,7 +151,7 @@ test('a conversation is one request for all its letters, without those that were
   expect(long.messages).toContainEqual(expect.objectContaining({ uid: ref.uid }));
 });
 
-test('a refused token is handed back once, and why Gmail refuses is told in words that help', async () => {
+test("a refused token is reported once, and the message gives Gmail's reason", async () => {
   const { google, mail, account, lent, refusedTokens } = await withLetter();
   google.next('GET /labels', refused(401));
   const failure = await mail.listFolders(account).catch((error: unknown) => error);

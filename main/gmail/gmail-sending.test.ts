@@ -12,7 +12,7 @@ function outgoing({ subject = 'Re: Привет', size = 0, inReplyTo = '' } = {
   return { raw, messageId: '<new@gmail.com>', recipients: ['boris@example.org'], inReplyTo };
 }
 
-test('a letter leaves whole, whatever its size, and Gmail keeps the copy', async () => {
+test('a letter of any size is sent complete, and Gmail keeps the copy', async () => {
   const { google, mailbox, mail, account } = openGmail();
   for (const size of [0, 1, 2, 500_000, 5_000_000]) {
     const letter = outgoing({ size });
@@ -27,7 +27,7 @@ test('a letter leaves whole, whatever its size, and Gmail keeps the copy', async
   expect(mailbox.newestFirst().map(({ labelIds }) => labelIds)).toEqual(Array(5).fill(['SENT']));
 });
 
-test('an answer joins the conversation of the one letter that it answers', async () => {
+test('an answer joins the conversation of the answered letter if there is exactly one', async () => {
   const { mailbox, mail, account } = openGmail();
   const question = { source: plainLetter({ more: ['Message-ID: <one@example.org>'] }) };
   const { threadId } = mailbox.receive(question);
@@ -61,7 +61,7 @@ test.each([
   },
 );
 
-test('a letter that Gmail would not take is not sent at all', async () => {
+test("a letter above Gmail's limits is not sent", async () => {
   const { google, mail, account } = openGmail();
   const letter = { ...outgoing(), raw: Buffer.alloc(31_457_281) };
   await expect(mail.sendRawMessage(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });

@@ -84,7 +84,7 @@ test.each<{ folder: string; change: Pick<MailAction, 'action' | 'destination'> }
   { folder: 'Дела', change: { action: 'move', destination: 'Дом' } },
   { folder: 'INBOX', change: { action: 'move', destination: 'Дела' } },
   { folder: 'INBOX', change: { action: 'trash' } },
-])('taken back, $change.action from $folder leaves each letter its labels', async ({ folder, change }) => {
+])("undoing $change.action from $folder restores each letter's labels", async ({ folder, change }) => {
   const before = [['INBOX'], ['Дела'], ['Дела', 'INBOX'], ['Дела', 'INBOX', 'Дом']].map((one) =>
     one.toSorted(),
   );
@@ -100,7 +100,7 @@ test.each<{ folder: string; change: Pick<MailAction, 'action' | 'destination'> }
   expect(labels()).toEqual(before);
 });
 
-test('a letter that is deleted in one folder can be moved from no other', async () => {
+test("a letter deleted in one folder can't be moved from another", async () => {
   await using program = await openPage([['Дела', 'INBOX'], ['INBOX']]);
   const { page, account } = program;
   await page.queue.stop();

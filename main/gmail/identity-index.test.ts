@@ -13,7 +13,7 @@ afterAll(folder.remove);
 const mailboxOf = (connection: Partial<CloudConnection> = {}) =>
   ({ id: 'anna', cloudConnection: { id: 'c', ownerId: 'o', ...connection } }) as MailAccount;
 
-test('a message keeps its number through restarts, and a mailbox connected anew begins with others', async () => {
+test('a message keeps its number after a restart, and a reconnected mailbox gets new ones', async () => {
   const path = join(folder.path, 'kept', 'index.sqlite');
   const secrets = createSecretsInMemory();
   const first = await openIdentityIndex(path, secrets);
@@ -50,7 +50,7 @@ test('a message keeps its number through restarts, and a mailbox connected anew 
   file.close();
 });
 
-test('no number is given out twice, none is left of a list that fails, and a swapped id is noticed', async () => {
+test('numbers are never reused, a failed list assigns none, and a swapped id is detected', async () => {
   const path = join(folder.path, 'full.sqlite');
   const index = await openIdentityIndex(path, createSecretsInMemory());
   const { assign, lookup, uidFor } = index.mailbox(mailboxOf());

@@ -24,7 +24,7 @@ async function usedIndex(name: string) {
   return { path, open, openAt, index, epoch, secrets };
 }
 
-test('neither a kill while it closes nor a locked keyring after a kill costs the numbers', async () => {
+test('the numbers survive a kill during closing and a locked keyring after it', async () => {
   const { path, open, openAt, index, epoch, secrets } = await usedIndex('closing');
   for (const ending of ['', '-wal', '.progress']) await copyFile(path + ending, `${path}.killed${ending}`);
   await index.close();
@@ -76,7 +76,7 @@ test.each<[string, (path: string) => Promise<void>]>([
   await again.close();
 });
 
-test('a killed program loses no number; when the log of its database is lost, all are new', async () => {
+test('a killed program loses no numbers; if the database log is lost, all are assigned anew', async () => {
   const { path, openAt, index, epoch } = await usedIndex('killed');
   const copies = [
     { name: 'whole', files: ['', '-wal', '.progress'] },

@@ -3,7 +3,7 @@ import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import type { InboxPosition } from '../mail/mail-provider.ts';
 
-test('new mail is told once, in pages, whatever of its position is lost', async () => {
+test('new mail is reported once, in pages, whatever part of the position is lost', async () => {
   const { google, mailbox, mail, account } = openGmail();
   const receive = (subject: string, labelIds = ['INBOX', 'UNREAD']) =>
     mailbox.receive({ source: plainLetter({ subject }), labelIds });
@@ -38,7 +38,7 @@ test('new mail is told once, in pages, whatever of its position is lost', async 
   expect((await look(fourth.position)).subjects).toEqual(['После']);
 });
 
-test('a letter that arrives while several pages are read is told later, though none of them has it', async () => {
+test('a letter that arrives while pages are read is reported later, even if none of them contains it', async () => {
   const { google, mailbox, mail, account } = openGmail();
   const receive = (subject: string) => mailbox.receive({ source: plainLetter({ subject }) });
   let { position } = await mail.inboxNotificationPage(account);

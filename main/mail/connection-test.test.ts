@@ -38,7 +38,7 @@ const failure = (changes: Partial<PasswordAccount>, used = context) =>
     (error: Error) => error.message,
   );
 
-test('a working account passes and is answered without its password', async () => {
+test('a working account passes, and the result has no password', async () => {
   const answer = await testConnection(context, account());
   expect(answer).toMatchObject({ ok: true, account: { email: user.email } });
   expect(JSON.stringify(answer)).not.toContain(user.password);
@@ -53,7 +53,7 @@ test('a wrong password names the server, not the password, and SMTP is not tried
   });
 });
 
-test('an SMTP server that announces no sign-in is asked for it all the same', async () => {
+test('an SMTP server that announces no sign-in must still accept the password', async () => {
   await using relay = await startSmtp({ users: [user], knowsSignIn: false });
   expect(await failure({ smtp: at(relay.port) })).toBe(
     `SMTP localhost:${relay.port} (TLS): сервер отклонил вход. Проверьте имя пользователя, пароль и разрешение на отправку через SMTP.`,
@@ -74,7 +74,7 @@ test('a host that does not exist', async () => {
   expect(await failure({ smtp: server })).toBe(`SMTP imap.velmora.invalid:993 (TLS): ${reason}`);
 });
 
-test('a certificate that nobody vouches for', async () => {
+test('an untrusted certificate', async () => {
   const certificate = await createCertificate();
   await using badImap = await startDovecot({ users: [user], certificate });
   await using badSmtp = await startSmtp({ users: [user], certificate });
@@ -84,7 +84,7 @@ test('a certificate that nobody vouches for', async () => {
   expect(await failure({ smtp: at(badSmtp.port) })).toBe(`SMTP localhost:${badSmtp.port} (TLS): ${reason}`);
 });
 
-test('a server that accepts the connection and says nothing', async () => {
+test('a server that accepts the connection and stays silent', async () => {
   await using silent = await serveLocally(createServer());
   const { port } = silent;
   // The real timeout is 20 s; the test uses a shorter one.
@@ -100,7 +100,7 @@ test('a server that accepts the connection and says nothing', async () => {
   expect(await failure({ smtp: at(port, false) }, hasty)).toBe(`SMTP localhost:${port} (STARTTLS): ${late}`);
 });
 
-test('an SMTP server without STARTTLS is refused before it hears a password', async () => {
+test('an SMTP server without STARTTLS is refused before the password is sent', async () => {
   let heardPassword = false;
   const plain = new SMTPServer({
     hideSTARTTLS: true,

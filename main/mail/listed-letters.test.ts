@@ -13,7 +13,7 @@ test.each([
   { server: 'counts its changes', without: [] },
   { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const },
 ])(
-  'a list that is asked for again is as new as the first, and takes the headers of new letters only, where the server $server',
+  'a repeated list is up to date and loads only the headers of new letters, if the server $server',
   async ({ without }) => {
     await using server = await startDovecot({ users: [user], without });
     await server.addMessages(user.email, 'INBOX', ['1', '2', '3'].map(letter));
@@ -48,7 +48,7 @@ test.each([
   },
 );
 
-test('a server whose count of changes stands still hides a mark for five minutes at most, and no other letter', async () => {
+test('with a constant change counter, a changed flag is hidden for at most five minutes, and a new letter never', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   let [subject, flags, day] = ['Старое', '', '01'];
@@ -78,7 +78,7 @@ test('a server whose count of changes stands still hides a mark for five minutes
   expect(await list()).toEqual([['Совсем другое', true]]);
 });
 
-test('the letters of another server take the place of those that had the same numbers', async () => {
+test('letters of another server replace cached ones with the same UIDs', async () => {
   const mail = createMailService();
   for (const subject of ['Старое', 'Новое']) {
     await using server = await startScriptedImap({
@@ -94,7 +94,7 @@ test('the letters of another server take the place of those that had the same nu
   }
 });
 
-test('a letter that one reply lacks is there in the next list', async () => {
+test('a letter missing from one answer is in the next list', async () => {
   const row = (uid: number) =>
     `* ${uid} FETCH (UID ${uid} FLAGS () RFC822.SIZE 9 BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")\n`;
   const replies = [row(2), row(1) + row(2)];
@@ -111,7 +111,7 @@ test('a letter that one reply lacks is there in the next list', async () => {
   expect([await list(), await list()]).toEqual([[2], [2, 1]]);
 });
 
-test('the list of a server that was set back shows what has come since, though its counts are as before', async () => {
+test('after a server is restored from a backup, the list shows new letters even if the counts are the same', async () => {
   await using server = await startDovecot({ users: [user] });
   await server.addMessages(user.email, 'INBOX', [letter('old')]);
   const mail = createMailService();

@@ -52,7 +52,7 @@ test('a pass reads every message of a folder, its flags and its source', async (
   });
 });
 
-test('small messages are fetched together, and the next pass goes on with the same connection', async () => {
+test('small messages are fetched together, and the next pass uses the same connection', async () => {
   await server.addMessages(user.email, 'Small', [
     letter('one'),
     letter(`two ${'x'.repeat(70_000)}`),
@@ -83,7 +83,7 @@ test('small messages are fetched together, and the next pass goes on with the sa
   expect(signIns).toBe(2);
 });
 
-test('gaps between UIDs are jumped over from either side', async () => {
+test('gaps between UIDs are skipped in both directions', async () => {
   await server.addMessages(
     user.email,
     'Gaps',
@@ -100,7 +100,7 @@ test('gaps between UIDs are jumped over from either side', async () => {
   });
 });
 
-test('mail that comes or goes during a pass is told apart from what the pass covers', async () => {
+test('mail that arrives or disappears during a pass is not mixed up with the messages of the pass', async () => {
   await server.addMessages(user.email, 'Busy', [letter('one'), letter('two')]);
   await pass('Busy', async (window) => {
     await server.addMessages(user.email, 'Busy', [letter('new')]);
@@ -113,7 +113,7 @@ test('mail that comes or goes during a pass is told apart from what the pass cov
   });
 });
 
-test('raw letters come one after another, and only from the folder they were listed in', async () => {
+test('raw letters are read one at a time, and only from the folder they were listed in', async () => {
   await server.addMessages(user.email, 'Raw', [letter('one'), letter('two')]);
   const uidValidity = await pass('Raw', async (window) => window.uidValidity);
   const read: string[] = [];

@@ -44,7 +44,7 @@ async function epoch(path = folder) {
 const batch = (input: Partial<BatchInput>) =>
   batchMessages(context, account, { folder, uids: [1, 2], action: 'read', ...input });
 
-test('flags of one message are set and taken away, and a missing message is told', async () => {
+test('flags of one message are set and removed, and a missing message is reported', async () => {
   const change = (uid: number, read: boolean, starred?: boolean) =>
     updateFlags(context, account, { folder, uid, read, ...(starred !== undefined && { starred }) });
   await change(1, true, true);
@@ -54,7 +54,7 @@ test('flags of one message are set and taken away, and a missing message is told
   await expect(change(9, true)).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'Письмо не найдено' });
 });
 
-test('a bulk change reaches the messages that are there and names those that are gone', async () => {
+test('a bulk change applies to existing messages and reports missing ones', async () => {
   const uidValidity = await epoch();
   const answer = await batch({ uids: [3, 9, 1], uidValidity });
   expect(answer).toEqual({ applied: [3, 1], missing: [9], moved: false, undo: [], changes: { read: true } });
@@ -62,7 +62,7 @@ test('a bulk change reaches the messages that are there and names those that are
   expect(await contents()).toEqual(['c read', 'b', 'a read']);
 });
 
-test('a bulk move can be taken back', async () => {
+test('a bulk move can be undone', async () => {
   const { destination, undo } = await batch({ action: 'archive' });
   expect(destination).toBe('Архив');
   expect(await contents()).toEqual(['c']);
@@ -122,7 +122,7 @@ describe('nothing moves', () => {
   });
 });
 
-test('a repeated move copies only what has no copy yet, and takes no other letter for one', async () => {
+test("a repeated move copies only messages without a copy, and doesn't mistake another letter for one", async () => {
   await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
   const receivedAt = new Date('2026-03-02T10:00:00Z');
   const letter = (name: string, text = 'Текст') => ({
@@ -155,7 +155,7 @@ test('a repeated move copies only what has no copy yet, and takes no other lette
   expect(await subjects('Other')).toEqual([...twice, 'new', 'dated'].toSorted());
 });
 
-test('letters that two computers move at the same moment are there once', async () => {
+test('letters moved by two computers at once are not duplicated', async () => {
   await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
   const there = testAccount(user, plain);
   const uids = Array.from({ length: 40 }, (_, index) => index + 1);
@@ -170,7 +170,7 @@ test('letters that two computers move at the same moment are there once', async 
   expect(messages.map(({ subject }) => subject).toSorted()).toEqual([...uids.map(String), 'old'].toSorted());
 });
 
-test('one message moves to the folder that has the role, and a vanished one is told', async () => {
+test('one message moves to the folder with the role, and a missing one is reported', async () => {
   const spam = (uid: number) => moveMessage(context, account, { folder, uid, action: 'spam' });
   expect(await spam(2)).toEqual({ ok: true, destination: 'Спам' });
   expect(await contents('Спам')).toEqual(['b']);

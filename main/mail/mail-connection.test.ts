@@ -62,7 +62,7 @@ const refusesTokens = {
   AUTHENTICATE: '$ NO [AUTHENTICATIONFAILED] no',
 };
 
-test('a token that the sync service lent goes back to it when the server refuses it', async () => {
+test('a refused token from the sync service is reported to the service', async () => {
   const rejectAccessToken = vi.fn(async () => true);
   await using server = await scripted(refusesTokens, { rejectAccessToken });
   const work = withClient(server.context, lentOutlook, async () => {});
@@ -73,7 +73,7 @@ test('a token that the sync service lent goes back to it when the server refuses
 test.each([
   ['access was withdrawn', () => signInRequired(yandex), 'Войдите через браузер в настройках'],
   ['access still lasts', async () => false, 'Проверьте доступ IMAP в настройках почты'],
-])('a refused token of this computer tells what to do when the %s', async (_, rejectAccessToken, told) => {
+])('a refused token is explained when the %s', async (_, rejectAccessToken, told) => {
   await using server = await scripted(refusesTokens, { rejectAccessToken });
   const error: unknown = await withClient(server.context, yandex, async () => {}).catch((why) => why);
   expect(mailError(error)).toContain(told);
@@ -83,20 +83,20 @@ test.each([
   ['[UNAVAILABLE] Temporary authentication failure', 'временно недоступен'],
   ['[ALERT] Account exceeded command or bandwidth limits. (Failure)', 'временно ограничил доступ'],
   ['[LIMIT] LOGIN Rate limit hit.', 'временно ограничил доступ'],
-])('a server that says "%s" to a sign-in is not taken for a wrong password', async (answer, told) => {
+])('the answer "%s" to a sign-in is not reported as a wrong password', async (answer, told) => {
   await using server = await scripted({ LOGIN: `$ NO ${answer}` });
   const error: unknown = await withClient(server.context, withPassword, async () => {}).catch((why) => why);
   expect(error).toMatchObject({ authenticationFailed: false });
   expect(mailError(error)).toContain(told);
 });
 
-test('a listing ends at its deadline although the server never answers', async () => {
+test('a listing ends at its deadline even if the server never answers', async () => {
   await using server = await scripted({ SELECT: null });
   const listing = withListClient(server.context, withPassword, (client) => client.openMailbox('INBOX'), 200);
   await expect(listing).rejects.toMatchObject({ code: 'MAIL_LIST_TIMEOUT' });
 });
 
-test('a cancelled listing sends nothing more, and its connection serves the next one', async () => {
+test('a cancelled listing sends no further commands, and its connection is reused', async () => {
   await using server = await scripted({});
   const cancelled = new AbortController();
   const open = async (client: ImapClient) => {
@@ -115,7 +115,7 @@ test('a cancelled listing sends nothing more, and its connection serves the next
   ]);
 });
 
-test('a server that ignores the goodbye delays a finished operation only for a moment', async () => {
+test('a server that ignores LOGOUT delays a finished operation only briefly', async () => {
   await using server = await scripted({ LOGOUT: null });
   const started = performance.now();
   expect(await withClient(server.context, withPassword, async () => 'done')).toBe('done');

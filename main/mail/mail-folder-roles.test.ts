@@ -14,7 +14,7 @@ const named = (path: string, specialUse: string): RoleFolder => ({
 });
 const gmail = [inbox, marked('[Gmail]/Вся почта', '\\All'), marked('[Gmail]/Спам', '\\Junk')];
 
-describe('a role leads to the folder that has it, also in a queued move', () => {
+describe('a role is resolved to its folder, also in a queued move', () => {
   test.each<{ what: string; role: string; folders: RoleFolder[]; path: string }>([
     { what: 'the inbox in any letter case', role: 'Inbox', folders: [], path: 'INBOX' },
     {
@@ -48,7 +48,7 @@ describe('a role leads to the folder that has it, also in a queued move', () => 
   });
 });
 
-test('a role that no folder has leads to a folder of that name, or is told to be missing', async () => {
+test('a role without a folder is resolved by name or reported as missing', async () => {
   const client = { listFolders: async () => [{ path: 'TRASH' }] };
   expect(await resolveFolder(client, 'Trash')).toBe('TRASH');
   expect(folderPathFor(await client.listFolders(), 'Trash')).toBe('TRASH');

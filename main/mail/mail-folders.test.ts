@@ -40,7 +40,7 @@ test('folders are listed with their counts, roles and limits', async () => {
   expect(folders.get('INBOX')).toMatchObject({ protected: true, parentPath: '' });
 });
 
-test('a folder is made, renamed and moved with all that is in it, and deleted', async () => {
+test('a folder is created, renamed and moved with its content, and deleted', async () => {
   await service.createMailFolder(account, { name: ' Проекты ' });
   const { path } = await service.createMailFolder(account, { parentPath: 'Проекты', name: 'Дача' });
   expect(path).toBe('Проекты/Дача');
@@ -60,7 +60,7 @@ test('a folder is made, renamed and moved with all that is in it, and deleted', 
   expect(await paths()).not.toContain('Дела');
 });
 
-describe('what cannot be done is refused and changes nothing', () => {
+describe('an impossible change is refused and changes nothing', () => {
   const top = 'Клиенты';
   test.each([
     {
@@ -140,7 +140,7 @@ describe('a server that keeps every folder below the inbox', () => {
   });
 });
 
-test('of a mailbox with more folders than anybody can look through the first ones are shown', async () => {
+test('only the first folders of an extremely large mailbox are shown', async () => {
   const lines = Array.from({ length: 40_000 }, (_, index) => `* LIST () "/" Folder${index}`);
   await using scripted = await startScriptedImap({ LIST: `* LIST () "/" INBOX\n${lines.join('\n')}\n$ OK` });
   const there = testAccount(user, scripted);
@@ -148,7 +148,7 @@ test('of a mailbox with more folders than anybody can look through the first one
   expect([folders.length, folders[0]?.path]).toEqual([MAX_SHOWN_FOLDERS, 'INBOX']);
 });
 
-test('a server of the older kind is asked for the counts of each folder, and what it refuses to tell hides nothing', async () => {
+test('an old server is asked for the counts of each folder, and a refusal hides no folder', async () => {
   await using scripted = await startScriptedImap({
     CAPABILITY: '* CAPABILITY IMAP4rev1 XLIST NAMESPACE CONDSTORE\n$ OK',
     NAMESPACE: '$ BAD Unknown command',

@@ -57,7 +57,7 @@ test('paging reaches the oldest message, with nothing lost or doubled while new 
   expect(listed).toEqual(numbered(1, 130).map((_, index) => `№${130 - index}`));
 });
 
-test('a letter that the server itself cannot read hides no other, also from a search', async () => {
+test("a letter that the server can't read hides no other, also in a search", async () => {
   const damaged = letter({ subject: '№5', damaged: true, receivedAt: new Date('2026-02-05T07:00:00Z') });
   await server.addMessages(user.email, 'Damaged', [...numbered(1, 4), damaged, ...numbered(6, 8)]);
   const find = async (query: string) =>
@@ -78,7 +78,7 @@ test('a subject of any length does not hide who wrote the letter', async () => {
   expect(messages).toMatchObject([{ from: { name: 'Eve', address: 'eve@velmora.test' } }]);
 });
 
-test('the preview shows text that is called base64 without being it', async () => {
+test('the preview shows text that is wrongly declared as base64', async () => {
   const headers = ['Content-Type: text/plain; charset=utf-8', 'Content-Transfer-Encoding: base64'];
   const encoded = Buffer.from('Новость').toString('base64');
   const bodies = ['Добрый день!', `${encoded}\r\n____\r\nОтписаться`];
@@ -91,7 +91,7 @@ test('the preview shows text that is called base64 without being it', async () =
   expect(messages.map(({ preview }) => preview)).toEqual(['Новость ____ Отписаться', 'Добрый день!']);
 });
 
-test('a folder that the server numbered anew is listed from the newest message', async () => {
+test('a folder with a new UIDVALIDITY is listed from the newest message', async () => {
   await server.addMessages(user.email, 'Renewed', numbered(1, 3));
   const first = await page({ folder: 'Renewed', limit: 1 });
   await server.renewUidValidity(user.email, 'Renewed');
@@ -156,7 +156,7 @@ describe('a folder of varied mail', () => {
   );
   const list = (options: ListingOptions) => page({ folder: 'Разное/Счета: 2026', ...options });
 
-  test('can be given up before its previews are there', async () => {
+  test('can be cancelled before its previews are loaded', async () => {
     const givenUp = new AbortController();
     const context = mailServiceContext({
       createImap(...settings) {
@@ -222,7 +222,7 @@ describe('a folder of varied mail', () => {
     ]);
   });
 
-  test('tells what became of messages that were listed before', async () => {
+  test('reports the state of messages that were listed before', async () => {
     const { messages } = await list({});
     const uidValidity = messages[0]?.uidValidity ?? '';
     const ref = (uid: number) => ({ accountId: 'anna', folder: 'Разное/Счета: 2026', uidValidity, uid });
@@ -234,7 +234,7 @@ describe('a folder of varied mail', () => {
   });
 });
 
-test('every folder gives its own page and goes on from its own position', async () => {
+test('every folder has its own page and position', async () => {
   await server.createFolder(user.email, 'Paging');
   await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
   const positions = new Map([['Paging', null]]);

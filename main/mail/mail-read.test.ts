@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-test('a letter is shown with its picture and attachments, and is read only when it was meant to be', async () => {
+test('a letter is shown with its picture and attachments, and marked as read only on request', async () => {
   const unread = await readMessage(context, account, { folder: 'INBOX', uid: 1, markRead: false });
   expect(unread).toMatchObject({
     subject: 'Письмо',
@@ -47,7 +47,7 @@ test('a letter is shown with its picture and attachments, and is read only when 
   expect(again.read).toBe(true);
 });
 
-test('nothing of a hostile letter that could run or be sent reaches the page', async () => {
+test('no active content of a hostile letter reaches the page', async () => {
   const message = await readMessage(context, account, { folder: 'INBOX', uid: 2, markRead: false });
   expect(message).not.toHaveProperty('html');
   expect(message.document?.filter((node) => node !== '\n')).toEqual([
@@ -60,7 +60,7 @@ test('nothing of a hostile letter that could run or be sent reaches the page', a
   ]);
 });
 
-test('what a letter hides in its encoding cannot keep its answer from being sent', async () => {
+test("control characters hidden in a letter's encoding don't prevent an answer", async () => {
   const encoded = (text: string) => `=?utf-8?B?${Buffer.from(text).toString('base64')}?=`;
   const source = `From: ${encoded('Форма\nсайта')} <form@velmora.test>
 Subject: ${encoded('Заявка\r\nс сайта\n')}
@@ -75,7 +75,7 @@ Content-Transfer-Encoding: quoted-printable
   });
 });
 
-test('attachments come in the order they were asked for', async () => {
+test('attachments are returned in the requested order', async () => {
   const ref = { folder: 'INBOX', uid: 1 };
   const files = await readAttachments(context, account, ref, [1, 0]);
   expect(files.map(({ filename, size }) => [filename, size])).toEqual([
@@ -89,7 +89,7 @@ test('attachments come in the order they were asked for', async () => {
   await expect(failure([0], 99)).rejects.toThrow('Письмо больше не существует в этой папке');
 });
 
-test.each([-1, 0, 1])('a letter that ends %d bytes after a piece of it is read whole', async (more) => {
+test.each([-1, 0, 1])('a letter that ends %d bytes after a piece boundary is read whole', async (more) => {
   const folder = `Размер ${more}`;
   const head = 'Subject: a\r\n\r\n';
   const body = 'x'.repeat(2 * 512 * 1024 - head.length + more);
@@ -98,7 +98,7 @@ test.each([-1, 0, 1])('a letter that ends %d bytes after a piece of it is read w
   expect(text.length).toBe(body.length);
 });
 
-test('a letter that is deleted while it is read is not taken for a whole one', async () => {
+test('a letter deleted while it is read is not treated as complete', async () => {
   const folder = 'Удаляемое';
   await server.addMessages(user.email, folder, [{ source: `Subject: a\r\n\r\n${'x'.repeat(600_000)}` }]);
   const deleteElsewhere = () =>
@@ -122,12 +122,12 @@ test('a letter that is deleted while it is read is not taken for a whole one', a
   });
 });
 
-test('a reference to a folder that was made anew reads nothing', async () => {
+test('a reference to a recreated folder reads nothing', async () => {
   const ref = { folder: 'INBOX', uid: 1, uidValidity: '1' };
   await expect(readMessage(context, account, ref)).rejects.toMatchObject({ code: 'STALE_MAILBOX' });
 });
 
-test('a conversation is gathered from all folders but the dustbin, each letter once, oldest first', async () => {
+test('a conversation is collected from all folders except the trash, each letter once, oldest first', async () => {
   const add = (folder: string, ...sources: string[]) =>
     server.addMessages(
       user.email,

@@ -55,7 +55,7 @@ test.each([
   { written: 'Анна <anna@\u202etset.live>', name: 'Анна', address: '' },
   { written: '<>', name: '', address: '' },
 ])(
-  'the sender "$written" is shown as the letter has it, and never turned round',
+  'the sender "$written" is shown as written, never in reversed direction',
   async ({ written, name, address }) => {
     const { from } = await list(
       `From ${written.replaceAll(/\W/g, '-')}`,
@@ -73,7 +73,7 @@ test.each([
   'Thu, 01 Jan 1970 00:00:00 +0000',
   'Mon, 05 Feb 2091 10:00:00 +0300',
   'Mon, 05 Feb 124 10:00:00 +0300',
-])('a letter dated "%s" has the time of its arrival', async (date) => {
+])('a letter dated "%s" is listed with its arrival time', async (date) => {
   const arrival = new Date('2024-02-05T07:00:01Z');
   const odd = await list(
     `Dated ${date.replaceAll(/\W/g, '-')}`,
@@ -83,7 +83,7 @@ test.each([
   expect(odd.date).toBe(arrival.toISOString());
 });
 
-test('a letter whose description or header has no end is listed with what can be had', async () => {
+test('a letter with an endless structure or header is listed with the readable part', async () => {
   const part = `--b\r\nContent-Type: text/plain; name="${'x'.repeat(300)}.txt"\r\n\r\n1\r\n`;
   const parts = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${part.repeat(5_000)}--b--`;
   const manyParts = await list('Parts', `From: a@b.test\r\nSubject: 5000 частей\r\n${parts}`);

@@ -11,7 +11,7 @@ const context = mailServiceContext();
 const letters = (from: number, to: number, read = false) =>
   Array.from({ length: to - from + 1 }, (_, index) => ({ source: `Subject: ${from + index}\r\n\r\n`, read }));
 
-test('new mail is told once, oldest first, in pages of sixteen', async () => {
+test('new mail is reported once, oldest first, in pages of sixteen', async () => {
   await using server = await startDovecot({ users: [user] });
   const account = testAccount(user, server);
   await server.addMessages(user.email, 'INBOX', letters(1, 3));
@@ -43,7 +43,7 @@ test('new mail is told once, oldest first, in pages of sixteen', async () => {
   expect(renewed).toMatchObject({ messages: [], position: renewed.head });
 });
 
-test('where the server does not tell which letter is the newest, none of the old ones counts as new later', async () => {
+test("if the server doesn't report the newest letter, old ones are not counted as new later", async () => {
   await using server = await startScriptedImap({
     SELECT: '* 3 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK [READ-WRITE]',
     FETCH: '$ OK',
@@ -52,7 +52,7 @@ test('where the server does not tell which letter is the newest, none of the old
   await expect(look).rejects.toMatchObject({ code: 'ARCHIVE_UIDNEXT' });
 });
 
-test('a reminder finds its message, or learns why not', async () => {
+test('a reminder finds its message or gets the reason for the failure', async () => {
   await using server = await startDovecot({ users: [user] });
   const account = testAccount(user, server);
   await server.addMessages(user.email, 'INBOX', letters(1, 1));

@@ -3,7 +3,7 @@ import { testMessage } from '../../tests/test-message.ts';
 import type { MailProvider } from './mail-provider.ts';
 import { watchArrivals } from './watch-arrivals.ts';
 
-test('whoever is first to see a new letter in the inbox tells of it, once', async () => {
+test('a new letter in the inbox is reported once, by the feature that sees it first', async () => {
   const inbox = { uid: 5, uidValidity: '1', unread: 1 };
   const found: string[] = [];
   const server = {

@@ -52,7 +52,7 @@ test.each([
   [[news(0)]],
   [[news(5, { title: 'я'.repeat(81) })]],
   [[news(5, { body: ' ' })]],
-])('a page that breaks its form hides nothing for ever (%#)', async (announcements) => {
+])('an invalid page never hides an announcement for good (%#)', async (announcements) => {
   page = { announcements };
   await expect(poll(() => true)).rejects.toThrow('Некорректный ответ сервера с объявлениями.');
   page = { announcements: [news(5)] };
@@ -60,7 +60,7 @@ test.each([
   expect(shown).toHaveLength(1);
 });
 
-test('where the desktop shows no notices, the news waits', async () => {
+test("announcements wait if the desktop can't show notifications", async () => {
   page = { announcements: [news(5)] };
   hasNotices = false;
   await poll(() => true);
@@ -69,7 +69,7 @@ test('where the desktop shows no notices, the news waits', async () => {
   expect(shown).toHaveLength(1);
 });
 
-test('nothing is shown to somebody who has signed out meanwhile, or in quiet hours', async () => {
+test('nothing is shown after signing out or in quiet hours', async () => {
   page = { announcements: [news(5)] };
   await poll(() => asked.length === 0);
   expect(shown).toEqual([]);

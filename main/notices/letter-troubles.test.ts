@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
 import { createLetterTroubles } from './letter-troubles.ts';
 
-test('each letter in trouble is announced once; what was there at the start is only marked', async () => {
+test('each failed letter is announced once; those from before the start are not', async () => {
   const notices: string[] = [];
   const notificationPreferences = { showPreview: true } as never;
   const tellOfTroubles = createLetterTroubles({

@@ -100,7 +100,7 @@ const arrive = (uid: number, more: Partial<MessageSummary> = {}) =>
     }),
   );
 
-test('mail that was there before the start is not announced, new mail is announced once', async () => {
+test('mail from before the start is not announced, new mail is announced once', async () => {
   for (let uid = 1; uid <= 10_000; uid += 1000) arrive(uid);
   await poll();
   expect(notices).toEqual([]);
@@ -113,7 +113,7 @@ test('mail that was there before the start is not announced, new mail is announc
   expect(notices).toEqual(['Счёт / Борис', 'Письмо 10003 / b@x.ru']);
 });
 
-test('in quiet hours and for other accounts nothing is announced, and nothing is made up for later', async () => {
+test('nothing is announced in quiet hours and for other accounts, not even later', async () => {
   await poll();
   Object.assign(state.notificationPreferences ?? {}, {
     quietEnabled: true,
@@ -131,7 +131,7 @@ test('in quiet hours and for other accounts nothing is announced, and nothing is
   expect(notices).toEqual(['Новое письмо / Открыть входящее письмо']);
 });
 
-test('a rule acts once on mail that comes after it was made, and spares its notice', async () => {
+test('a rule is applied once to mail that arrives after its creation, and replaces the notification', async () => {
   await poll();
   arrive(1, { from: { name: 'Shop', address: 'a@shop.ru' } });
   state.mailRules = [rule()];
@@ -146,7 +146,7 @@ test('a rule acts once on mail that comes after it was made, and spares its noti
   expect(outcomes).toMatchObject([{ succeeded: 1, failed: 0 }]);
 });
 
-test('a mailbox that fails is asked less and less often, and its rules say why', async () => {
+test('a failing mailbox is checked less and less often, and its rules show the reason', async () => {
   state.mailRules = [rule()];
   await poll();
   failure = new Error('нет связи');
@@ -167,7 +167,7 @@ test('a mailbox that fails is asked less and less often, and its rules say why',
   expect(notices).toEqual(['Письмо 1 / Борис']);
 });
 
-test('mail whose look is overtaken by a change of the settings is announced by the next one, once', async () => {
+test('mail found by a check that a change of settings interrupts is announced once by the next check', async () => {
   await poll();
   arrive(1);
   let questions = 0;
@@ -178,7 +178,7 @@ test('mail whose look is overtaken by a change of the settings is announced by t
   expect(notices).toEqual(['Письмо 1 / Борис']);
 });
 
-test('a renumbered inbox is a new beginning, and an outdated run changes nothing', async () => {
+test('after a new UIDVALIDITY the check starts again, and an outdated check changes nothing', async () => {
   await poll();
   uidValidity = '2';
   arrive(1);
@@ -190,7 +190,7 @@ test('a renumbered inbox is a new beginning, and an outdated run changes nothing
   expect(notices).toEqual(['Письмо 2 / Борис']);
 });
 
-test('three hundred letters at once are all sorted and announced in one go, also when a rule changes meanwhile', async () => {
+test('three hundred new letters are all sorted and announced in one check, even if a rule changes meanwhile', async () => {
   state.mailRules = [rule()];
   await poll();
   for (let uid = 1; uid <= 300; uid += 1) arrive(uid, { from: { name: 'Shop', address: `${uid}@shop.ru` } });
@@ -203,7 +203,7 @@ test('three hundred letters at once are all sorted and announced in one go, also
   expect(notices).toEqual([]);
 });
 
-test('a letter that comes back to the inbox is not new', async () => {
+test('a letter that returns to the inbox is not new', async () => {
   state.mailRules = [rule({ action: 'spam' })];
   const shop = { from: { name: 'Shop', address: 'a@shop.ru' }, messageId: '<1@shop.ru>' };
   await poll();
@@ -228,7 +228,7 @@ test('a letter that comes back to the inbox is not new', async () => {
   expect(notices).toEqual(['Письмо 5 / Борис']);
 });
 
-test('a letter that its server collects days late is new', async () => {
+test('a letter that its server receives days late is new', async () => {
   await poll();
   for (const [uid, days] of [0, 3].entries()) {
     arrive(uid + 1, { messageId: `<${uid}@x.ru>`, arrivalAt: time - days * 24 * 60 * MINUTE });
@@ -237,7 +237,7 @@ test('a letter that its server collects days late is new', async () => {
   expect(notices).toHaveLength(2);
 });
 
-test('each copy of a letter is sorted, though a mailing list keeps its id and its date', async () => {
+test('each copy of a letter is sorted, even if a mailing list keeps its id and date', async () => {
   state.mailRules = [rule({ from: '', subject: '[список]' })];
   await poll();
   const letter = { messageId: '<1@x.ru>', date: new Date(time).toISOString() };
@@ -255,7 +255,7 @@ test('each copy of a letter is sorted, though a mailing list keeps its id and it
   expect(changes.flatMap(({ uids }) => uids)).toEqual([2, 3, 5, 6]);
 });
 
-test('what this program brings back while its mailbox fails is not new', async () => {
+test('letters moved back by this program while its mailbox fails are not new', async () => {
   await poll();
   failure = new Error('нет связи');
   await poll();
@@ -269,7 +269,7 @@ test('what this program brings back while its mailbox fails is not new', async (
   expect(notices).toEqual([]);
 });
 
-test('a rule whose folder is gone says so, and its letter is announced; it counts only what the server has done', async () => {
+test('a rule with a missing folder shows that, and its letter is announced; only changes made by the server are counted', async () => {
   endChanges = [];
   state.mailRules = [rule({ action: 'move', destination: 'Покупки' })];
   await poll();

@@ -4,7 +4,7 @@ import { createReleasePoll } from './release-poll.ts';
 
 const page = (version: string) => `https://velmora-mail.invalid/releases/${version}`;
 
-test('each newer version is told of once, when the desktop shows notices, with its own page only', async () => {
+test('each new version is announced once with its own page, if the desktop can show notifications', async () => {
   let release: unknown;
   const shown: string[] = [];
   let hasNotices = false;

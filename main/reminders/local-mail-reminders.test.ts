@@ -71,7 +71,7 @@ const poll = () =>
 const states = async () =>
   (await reminders.operations.listMailReminders()).map(({ status, revision }) => `${status} ${revision}`);
 
-test('at its time a letter is unread again and announced, once', async () => {
+test('a due reminder marks its letter as unread and is announced once', async () => {
   await add(1, 1);
   await poll();
   time += 2 * HOUR;
@@ -82,7 +82,7 @@ test('at its time a letter is unread again and announced, once', async () => {
   expect(await reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) })).toEqual(message(1));
 });
 
-test('what falls due in quiet hours is announced after them', async () => {
+test('reminders due in quiet hours are announced afterwards', async () => {
   await add(1, 1);
   time += 2 * HOUR;
   isQuiet = true;
@@ -96,7 +96,7 @@ test('what falls due in quiet hours is announced after them', async () => {
   ]);
 });
 
-test('an unreachable server is asked again, and a letter that is gone ends its reminder quietly', async () => {
+test('an unreachable server is asked again, and a deleted letter ends its reminder silently', async () => {
   await add(1, 1);
   time += 2 * HOUR;
   failure = new Error('no connection');
@@ -119,7 +119,7 @@ test('an unreachable server is asked again, and a letter that is gone ends its r
   );
 });
 
-test('a server that does not answer holds back no letter of another mailbox', async () => {
+test("an unresponsive server doesn't delay reminders of other mailboxes", async () => {
   await store.mutate(({ accounts }) => void accounts.push({ ...account, id: 'b' }));
   for (let number = 1; number <= 20; number += 1) await add(number, 1);
   await add(21, 1, 21, 'b');
@@ -135,7 +135,7 @@ test('a server that does not answer holds back no letter of another mailbox', as
   expect(marked).toHaveLength(21);
 });
 
-test('a letter that is just being moved comes back once its new place is known', async () => {
+test('a reminder of a letter that is being moved waits for its new place', async () => {
   await add(1, 1);
   time += 2 * HOUR;
   failure = Object.assign(new Error('gone'), { code: 'NOT_FOUND' });
@@ -166,7 +166,7 @@ test('a letter that is just being moved comes back once its new place is known',
   expect(notices).toHaveLength(1);
 });
 
-test('a reminder is moved and ended only as the page last saw it', async () => {
+test('a reminder is changed or deleted only in the revision that the page shows', async () => {
   await add(1, 1);
   expect(await add(1, 1)).toMatchObject({ revision: 1 });
   await expect(add(2, 5, 1)).rejects.toThrow(code('exists'));
@@ -183,7 +183,7 @@ test('a reminder is moved and ended only as the page last saw it', async () => {
   expect(await states()).toEqual([]);
 });
 
-test('after another login the letters of the old mailbox are not touched', async () => {
+test('after a change of login, letters of the old mailbox are not changed', async () => {
   await add(1, 1);
   await store.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { username: 'other' }));
   time += 2 * HOUR;
@@ -191,7 +191,7 @@ test('after another login the letters of the old mailbox are not touched', async
   expect([marked, notices]).toEqual([[], []]);
 });
 
-test('a reminder still comes when the sync service signs in to its mailbox by then', async () => {
+test('a reminder still works after the sync service has taken over its mailbox', async () => {
   const own = validateAccount({
     ...{ id: 'a', provider: 'custom', email: 'anna@dom.ru', password: 'x' },
     imap: { host: 'imap.dom.ru', port: 993, secure: true },
@@ -217,7 +217,7 @@ test.each([
   { change: 'its address', uidValidity: '1735120000', edit: { email: 'boris@dom.ru' }, comes: [] },
   { change: 'its server, which may count alike', uidValidity: '7', edit: {}, comes: [] },
 ])(
-  'a reminder comes only for its own letter after the account was edited: $change',
+  'after an account was edited, a reminder affects only its own letter: $change',
   async ({ uidValidity, edit, comes }) => {
     const onServer = (host: string, more = {}) =>
       validateAccount({
@@ -251,7 +251,7 @@ async function addAtGmail() {
   });
 }
 
-test('a reminder finds its letter under the number that Gmail gives it once the sync service signs in', async () => {
+test('a reminder finds its letter under its new number after the sync service has taken over the Gmail mailbox', async () => {
   await addAtGmail();
   time += 2 * HOUR;
   failure = new Error('no connection');
@@ -263,7 +263,7 @@ test('a reminder finds its letter under the number that Gmail gives it once the 
   expect(marked).toEqual([51]);
 });
 
-test('Gmail is asked once a minute for a letter that it no longer has, whose reminder ends at its time', async () => {
+test('Gmail is asked once a minute for a deleted letter, whose reminder ends when it is due', async () => {
   await addAtGmail();
   isGone = true;
   for (let look = 0; look < 8; look += 1) {
@@ -277,7 +277,7 @@ test('Gmail is asked once a minute for a letter that it no longer has, whose rem
   expect(notices).toEqual([]);
 });
 
-test('a reminder stays with its letter when that is moved and its folder renamed', async () => {
+test('a reminder follows its letter after a move and a rename of the folder', async () => {
   await add(1, 1);
   await add(2, 1);
   await store.mutate((profile) => {

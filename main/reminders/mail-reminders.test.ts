@@ -5,7 +5,7 @@ import { createLocalMailReminders } from './local-mail-reminders.ts';
 import { createMailReminders } from './mail-reminders.ts';
 import { createDesktopMailReminders } from './service-mail-reminders.ts';
 
-test('a reminder that falls due while the program ends is announced by the next start', async () => {
+test('a reminder that is due while the program closes is announced after the next start', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });
   const { load, mutate } = createProfileInMemory({ accounts: [account] });
   let time = Date.now();

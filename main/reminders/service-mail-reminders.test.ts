@@ -81,7 +81,7 @@ function computer({ connected = true } = {}) {
   };
 }
 
-test('a reminder that one computer sets is announced on each of them once, and opens the letter there', async () => {
+test('a reminder set on one computer is announced once on each computer and opens the letter there', async () => {
   const [first, second] = [computer(), computer()];
   await first.remind();
   expect(await second.announced()).toEqual([]);
@@ -123,7 +123,7 @@ test.each(['looks for the letter where it was', 'does not look'])(
   },
 );
 
-test('a reminder whose letter was moved is set at its new place, once, though answers are lost', async () => {
+test('the reminder of a moved letter is renewed once at the new place, even if answers are lost', async () => {
   const [first, second] = [computer(), computer()];
   await first.remind();
   await first.moveLetter();
@@ -145,7 +145,7 @@ test('a reminder whose letter was moved is set at its new place, once, though an
   expect(await second.announced()).toEqual(['Счёт']);
 });
 
-test('a reminder stays with a letter that two computers move within a moment', async () => {
+test('a reminder follows a letter that two computers move at nearly the same time', async () => {
   const [first, second] = [computer(), computer()];
   await first.remind();
   await second.announced();
@@ -172,7 +172,7 @@ test('a reminder stays with a letter that two computers move within a moment', a
   expect(await first.listMailReminders({ syncOwner })).toMatchObject([{ locator: last }]);
 });
 
-test('a reminder follows its letter also from a computer whose clock is ahead of its time', async () => {
+test('a reminder follows its letter even on a computer whose clock is ahead', async () => {
   const first = computer();
   await first.remind();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR });
@@ -182,7 +182,7 @@ test('a reminder follows its letter also from a computer whose clock is ahead of
   expect(await first.listMailReminders({ syncOwner })).toMatchObject([{ locator: moved }]);
 });
 
-test('a reminder whose letter was moved in quiet hours is told once, also where its old one was left over', async () => {
+test('the reminder of a letter moved in quiet hours is announced once, even if the old reminder was left over', async () => {
   const first = computer();
   await first.remind();
   await first.moveLetter();
@@ -196,7 +196,7 @@ test('a reminder whose letter was moved in quiet hours is told once, also where 
   expect(await first.announced()).toEqual(['Счёт']);
 });
 
-test('who looks at the list while a reminder is set anew can still change it and take it back', async () => {
+test('a reminder renewed while the list is open can still be changed and deleted', async () => {
   const { remind, moveLetter, announced, updateMailReminder, deleteMailReminder } = computer();
   await remind();
   await moveLetter();
@@ -207,7 +207,7 @@ test('who looks at the list while a reminder is set anew can still change it and
   expect(await computer().listMailReminders({ syncOwner })).toEqual([]);
 });
 
-test('a mailbox that counts its ways to sign in from 0 has reminders, too', async () => {
+test('a mailbox with the method epoch 0 has reminders too', async () => {
   const { store, message, createMailReminder, openMailReminder } = computer();
   await store.mutate(({ accounts: [account] }) => {
     if (account?.cloudConnection) account.cloudConnection.methodEpoch = 0;
@@ -217,7 +217,7 @@ test('a mailbox that counts its ways to sign in from 0 has reminders, too', asyn
   expect(await openMailReminder({ syncOwner, id: ID })).toEqual(message);
 });
 
-test('a computer without the mailbox tells nothing, and can not open the letter', async () => {
+test("a computer without the mailbox announces nothing and can't open the letter", async () => {
   await computer().remind();
   service.advance(2 * HOUR);
   const other = computer({ connected: false });
@@ -225,7 +225,7 @@ test('a computer without the mailbox tells nothing, and can not open the letter'
   await expect(other.openMailReminder({ syncOwner, id: ID })).rejects.toThrow(code('mail_reminder_stale'));
 });
 
-test('a reminder whose answer was lost can be asked for again', async () => {
+test('a reminder can be set again after its answer was lost', async () => {
   const first = computer();
   const wish = {
     syncOwner,
@@ -239,7 +239,7 @@ test('a reminder whose answer was lost can be asked for again', async () => {
   expect(await first.listMailReminders({ syncOwner })).toHaveLength(1);
 });
 
-test('an answer for somebody who has signed out meanwhile is not used', async () => {
+test('an answer is ignored after signing out', async () => {
   const first = computer();
   await expect(first.listMailReminders({ syncOwner: 'somebody-else' })).rejects.toThrow(
     code('mail_reminder_owner_changed'),

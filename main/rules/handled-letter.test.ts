@@ -6,7 +6,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { InboxPosition, MailProvider } from '../mail/mail-provider.ts';
 import { createNotificationPoll } from '../notices/new-mail-poll.ts';
 
-test('a rule leaves a new letter where the person has just put it, also while the server has yet to hear of that', async () => {
+test("a rule doesn't move a new letter that the user has just moved, even if that move is still queued", async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const server = new SimulatedMailbox(account);
   server.add('INBOX', ['письмо 1', 'письмо 2']);

@@ -4,7 +4,7 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { createMailRuleSaving } from './mail-rule-saving.ts';
 
-test('a rule is kept with the folder that the server knows', async () => {
+test("a rule is stored with the server's folder name", async () => {
   const accounts = [validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' })];
   const { setMailRules } = createMailRuleSaving({
     ...createProfileInMemory({ accounts }),

@@ -5,7 +5,7 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { createMailRuleView } from './mail-rule-view.ts';
 
-test('rules are shown with the folder names of the page and what they last did, or that their folder is gone', async () => {
+test("rules are shown with the page's folder names and their last outcome, or as lacking their folder", async () => {
   const accounts = [validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' })];
   const { load } = createProfileInMemory({ accounts, mailRuleRevisions: { a: 'second' } });
   const rule: MailRule = { id: 'r', accountId: 'a', from: 'x', subject: '', action: 'move', enabled: true };

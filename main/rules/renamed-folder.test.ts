@@ -18,7 +18,7 @@ test.each([
   { what: 'deleted', failed: 1, folder: 'INBOX' },
   { what: 'given up for another', failed: 1, folder: 'INBOX' },
 ])(
-  'a letter that a rule files into a folder that another computer has just $what is then in $folder',
+  'a rule whose folder was just $what on another computer moves the letter to $folder',
   async ({ what, failed, folder }) => {
     await using server = await startDovecot({ users: [user] });
     await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);

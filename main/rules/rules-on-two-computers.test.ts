@@ -5,7 +5,7 @@ import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 
-test('the rules of two computers never move a letter at the same moment, which some servers would double', async () => {
+test('the rules of two computers never move a letter at the same time, because some servers would duplicate it', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const server = new SimulatedMailbox(account);
   server.add('INBOX', ['счёт']);

@@ -19,14 +19,14 @@ test.each([
     'Выберите последние 7 дней или укажите конкретные даты.',
   ],
   [{ ...criteria, accountId: 'gone' }, 'Почтовый аккаунт для поиска не найден.'],
-])('a search that could not be opened again is not saved (%#)', async (wrong, message) => {
+])('an invalid search is not saved (%#)', async (wrong, message) => {
   const profile = createProfileInMemory();
   const { saveMailSearch } = createSavedSearches(profile);
   await expect(saveMailSearch({ name: 'Счета', criteria: wrong as SearchCriteria })).rejects.toThrow(message);
   expect(await profile.load()).not.toHaveProperty('savedSearches');
 });
 
-test('searches are saved under different names, at most 30, and removed', async () => {
+test('up to 30 searches with different names are saved, and removed', async () => {
   const { saveMailSearch, removeMailSearch } = createSavedSearches(createProfileInMemory());
   const starred = { folder: 'starred', attachmentsOnly: false, from: ' ' } as unknown as SearchCriteria;
   const [first] = await saveMailSearch({ name: ' Счета ', criteria: starred });

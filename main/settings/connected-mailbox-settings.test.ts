@@ -40,7 +40,7 @@ test.each([
   expect(accounts.map(({ id }) => id).filter((id) => folderAppearanceScope(profile, id))).toEqual(scoped);
 });
 
-test('folder marks of a shared mailbox replace its own; a removed mark is told to other devices', () => {
+test("shared folder badges replace the account's own, and a removal is passed to other devices", () => {
   const profile: ProfileDocument = {
     accounts: [linked('a'), own],
     sync,
@@ -57,13 +57,13 @@ test('folder marks of a shared mailbox replace its own; a removed mark is told t
   expect(profile.folderAppearances).not.toHaveProperty('own');
 });
 
-test('stored folder marks are cleaned one by one', () => {
+test('stored folder badges are validated one by one', () => {
   const stored = { A: { color: '#AABBCC' }, B: { color: 'red' }, 'C\n': { emoji: '📁' }, D: {}, E: null };
   expect(cleanFolderAppearances(stored)).toEqual({ A: { color: '#aabbcc' } });
   expect(cleanFolderAppearances(stored, true)).toEqual({ A: { color: '#aabbcc' }, D: {} });
 });
 
-test('a connected mailbox outside the scope of the user blocks pictures and says why', () => {
+test('a connected mailbox of another user blocks external images and gives the reason', () => {
   const allow = { mode: 'allow' as const, senders: [], domains: [] };
   const account = linked('a');
   const profile: ProfileDocument = { accounts: [account, own], externalImagePreferences: { a: allow } };
@@ -78,7 +78,7 @@ test('a connected mailbox outside the scope of the user blocks pictures and says
   expect(accountImagePolicy(profile, 'a')).toBeUndefined();
 });
 
-test('a sender name is one the user chose', () => {
+test('only a name chosen by the user is the sender name', () => {
   const names = (displayName: string, shared = {}) =>
     senderNamesForAccounts({ accounts: [linked('a', {}, { displayName })], sync, ...shared });
   expect(names('anna')).toEqual({});
@@ -89,7 +89,7 @@ test('a sender name is one the user chose', () => {
   expect(names('Анна', { sync: { ...sync, dataKeyLocked: true } })).toEqual({});
 });
 
-test('the look a page starts with never replaces one that was chosen', () => {
+test("the page's initial appearance never replaces a chosen one", () => {
   const profile: ProfileDocument = { accounts: [], sync };
   expect(writePortableAppearance(profile, { theme: 'light' }, true).theme).toBe('light');
   expect(effectiveAppearance(profile)).toBeUndefined();

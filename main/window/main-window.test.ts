@@ -103,7 +103,7 @@ test('the tray brings the window back and ends the program', async () => {
   expect(desktop.state).toEqual({ window: 'closed', tray: undefined });
 });
 
-test('a page that still saves a draft calls off the quit and is shown', async () => {
+test('a page that is still saving a draft prevents the quit and is shown', async () => {
   const desktop = scriptedShell('macos');
   const main = await open(desktop);
   await desktop.clickClose();
@@ -141,7 +141,7 @@ test('at the end of the session the page has seconds to save, and nothing is sho
   expect(desktop.state.window).toBe('closed');
 });
 
-test('a quit before there is a window is remembered', async () => {
+test('a quit before the window exists is carried out later', async () => {
   const main = createMainWindow(scriptedShell('linux').shell, 'Velmora Mail');
   await main.quit();
   expect(main.isEnding()).toBe(true);

@@ -46,7 +46,7 @@ async function ask(url: URL, options: { method?: string; host?: string } = {}) {
   return promise;
 }
 
-test('only the one redirect with the right state ends the wait, whatever else knocks', async () => {
+test('only a redirect with the right state ends the sign-in; other requests are ignored', async () => {
   const { outcome, address, redirect, state } = await startSignIn();
   expect(address.href).toMatch(
     /^https:\/\/sign-in\.example\/authorize\?client_id=client&response_type=code&redirect_uri=.*&scope=mail\+smtp&state=[\w-]{43}&code_challenge=[\w-]{43}&code_challenge_method=S256&login_hint=anna%40mail\.example&prompt=consent$/,
@@ -80,14 +80,14 @@ test.each([
   await expect(outcome).rejects.toThrow(failure);
 });
 
-test('a redirect address without a path has no slash at its end', async () => {
+test('a redirect address without a path has no trailing slash', async () => {
   const { outcome, address, redirect, state } = await startSignIn({ settings: { ...settings, path: '/' } });
   expect(address.searchParams.get('redirect_uri')).toBe(redirect.origin);
   await ask(new URL(`/?state=${state}&code=c`, redirect));
   expect(await outcome).toMatchObject({ code: 'c', redirectUri: redirect.origin });
 });
 
-test('cancelling, waiting too long and a missing browser end the sign-in with their own texts', async () => {
+test('a cancellation, a timeout and a missing browser have different messages', async () => {
   const { attempt, outcome } = await startSignIn();
   attempt.abort(new Error('reason'));
   await expect(outcome).rejects.toThrow('Отменено.');
@@ -108,7 +108,7 @@ test('cancelling, waiting too long and a missing browser end the sign-in with th
   await expect(unopened).rejects.toThrow('Не удалось открыть системный браузер для входа через Почта.');
 });
 
-test('a fixed port that another program holds is named', async () => {
+test('the message names a fixed port that another program uses', async () => {
   await using other = await serveLocally(createServer());
   const { port } = other;
   const outcome = browserCode({

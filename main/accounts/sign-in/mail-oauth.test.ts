@@ -65,7 +65,7 @@ test('a new Gmail mailbox is signed in and named by Google; a known one is only 
   );
 });
 
-test('a Yandex client without a secret gives access that ends with its token', async () => {
+test('with a Yandex client without a secret, access ends when its token expires', async () => {
   const { service } = createService([]);
   const client = service.configuration({ accounts: [] }, 'yandex');
   server.tokenReply = { expires_in: '7200' };
@@ -103,7 +103,7 @@ test.each([
   await expect(service.authorize('gmail', gmailClient, undefined, save)).rejects.toThrow(text);
 });
 
-test('one sign-in is open at a time, and can be cancelled in every step', async () => {
+test('only one sign-in runs at a time, and it can be cancelled at every step', async () => {
   const { service } = createService();
   server.user = 'leave';
   const waiting = service.authorize('gmail', gmailClient, undefined, async () => {});
@@ -121,7 +121,7 @@ test('one sign-in is open at a time, and can be cancelled in every step', async 
   await expect(testing).rejects.toMatchObject({ code: 'MAIL_OAUTH_CANCELLED' });
 });
 
-test('however many operations ask at once, one request renews the access and its new token is stored', async () => {
+test('concurrent operations share one token refresh, and the new refresh token is stored', async () => {
   const { service, storedOAuth, profile } = createService();
   server.allow('first');
   const account = gmailAccount({ refreshToken: 'first' });
@@ -139,7 +139,7 @@ test('however many operations ask at once, one request renews the access and its
   expect(server.tokenRequests).toHaveLength(3);
 });
 
-test('a revoked access is forgotten and asks for a new sign-in; a busy server changes nothing', async () => {
+test('revoked access is deleted and needs a new sign-in; a busy server changes nothing', async () => {
   const { service, storedOAuth } = createService();
   const account = gmailAccount({ refreshToken: 'first' });
   server.tokenFailure = { status: 503, body: { error: 'invalid_grant' } };
@@ -152,7 +152,7 @@ test('a revoked access is forgotten and asks for a new sign-in; a busy server ch
   expect(await storedOAuth()).toEqual({ clientId: gmailClient.clientId });
 });
 
-test('a renewal that ends after the mailbox was signed in again changes nothing', async () => {
+test('a token refresh that ends after a new sign-in is ignored', async () => {
   const { service, storedOAuth, profile } = createService();
   server.allow('first');
   const renewal = service.accessToken(gmailAccount({ refreshToken: 'first' }));
@@ -163,7 +163,7 @@ test('a renewal that ends after the mailbox was signed in again changes nothing'
   expect(await storedOAuth()).toMatchObject({ refreshToken: 'second' });
 });
 
-test('a token that the mail server refuses is thrown away, and withdrawn access asks for a new sign-in', async () => {
+test('a token refused by the mail server is dropped, and revoked access needs a new sign-in', async () => {
   const { service, storedOAuth } = createService();
   server.allow('first');
   const account = gmailAccount({ refreshToken: 'first' });

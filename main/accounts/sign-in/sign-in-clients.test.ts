@@ -112,7 +112,7 @@ test.each([
   expect(configuredClient(profile, 'yandex', environment, wanted)?.clientId).toBe(chosen);
 });
 
-test("Google's clients are told apart by project, and read from the file that Google issues", () => {
+test("Google's clients are compared by project and read from Google's JSON file", () => {
   const id = (name: string) => google(name).clientId;
   expect(sameGoogleOAuthProject(id('12-a'), id('12-b'))).toBe(true);
   expect(sameGoogleOAuthProject(id('a1'), id('A1'))).toBe(true);

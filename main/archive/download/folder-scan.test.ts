@@ -113,7 +113,7 @@ test.each([
   },
 );
 
-test('a letter that is deleted elsewhere soon after it came is deleted here, also while others come', async () => {
+test('a letter deleted elsewhere soon after its arrival is deleted here, even while others arrive', async () => {
   await using server = await startDovecot({ users: [user] });
   await using stored = await openTestArchive();
   const { archive } = stored;

@@ -27,7 +27,7 @@ function startDownload(archive: MailArchive, account: MailAccount) {
   return Object.assign(sync, { [Symbol.asyncDispose]: () => sync.stop() });
 }
 
-test('a letter with several labels is downloaded once, and is whole in each of them', async () => {
+test('a letter with several labels is downloaded once and complete in each of them', async () => {
   await using dovecot = await startDovecot({ users: [user], specialFolders: {} });
   await using gmail = await startGmailImap(dovecot);
   const labels = ['INBOX', 'Вся почта', 'Важное', 'Работа'];
@@ -50,7 +50,7 @@ test('a letter with several labels is downloaded once, and is whole in each of t
   }
 });
 
-test('what Google allows in a day is kept to after a restart, while new letters still come', async () => {
+test("Google's daily limit is respected after a restart, while new letters still arrive", async () => {
   await using dovecot = await startDovecot({ users: [user], specialFolders: {} });
   await dovecot.addMessages(user.email, 'INBOX', [letter('old')]);
   await using test = await openTestArchive();

@@ -73,7 +73,7 @@ describe('from a real server', () => {
   });
   afterAll(() => server.close());
 
-  test('every message is stored once, also when the download is interrupted, and the copy follows the server', async () => {
+  test('every message is stored once even after an interruption, and the copy follows the server', async () => {
     const mail = createMailService();
     const test = await openTestArchive();
     running.push(test);
@@ -134,7 +134,7 @@ describe('from a real server', () => {
     );
   });
 
-  test('a letter that the server itself cannot read keeps no other from being stored', async () => {
+  test("a letter that the server can't read doesn't prevent others from being stored", async () => {
     const damaged = { ...letter('damaged'), damaged: true };
     await server.addMessages(user.email, 'Повреждения', [...letters('a', 30), damaged, ...letters('b', 30)]);
     const { archive, sync } = await startDownload(createMailService(), [account]);
@@ -259,7 +259,7 @@ test.each([
   },
 );
 
-test('the newest messages come first, and a gap between UIDs costs one question', async () => {
+test('the newest messages come first, and a gap between UIDs costs one request', async () => {
   const folder = new ScriptedFolder([...range(1, 10), ...range(90_000, 90_010)]);
   const { sync, archive } = await startDownload(folder.mail, [anna]);
   await wholeCopy(sync);
@@ -268,7 +268,7 @@ test('the newest messages come first, and a gap between UIDs costs one question'
   expect(folder.questions).toBeLessThan(12);
 });
 
-test('a folder that gets another name keeps its stored letters, and a deleted one goes', async () => {
+test('a renamed folder keeps its stored letters, and a deleted one is removed', async () => {
   const folder = new ScriptedFolder(range(1, 30));
   folder.paths = ['INBOX', 'Дела'];
   const { test, sync, archive } = await startDownload(folder.mail, [anna]);
@@ -288,7 +288,7 @@ test('a folder that gets another name keeps its stored letters, and a deleted on
   expect(await archive.count('a')).toBe(30);
 });
 
-test('a folder that takes long to open is not opened for every few messages', async () => {
+test('a folder that is slow to open is not reopened for every few messages', async () => {
   const folder = new ScriptedFolder(range(1, 400));
   folder.sendsTogether = true;
   folder.opensIn = 300;
@@ -301,7 +301,7 @@ test('a folder that takes long to open is not opened for every few messages', as
   expect(folder.opened.length).toBeLessThan(4);
 });
 
-test('a message that never arrives whole costs neither the connection for others nor the rest of the folder', async () => {
+test('a message that never arrives complete stops neither other requests nor the rest of the folder', async () => {
   const folder = new ScriptedFolder(range(1, 40));
   folder.failures.set(38, new UserError('Обрыв.', { code: 'ARCHIVE_FETCH_INCOMPLETE' }));
   folder.failures.set(20, new UserError('Слишком большое.', { code: 'TOO_LARGE' }));
@@ -323,7 +323,7 @@ test('a message that never arrives whole costs neither the connection for others
   expect(await archive.count('a')).toBe(39);
 });
 
-test('a letter that can not be stored keeps no other from it', async () => {
+test("a letter that can't be stored doesn't prevent others from being stored", async () => {
   const folder = new ScriptedFolder(range(1, 40));
   folder.sendsTogether = true;
   const test = await openTestArchive();
@@ -346,7 +346,7 @@ test('a letter that can not be stored keeps no other from it', async () => {
   expect(await test.archive.count('a')).toBe(40);
 });
 
-test('a failure ends a step only when nothing else of it is being stored', async () => {
+test('a failed step ends only after its other letters are stored', async () => {
   const folder = new ScriptedFolder(range(1, 40));
   folder.sendsTogether = true;
   const test = await openTestArchive();
@@ -369,7 +369,7 @@ test('a failure ends a step only when nothing else of it is being stored', async
   expect(await waitsFor(disk, { sync, archive: test.archive })).toBe(true);
 });
 
-test('what is left of an older version of the folder goes, also when that fails at first', async () => {
+test('the copies of an older folder version are deleted, even if the first attempt fails', async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const test = await openTestArchive();
   running.push(test);
@@ -388,7 +388,7 @@ test('what is left of an older version of the folder goes, also when that fails 
   await statusWith(sync, ({ downloaded, completedFolders }) => downloaded === 5 && completedFolders === 1);
 });
 
-test('damaged records of a letter, a folder and the folder list are made anew from the server', async () => {
+test('damaged records of a letter, a folder and the folder list are restored from the server', async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const { sync, test } = await startDownload(folder.mail, [anna]);
   await wholeCopy(sync);
@@ -412,7 +412,7 @@ test('damaged records of a letter, a folder and the folder list are made anew fr
   expect(folder.downloads).toEqual([5, 4, 3, 2, 1, 1]);
 });
 
-test('removing an account does not wait for the server of another', async () => {
+test("removing an account doesn't wait for another account's server", async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const accounts: MailAccount[] = [anna];
   const answer = Promise.withResolvers<void>();
@@ -461,7 +461,7 @@ test('a stored letter that the server can no longer read keeps its subject', asy
   expect(await stored()).toEqual({ ...before, read: true, flags: [] });
 });
 
-test('with too little room the download pauses and goes on by itself', async () => {
+test('without disk space the download pauses, and continues by itself', async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const { sync, freeBytes } = await startDownload(folder.mail, [anna]);
   await wholeCopy(sync);
@@ -505,7 +505,7 @@ test('an empty folder list deletes nothing, and a server that fails is not asked
   expect(folder.opened).toHaveLength(sessions);
 });
 
-test('a password account that now names another mailbox starts anew; an older way to sign in keeps its copy', async () => {
+test('an account changed to another mailbox starts again; the copy of an earlier sign-in method is kept', async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const accounts: MailAccount[] = [anna];
   const { sync, archive } = await startDownload(folder.mail, accounts);
@@ -573,7 +573,7 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
     expect(await test.archive.getFolder('a', 'INBOX')).toBeNull();
   });
 
-  test('its failure is told and costs the other folder nothing', async () => {
+  test("its failure is reported and doesn't affect the other folder", async () => {
     const { disk, sync, test } = await startSlowly();
     disk.reject(new UserError('Диск не отвечает.'));
     await statusWith(sync, ({ error, completedFolders }) => error !== undefined && completedFolders === 1);

@@ -48,7 +48,7 @@ test.each([
   { patienceMs: 1_800_000, signIns: 1, maxQuestions: 400 },
   // A server that closes connections after every command gets no keep-alives.
   { patienceMs: 100, signIns: LOOKS_IN_AN_HOUR, maxQuestions: 400 },
-])('a server that bears $patienceMs ms of silence has $signIns sign-ins an hour', async (expected) => {
+])('a server with an idle timeout of $patienceMs ms gets $signIns sign-ins an hour', async (expected) => {
   vi.useFakeTimers();
   try {
     const { counts, create } = impatientServer(expected.patienceMs);

@@ -35,7 +35,7 @@ describe.each([
   });
   afterAll(() => server.close());
 
-  test('takes exactly the named messages, also beside one that is marked as deleted', async () => {
+  test('takes exactly the given messages, even beside one marked as deleted', async () => {
     await server.addMessages(user.email, 'INBOX', letters);
     client = await connected(server);
     await client.openMailbox('INBOX');
@@ -52,7 +52,7 @@ describe.each([
     await client.logout();
   });
 
-  test('that the server refuses leaves the message where it was, unmarked', async () => {
+  test('refused by the server leaves the message in its folder, not marked as deleted', async () => {
     client = await connected(server);
     await client.openMailbox('INBOX');
     await expect(client.move([2], 'Нет такой')).rejects.toMatchObject({ serverResponseCode: 'TRYCREATE' });
@@ -60,7 +60,7 @@ describe.each([
     await client.logout();
   });
 
-  test('loses nothing when another program takes one of the messages away meanwhile', async () => {
+  test('loses nothing when another program removes one of the messages meanwhile', async () => {
     await server.addMessages(user.email, 'Вдвоём', letters);
     client = await connected(server);
     await client.openMailbox('Вдвоём');
@@ -77,7 +77,7 @@ describe.each([
   });
 });
 
-test('a large letter crosses a slow line both ways, however long it takes', async () => {
+test('a large letter can be sent and received over a slow line', async () => {
   await using server = await startDovecot({ users: [user] });
   await using line = await startSlowLine(server, 3_000_000);
   const client = await connected(line, { ...SERVER_PATIENCE, socketTimeout: 3000, progressTimeout: 3000 });
@@ -89,7 +89,7 @@ test('a large letter crosses a slow line both ways, however long it takes', asyn
   await client.logout();
 });
 
-test('many questions at once have the time that each of them would have had', async () => {
+test('each of many concurrent commands gets its full time limit', async () => {
   await using server = await startDovecot({ users: [user] });
   await using line = await startSlowLine(server, 2500);
   const client = await connected(line, { ...SERVER_PATIENCE, progressTimeout: 3000 });
@@ -99,7 +99,7 @@ test('many questions at once have the time that each of them would have had', as
   client.close();
 });
 
-test('a range that a server makes up fills no memory, and the letters move all the same', async () => {
+test('an invented range of UIDs fills no memory, and the letters are still moved', async () => {
   const everything = '1:4294967295';
   await using server = await startScriptedImap({
     SELECT: '* 4294967295 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
@@ -124,7 +124,7 @@ test('a range that a server makes up fills no memory, and the letters move all t
   client.close();
 });
 
-test('what a server sends beyond what it was asked for is not kept', async () => {
+test('data beyond the requested amount is not kept', async () => {
   const long = 'x'.repeat(100_000);
   const literal = `{${long.length}}\n${long}`;
   const marks = Array.from({ length: 9_000 }, (_, index) => `mark${index}`).join(' ');
@@ -153,7 +153,7 @@ test('what a server sends beyond what it was asked for is not kept', async () =>
   client.close();
 });
 
-test('what a server was asked after it had said goodbye counts as not done', async () => {
+test("a command sent after the server's goodbye counts as failed", async () => {
   const works: ((client: ImapClient) => Promise<unknown>)[] = [
     (client) => client.append('Sent', Buffer.from('letter'), []),
     (client) => client.renameFolder('a', 'b'),
@@ -170,7 +170,7 @@ test('what a server was asked after it had said goodbye counts as not done', asy
   }
 });
 
-test('where the folders of a mailbox begin is asked once a session', async () => {
+test('the namespace is requested once per session', async () => {
   await using server = await startScriptedImap({
     CAPABILITY: '* CAPABILITY IMAP4rev1 NAMESPACE\n$ OK',
     NAMESPACE: '* NAMESPACE (("INBOX." ".")) NIL NIL\n$ OK',
@@ -181,7 +181,7 @@ test('where the folders of a mailbox begin is asked once a session', async () =>
   expect(server.commands.filter((command) => command.includes('NAMESPACE'))).toHaveLength(1);
 });
 
-test('a folder that was made anew while the server hung up makes no letter look damaged', async () => {
+test('a folder that was recreated during a lost connection makes no letter look damaged', async () => {
   let epoch = 0;
   await using server = await startScriptedImap({
     SELECT: () => {
@@ -195,7 +195,7 @@ test('a folder that was made anew while the server hung up makes no letter look 
   await expect(client.fetch([1], { source: true })).rejects.toMatchObject({ code: 'NoConnection' });
 });
 
-test('a letter with marks that IMAP forbids is listed with the others it has', async () => {
+test('a letter with forbidden flags is listed with its valid flags', async () => {
   const rows = [
     '* 1 FETCH (UID 1 FLAGS (\\Seen))',
     '* 2 FETCH (UID 2 FLAGS (work*done a)b 50% "x \\Flagged) RFC822.SIZE 4)',
@@ -217,7 +217,7 @@ test('a letter with marks that IMAP forbids is listed with the others it has', a
   client.close();
 });
 
-test('a letter is read alike, whether its server writes as most do or in a way of its own', async () => {
+test('a letter is parsed the same in the common and in an unusual format', async () => {
   const plain = '("TEXT" "PLAIN" ("CHARSET" "utf-8") NIL NIL "7BIT" 3 1 NIL NIL NIL NIL)';
   const file = (name: string) =>
     `("APPLICATION" "PDF" ("NAME" ${name}) NIL NIL "BASE64" 9 NIL ("ATTACHMENT" NIL) NIL NIL)`;
@@ -252,7 +252,7 @@ test('a letter is read alike, whether its server writes as most do or in a way o
   client.close();
 });
 
-test('questions about several folders go out together, and a change waits for their answers', async () => {
+test('requests about several folders are pipelined, and a change waits for their answers', async () => {
   await using scripted = await startScriptedImap({ 'EXAMINE "Late"': null });
   const client = await connected(scripted);
   const asked = ['Late', 'Next'].map((path) => client.view().searchIn(path, { seen: false }));
@@ -264,7 +264,7 @@ test('questions about several folders go out together, and a change waits for th
   expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
 });
 
-test('a Russian search of several folders reaches a server that asks for each word first', async () => {
+test('a Russian search of several folders works without non-synchronising literals', async () => {
   let searching = '';
   await using scripted = await startScriptedImap({
     'UID SEARCH': (_, tag) => {
@@ -279,7 +279,7 @@ test('a Russian search of several folders reaches a server that asks for each wo
   client.close();
 });
 
-test('a view trusts neither a count of changes that stands still nor a folder that shrinks', async () => {
+test("a view doesn't trust a constant change counter or a shrinking folder", async () => {
   await using scripted = await startScriptedImap({
     EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [HIGHESTMODSEQ 0] ok\n$ OK',
     FETCH: '* 1 FETCH (UID 4 FLAGS ())\n$ OK',
@@ -298,7 +298,7 @@ test('a view trusts neither a count of changes that stands still nor a folder th
 test.each([
   { answers: 'in the newer way', first: '* ESEARCH (TAG "$") UID ALL 4:5\n$ OK' },
   { answers: 'after it has said that it is done', first: '$ OK\n* SEARCH 4 5' },
-])('a search of several folders misses nothing where the server answers $answers', async ({ first }) => {
+])('a search of several folders is complete when the server answers $answers', async ({ first }) => {
   const answers = [first];
   await using scripted = await startScriptedImap({
     EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
@@ -311,7 +311,7 @@ test.each([
   client.close();
 });
 
-test('a server that wants a pause gets one for all that it was asked before', async () => {
+test('a server that asks for a pause gets one pause for all earlier commands', async () => {
   const refusal = '$ BAD Request is throttled. Suggested Backoff Time: 500 milliseconds';
   await using scripted = await startScriptedImap({ EXAMINE: refusal });
   const client = await connected(scripted);
@@ -325,7 +325,7 @@ test('a server that wants a pause gets one for all that it was asked before', as
   client.close();
 });
 
-test('parts of letters that a server sends in an order of its own all arrive', async () => {
+test('all message parts are received, whatever order the server sends them in', async () => {
   let first = '';
   const part = (uid: number, key: string) => `* ${uid} FETCH (UID ${uid} BODY[${key}]<0> "${key}")`;
   await using scripted = await startScriptedImap({

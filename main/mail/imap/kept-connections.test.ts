@@ -30,7 +30,7 @@ beforeEach(async () => {
   before = await allSignIns();
 });
 
-test('one sign-in serves whatever is asked and changed, and never tells an old state', async () => {
+test('one sign-in serves all requests and changes, and never returns an outdated state', async () => {
   const mail = createMailService();
   const account = testAccount(user, server);
   const { messages } = await mail.listMessages(account, page);
@@ -45,7 +45,7 @@ test('one sign-in serves whatever is asked and changed, and never tells an old s
   expect(await signIns()).toBe(2);
 });
 
-test('a connection of the old password serves nobody who gives another one', async () => {
+test("a connection with the old password isn't used for a new one", async () => {
   const mail = createMailService();
   const account = testAccount(user, server);
   await mail.listMessages(account, page);
@@ -54,7 +54,7 @@ test('a connection of the old password serves nobody who gives another one', asy
   await expect(mail.listMessages(mistaken, page)).rejects.toMatchObject({ authenticationFailed: true });
 });
 
-test('where the server allows only one connection, everybody waits for it, and the archive is told so', async () => {
+test('if the server allows only one connection, operations wait for it and the archive is informed', async () => {
   await using strict = await startDovecot({ users: [user], connections: 1 });
   const context = mailServiceContext();
   const account = testAccount(user, strict);
@@ -67,7 +67,7 @@ test('where the server allows only one connection, everybody waits for it, and t
   await expect(isAsked).resolves.toMatchObject({ messages: [] });
 });
 
-test('a connection that nobody uses for a while is still there', async () => {
+test('an idle connection is kept alive', async () => {
   const context = mailServiceContext({
     createImap: (settings, provider) => createImapClient({ ...settings, socketTimeout: 2000 }, provider),
   });

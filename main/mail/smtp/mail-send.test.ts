@@ -45,7 +45,7 @@ const sentCopies = () =>
     return copies.map(({ flags, source }) => ({ isRead: flags?.has('\\Seen'), source }));
   });
 
-test('a letter arrives as it was written, keeps its hidden recipients hidden and is filed once, however often that is tried', async () => {
+test('a letter arrives as written, hides its Bcc recipients and is stored in Sent only once', async () => {
   const png = 'iVBORw0KGgo=';
   const { copy, ...result } = await sendMessage(context, account, {
     ...letter,
@@ -95,7 +95,7 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   expect(await sentCopies()).toEqual([{ isRead: true, source }]);
 });
 
-test('an attached letter leaves as a file, whole and in short lines', async () => {
+test('an attached letter is sent as a complete file in short lines', async () => {
   const content = Buffer.from(`Subject: =?utf-8?B?0J/Qu9Cw0L0=?=\n\n${'План '.repeat(500)}\n`);
   const file = { filename: 'План.eml', contentType: 'message/rfc822', content };
   const { raw } = await buildLetter(context, account, { ...letter, attachments: [file] }, false);
@@ -111,7 +111,7 @@ test('an attached letter leaves as a file, whole and in short lines', async () =
   ).toBeLessThan(998);
 });
 
-test('a letter that is among the sent ones leaves its mailbox again only as another one', async () => {
+test('a letter that is already in Sent is not sent again', async () => {
   const shared = { ...letter, onceAs: '00000000-0000-4000-8000-000000000001' };
   const { copy } = await sendMessage(context, account, shared);
   if (copy) await fileSentCopy(context, account, copy);
@@ -127,7 +127,7 @@ test('a letter that is among the sent ones leaves its mailbox again only as anot
   expect(smtp.received).toHaveLength(3);
 });
 
-test('what Outlook files by itself under another name is neither filed twice nor sent again', async () => {
+test('a copy that Outlook stores under another id is neither duplicated nor sent again', async () => {
   await using outlook = await startSmtp({
     users: [user],
     deliverTo: imap,
@@ -155,7 +155,7 @@ test.each(['Итого:\nсвет', 'Total:\nlight', 'Total and light:\nлето
   },
 );
 
-test('the copy finds a place in a mailbox that has only its inbox, also where nobody can search', async () => {
+test("the copy is stored even if the mailbox has only an inbox or can't be searched", async () => {
   await using bare = await startDovecot({ users: [user], specialFolders: {}, separator: '.' });
   const copy = { messageId: '<1@velmora.test>', source: Buffer.from('Subject: Смета\r\n\r\n') };
   for (const messageId of ['<1@velmora.test>', '<2@velmora.test>']) {
@@ -189,7 +189,7 @@ test('a plain letter stays plain, and one with a designed signature becomes HTML
   );
 });
 
-test('a server that takes the letter and never comes to the end of its answer is not waited for', async () => {
+test('an endless answer after the letter was accepted is not awaited', async () => {
   smtp.onMessage = 'drip';
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   try {
@@ -328,7 +328,7 @@ test.each([
   expect(error instanceof UnconfirmedDelivery).toBe(handedOver === 'all');
 });
 
-test('one refused recipient does not keep the letter from the others', async () => {
+test("one refused recipient doesn't prevent delivery to the others", async () => {
   smtp.refusedRecipients.add('gone@velmora.test');
   const result = await sendMessage(context, account, { ...letter, cc: 'gone@velmora.test' });
   expect(result).toMatchObject({ accepted: [letter.to], rejected: ['gone@velmora.test'] });
@@ -346,7 +346,7 @@ test.each<[Partial<OutgoingMessage>, string | RegExp]>([
   expect(smtp.received).toEqual([]);
 });
 
-test('attachments of more than 20 MiB together are refused, exactly that much is not', async () => {
+test('attachments of more than 20 MiB in total are refused, exactly 20 MiB are accepted', async () => {
   const attached = (...sizes: number[]) => ({
     ...letter,
     attachments: sizes.map((size) => ({ filename: 'a', content: Buffer.alloc(size) })),

@@ -13,7 +13,7 @@ const MEMBERS =
  * Fails if an update has changed the library internals used in this folder. Review the change, run the tests of
  * `main/mail`, and update the digest.
  */
-test('the inner parts of the IMAP library are those that this program was written for', () => {
+test('the internals of the IMAP library are those that this program was written for', () => {
   const { Connection, ...functions } = library;
   const members = MEMBERS.map((name) => [name, Reflect.get(ImapFlow.prototype, name)]);
   const digests = [...members, ...Object.entries({ ...functions, select })].map(([name, code]) => [
