@@ -67,10 +67,10 @@ export const sharedDrafts = perUser(() => ({
  * Returns the drafts that clients may see. Whether those of disconnected mailboxes are included depends on the
  * service.
  */
-export function toldDrafts(user: User, { hidesDisconnected }: DraftSettings): Draft[] {
-  const isTold = ({ connectionId }: Draft) =>
+export function visibleDrafts(user: User, { hidesDisconnected }: DraftSettings): Draft[] {
+  const isVisible = ({ connectionId }: Draft) =>
     !hidesDisconnected || mailConnections(user).get(connectionId)?.status !== 'disconnected';
-  return [...sharedDrafts(user).drafts.values()].filter(isTold);
+  return [...sharedDrafts(user).drafts.values()].filter(isVisible);
 }
 
 /** Returns the draft if it is in `state` and the client knows its latest revision. */

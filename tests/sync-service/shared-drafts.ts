@@ -18,7 +18,7 @@ import {
   type Letter,
   MAX_FILES,
   sharedDrafts,
-  toldDrafts,
+  visibleDrafts,
 } from './draft-records.ts';
 import { draftScheduleRoutes } from './draft-schedule.ts';
 import type { MailSettings } from './mail-settings.ts';
@@ -60,7 +60,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
 
   function list({ user, query }: Call) {
     const { providers, migrationPaused, pageSize } = settings;
-    const { items, nextCursor } = onePage(toldDrafts(user, settings), query, pageSize);
+    const { items, nextCursor } = onePage(visibleDrafts(user, settings), query, pageSize);
     return { drafts: items, providers, migrationPaused, nextCursor };
   }
 
@@ -70,7 +70,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
     ...draftScheduleRoutes(now, settings),
 
     'GET /v1/shared-drafts/{id}'({ user, params }) {
-      const draft = toldDrafts(user, settings).find(({ id }) => id === params.id);
+      const draft = visibleDrafts(user, settings).find(({ id }) => id === params.id);
       if (!draft) throw new Refusal(404, 'draft_not_found');
       return { draft };
     },

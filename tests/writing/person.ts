@@ -56,9 +56,9 @@ export function createPerson(time: QuickTime) {
    * letter.
    */
   function partFromNewer(version: Version, { session }: Composer): void {
-    const isTold = session.get().sharedState === 'conflict';
+    const hasConflict = session.get().sharedState === 'conflict';
     for (const other of versions) {
-      other.isParted ||= other.before === version && (isTold || screens.isOnService(other));
+      other.isParted ||= other.before === version && (hasConflict || screens.isOnService(other));
     }
   }
 

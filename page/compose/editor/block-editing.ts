@@ -7,8 +7,8 @@ import {
 import { isLetter } from '../../kit/key-events.ts';
 import {
   type BlockEdit,
+  continueBelow,
   type FieldPlace,
-  goOnBelow,
   joinBefore,
   joinNext,
   removeBlock,
@@ -185,7 +185,7 @@ export class BlockEditing {
     if (isBeside && button === 0 && clientY > end && this.#blocks.at(-1)?.type !== 'paragraph') {
       event.preventDefault();
       this.selection.clear();
-      this.#apply(goOnBelow(this.#blocks));
+      this.#apply(continueBelow(this.#blocks));
     } else if ((document || isBeside) && this.selection.handleMouseDown(event, editor, isBeside)) {
       event.preventDefault();
     }

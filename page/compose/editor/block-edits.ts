@@ -94,7 +94,7 @@ export function joinTexts(
 }
 
 /** Puts the caret at the end of the letter, in a new paragraph if the last block is something else, such as a table. */
-export function goOnBelow(blocks: Blocks): BlockEdit {
+export function continueBelow(blocks: Blocks): BlockEdit {
   const isText = blocks.at(-1)?.type === 'paragraph';
   const written = isText ? blocks : [...blocks, newParagraph()];
   return { blocks: written, index: written.length - 1, field: -1, caret: END };

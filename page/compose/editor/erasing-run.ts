@@ -15,9 +15,9 @@ export class ErasingRun {
 
   /** Notes a press of the key; true if the run must not continue into a block such as a table. */
   stops({ repeat, timeStamp }: Pick<KeyboardEvent, 'repeat' | 'timeStamp'>, entersForm: boolean): boolean {
-    const goesOn = repeat || timeStamp - this.#since < PAUSE_MS;
+    const isContinued = repeat || timeStamp - this.#since < PAUSE_MS;
     this.#since = timeStamp;
-    this.#isAtForm = entersForm || (goesOn && this.#isAtForm);
-    return goesOn && this.#isAtForm;
+    this.#isAtForm = entersForm || (isContinued && this.#isAtForm);
+    return isContinued && this.#isAtForm;
   }
 }

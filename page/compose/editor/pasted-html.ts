@@ -33,10 +33,10 @@ function settleMargins(page: Document): void {
 const ADDRESSLESS = 'sup *, :has(sup), pre *';
 
 /** Returns the address of a link, unless its text already shows it. */
-export function untoldAddress(link: Element, words: string): string | undefined {
+export function hiddenAddress(link: Element, words: string): string | undefined {
   const [address] = /^https?:\/\/\S+|(?<=^mailto:)[^?]+/i.exec(link.getAttribute('href') ?? '') ?? [];
-  const isTold = !address || words.trim() === '' || fullAddress(words) === fullAddress(address);
-  return isTold || link.matches(ADDRESSLESS) ? undefined : address;
+  const isShown = !address || words.trim() === '' || fullAddress(words) === fullAddress(address);
+  return isShown || link.matches(ADDRESSLESS) ? undefined : address;
 }
 
 /** Returns the same string for all ways to write one address. */

@@ -121,11 +121,11 @@ export type ShownList = { type: 'bulleted-list' | 'numbered-list' | 'text'; entr
 export function showLists(lists: readonly (readonly ListEntry[])[], maxItems: number): ShownList[][] {
   const runs = lists.map(splitByKind);
   const numbered = runs.flat().filter(({ type }) => type !== 'bulleted-list');
-  const goesOn = numbered.some(({ entries }) => numberOf(entries[0]) > 1);
+  const isSplit = numbered.some(({ entries }) => numberOf(entries[0]) > 1);
   return runs.map((run, index) => {
     const isShown = run.every(
       ({ type, entries }) =>
-        entries.length <= maxItems && (type === 'bulleted-list' || (type === 'numbered-list' && !goesOn)),
+        entries.length <= maxItems && (type === 'bulleted-list' || (type === 'numbered-list' && !isSplit)),
     );
     return isShown ? run : [{ type: 'text', entries: [...(lists[index] ?? [])] }];
   });

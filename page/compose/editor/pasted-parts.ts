@@ -1,6 +1,6 @@
 import { COMPOSE_URL_MAX, type ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { composeBlockToText } from '../../../shared/compose/compose-text.ts';
-import { untoldAddress } from './pasted-html.ts';
+import { hiddenAddress } from './pasted-html.ts';
 import { type ListEntry, listItems } from './pasted-lists.ts';
 import { readCells } from './pasted-table.ts';
 
@@ -131,7 +131,7 @@ class PartReader {
       this.#put(tightText(link.childNodes).replaceAll('\n', ' '));
     else for (const child of link.childNodes) this.read(child, isKept);
     const text = this.#line.slice(start).trim();
-    const address = untoldAddress(link, text);
+    const address = hiddenAddress(link, text);
     if (address) {
       const end = this.#line.trimEnd().length;
       this.#line = `${this.#line.slice(0, end)} <${address}>${this.#line.slice(end)}`;

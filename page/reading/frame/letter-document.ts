@@ -104,11 +104,11 @@ function linkElement(
 }
 
 /** Gives the links their real addresses while the browser copies from a letter, so that the copy has them. */
-export function tellLinks({ links }: Document): void {
-  const told = [...links];
-  for (const link of told) link.setAttribute('href', link.title);
+export function restoreLinkAddresses({ links }: Document): void {
+  const shown = [...links];
+  for (const link of shown) link.setAttribute('href', link.title);
   setTimeout(() => {
-    for (const link of told) link.setAttribute('href', NOWHERE);
+    for (const link of shown) link.setAttribute('href', NOWHERE);
   });
 }
 

@@ -7,7 +7,7 @@ import {
   imageElement,
   isImageData,
   readerDocumentTemplate,
-  tellLinks,
+  restoreLinkAddresses,
 } from './letter-document.ts';
 import { applyLook } from './letter-look.ts';
 import {
@@ -103,7 +103,7 @@ function show(
   const onHeight = (height: number) => tell('height', height);
   const fitting = keepFrameFitting(frame, letter, { isDesigned, onHeight });
   forwardKeys(letter, tell, ended.signal);
-  letter.addEventListener('copy', () => tellLinks(letter), { signal: ended.signal });
+  letter.addEventListener('copy', () => restoreLinkAddresses(letter), { signal: ended.signal });
   const takeOut = () => {
     ended.abort();
     fitting.end();
