@@ -48,7 +48,7 @@ test.each<Case>([
   const isPushed = plan.remoteAfter.length > remote.length;
   const done = [isPushed && 'push', plan.pull.length && 'pull', plan.differing[0]?.changedBy];
   expect(done.filter(Boolean).join() || 'nothing').toBe(does);
-  // An id of this computer never reaches the others.
+  // Local ids never leave this computer.
   expect(plan.remoteAfter.map(({ id }) => id)).toEqual(
     isPushed ? [expect.any(String)] : remote.map(({ id }) => id),
   );
@@ -56,7 +56,7 @@ test.each<Case>([
   if (does === 'push') expect(plan.remoteAfter).toMatchObject([{ displayName: here }]);
   if (does === 'pull') expect(mergeLocalAccounts(local, plan.pull)).toMatchObject([{ displayName: there }]);
 
-  // What the user has looked through is settled; only what the server never had still goes there.
+  // Differences that the user has reviewed are settled; only accounts that the server never had are still pushed.
   const reviewed = planAccounts(local, remote, reviewedBaseline(base && baseOf(...base), local, remote));
   expect(reviewed).toMatchObject({ pull: [], differing: [] });
   expect(reviewed.remoteAfter.length).toBe(plan.remoteAfter.length);

@@ -4,33 +4,33 @@ import { UserError } from '../../shared/user-error.ts';
 import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { sameJson, stableJson } from '../kit/json-document.ts';
 
-/** What both sides held when they last agreed: a hash by address, or by the name of a section. */
+/** The hashes on both sides at the last agreement, by address or by the name of a setting. */
 export type Baseline = { local: Record<string, string>; remote: Record<string, string> };
 
-/** Where automatic sync stands. It is absent while automatic sync is off. */
+/** The state of automatic sync; absent while it is off. */
 export type AutoSyncState = {
   status: 'ready' | 'conflict' | 'error';
   base?: Baseline;
   settingsBase?: Baseline;
-  /** What only this computer had has gone out, or is not to. From then on only its changes do. */
+  /** True once accounts that only this computer had were published. Later only their changes are. */
   published?: true;
   lastSynced?: string;
-  /** With a conflict: the addresses of accounts, and the labels of sections, that both sides changed. */
+  /** With status `conflict`: the account addresses and section labels that both sides changed. */
   conflicts?: string[];
   settingsConflicts?: string[];
-  /** With an error: how many runs failed in a row, 6 at most. */
+  /** With status `error`: the number of failed runs in a row, at most 6. */
   failures?: number;
   /** Unix time in milliseconds. */
   retryAt?: number;
   error?: string;
-  /** Left by an old version of the program. */
+  /** Written by old versions of the program. */
   passphrase?: string;
 };
 
-/** Each with its address in lower case. */
+/** Accounts with their lower-case addresses. */
 export type IncomingAccounts = (readonly [address: string, account: MailAccount])[];
 
-/** A mailbox that both sides have, set up in two ways, and who has changed it since they agreed. */
+/** A mailbox that is set up differently on the two sides, and the side that changed it since the last agreement. */
 export type DifferingAccount = {
   ours: MailAccount;
   theirs: MailAccount;
@@ -38,7 +38,7 @@ export type DifferingAccount = {
 };
 
 export type AccountsPlan = {
-  /** What the plan was made from. */
+  /** The fingerprints that the plan is based on. */
   localBefore: Record<string, string>;
   pull: IncomingAccounts;
   /** The accounts of the server copy after this run. */
@@ -46,7 +46,7 @@ export type AccountsPlan = {
   differing: DifferingAccount[];
 };
 
-/** A hash for every address, of all that a user sets up for an account. */
+/** Returns a hash of each account's setup, by address. */
 export function fingerprints(accounts: readonly MailAccount[]): Record<string, string> {
   const entries = accounts.map((account) => [addressOf(account), fingerprint(account)] as const);
   if (new Map(entries).size < entries.length) {
@@ -55,7 +55,7 @@ export function fingerprints(accounts: readonly MailAccount[]): Record<string, s
   return Object.fromEntries(entries);
 }
 
-/** Unless `keepsUnchanged`, an account that was never on the server is published although nothing changed in it. */
+/** Plans the changes on both sides. With `keepsUnchanged`, accounts new to the server are published once changed. */
 export function planAccounts(
   localAccounts: readonly MailAccount[],
   serverAccounts: readonly MailAccount[],
@@ -80,7 +80,7 @@ export function planAccounts(
       if (weChanged || theyChanged) differing.push({ ours, theirs, changedBy });
       continue;
     }
-    // What was removed on one side stays removed there, and stays on the other.
+    // An account that one side removed stays removed there, and stays on the other side.
     if (base.remote[address] !== undefined) continue;
     if (ours && (weChanged || !keepsUnchanged)) {
       remote.set(address, { ...ours, id: randomUUID() });
@@ -90,7 +90,7 @@ export function planAccounts(
   return { localBefore, pull, remoteAfter: [...remote.values()], differing };
 }
 
-/** After the user looked through the server copy, every difference that was shown counts as settled. */
+/** Returns the baseline after the user has reviewed the server copy: every difference shown counts as settled. */
 export function reviewedBaseline(
   previous: Baseline | undefined,
   localAccounts: readonly MailAccount[],
@@ -120,13 +120,13 @@ export function mergeLocalAccounts(
   return [...merged, ...[...incoming.values()].map((account) => ({ ...account, id: randomUUID() }))];
 }
 
-/** The incoming account as it is stored here: a sign-in that this computer holds goes on. */
+/** Returns the incoming account as it is stored here, with this computer's own sign-in if that still fits. */
 export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccount | undefined): MailAccount {
   const hasSameAddress = local !== undefined && addressOf(local) === addressOf(incoming);
   const isSameKind = hasSameAddress && local.provider === incoming.provider;
-  // A sign-in through a browser doesn't travel: the password that opens the mailbox here would give way to nothing.
+  // Browser sign-ins don't travel, so taking the incoming account would replace a working password by nothing.
   const losesSignIn = isSameKind && Boolean(local?.password && incoming.oauth);
-  // Disconnected for all devices, and since then opened with a password by another computer.
+  // The connection for all devices has ended, and another computer has since set a password.
   if (local?.cloudConnection?.status === 'disconnected' && hasSameAddress && incoming.password)
     return incoming;
   if (local?.cloudConnection || (local && losesSignIn)) {
@@ -140,7 +140,7 @@ export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccoun
   return { ...incoming, oauth: { ...incoming.oauth, accessToken, accessTokenExpiresAt } };
 }
 
-/** The same address, opened and shown in the same way. */
+/** Whether two accounts have the same address, sign-in and look. */
 export const isSetUpAlike = (one: MailAccount, other: MailAccount) => fingerprint(one) === fingerprint(other);
 
 function fingerprint(account: MailAccount): string {
@@ -148,7 +148,7 @@ function fingerprint(account: MailAccount): string {
   return hashJson({
     ...rest,
     email: addressOf(account),
-    // The service changes everything else of a connection by itself; that is no change of the user's.
+    // The service changes the other members of a connection by itself, so they are no changes of the user.
     ...(cloudConnection && { cloudConnection: { id: cloudConnection.id, ownerId: cloudConnection.ownerId } }),
   });
 }

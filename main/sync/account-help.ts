@@ -9,7 +9,7 @@ const WEB_REGISTRATION_PATH = '/v1/auth/registration';
 const PROBE_MS = 5_000;
 const ADDRESS = /^[^\s@\u0000-\u001f\u007f]+@[^\s@\u0000-\u001f\u007f]+\.[^\s@\u0000-\u001f\u007f]+$/;
 
-/** What the service offers to someone who has no account yet, or no password any more. */
+/** Registration and password reset, for users without an account or password. */
 export function createAccountHelp(context: AccountSyncContext, refreshManagedDataKey: () => Promise<void>) {
   const { request, requestOnce, openExternal, current } = context;
   return {
@@ -18,7 +18,7 @@ export function createAccountHelp(context: AccountSyncContext, refreshManagedDat
         const reply = await requestOnce(undefined, WEB_REGISTRATION_PATH, { optional: true }, PROBE_MS);
         const webOrigin = isRecord(reply) ? reply.webOrigin : undefined;
         if (typeof webOrigin !== 'string' || validateSyncOrigin(webOrigin) !== webOrigin) return false;
-        // Without a browser the account is made in the program.
+        // If no browser opens, the program shows its own registration form.
         await openExternal(`${webOrigin}/#signup`);
         return true;
       } catch {
@@ -31,7 +31,7 @@ export function createAccountHelp(context: AccountSyncContext, refreshManagedDat
       if (address.length > 254 || !ADDRESS.test(address)) {
         throw new UserError('Укажите корректный email аккаунта синхронизации.');
       }
-      // A key that only this computer has would be lost with the password.
+      // Resetting the password would destroy a data key that only this computer has.
       if ((await current()).email?.toLowerCase() === address) await refreshManagedDataKey().catch(() => {});
       const options = { method: 'POST', body: { email: address }, allowMissing: true } as const;
       const reply = await request(undefined, '/v1/auth/recovery/request', options);

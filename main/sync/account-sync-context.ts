@@ -8,34 +8,34 @@ import type { SyncSession } from './sync-session.ts';
 import type { SyncTransport } from './sync-transport.ts';
 import type { PendingPreview } from './transfer-preview.ts';
 
-/** What the program gives to the sync account. */
+/** The services of the program that account sync depends on. */
 export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   dialogs: FileDialogs;
   openExternal: OpenAddress;
-  /** Signs in to a mailbox and changes nothing. */
+  /** Tests the sign-in to a mailbox without changing anything. */
   testConnection: MailProvider['testConnection'];
   carryMailbox: CarryMailbox;
-  /** False when the service didn't tell which mailboxes are connected for all devices. */
+  /** False if the service didn't say which mailboxes are connected for all devices. */
   refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
-  /** The page has something new to show. The sections are those of the settings that came from the service. */
+  /** Called after settings from the service were stored, with the names of their sections. */
   settingsChanged(sections: string[]): void;
 };
 
-/** What the operations of the sync account share. Built once, by `createAccountSync`. */
+/** The context shared by all account operations, built once by `createAccountSync`. */
 export type AccountSyncContext = AccountSyncSurroundings &
   SessionKeeper &
   SyncTransport & {
     origin: string;
     isProduction: boolean;
-    /** While the user looks through a copy nothing changes by itself. */
+    /** While a transfer preview is open, automatic sync pauses. */
     preview: PendingPreview;
-    /** Lets the mail server decide between two ways to sign in. */
+    /** Asks the mail server which of two sign-ins works. */
     chooseSignIn: ChooseSignIn;
     /**
-     * Raised by whatever makes running work out of date: `authGeneration` by every sign-in and sign-out, `autoGeneration` also by what
-     * changes the accounts and settings that automatic sync compares. Who began under an older value commits nothing.
+     * Work begun under an older value commits nothing. `authGeneration` changes with every sign-in and sign-out,
+     * `autoGeneration` also with changes of the accounts and settings that automatic sync compares.
      */
     counters: { authGeneration: number; autoGeneration: number };
-    /** After a session was saved or has ended. */
+    /** Called after a session was saved or has ended. */
     sessionChanged(now: SyncSession): void;
   };

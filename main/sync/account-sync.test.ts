@@ -52,14 +52,14 @@ function computer(initial: Partial<ProfileDocument> = {}, doors = createMailDoor
       ),
     names: async () =>
       (await store.load()).accounts.map(({ email, displayName }) => `${email} ${displayName}`).sort(),
-    /** Runs as the timer does, until there is nothing to do. */
+    /** Runs like the timer until nothing is left to do. */
     async sync() {
       await sync.operations.syncRunAuto();
     },
   };
 }
 
-/** A computer that has what the service has, and a second one of the same person. */
+/** Two computers of one person that agree with the service. */
 async function twoComputers() {
   const first = computer({ accounts: [mailbox('home')] });
   await first.signIn('register');
@@ -116,7 +116,7 @@ test('a mailbox that only another version can read keeps nothing else from trave
   expect((await second.publicState()).auto?.status).toBe('ready');
   await editCopy(service, first.store, (copy) => {
     expect(copy.unread).toEqual([odd, elsewhere]);
-    // The other version has changed it so that all can read it.
+    // The other version makes the account readable again.
     const { accounts, unread, ...others } = copy;
     Object.assign(copy, {
       ...others,
@@ -192,7 +192,7 @@ test('a question about a mailbox holds nothing else up, and its answer takes not
   ]);
   expect((await second.publicState()).auto?.status).toBe('ready');
 
-  // What was left different is a change again once somebody touches it.
+  // A difference that was left alone becomes a change again once either side is edited.
   const accountId = (await second.store.load()).accounts[0]?.id ?? '';
   await second.store.mutate((profile) => {
     profile.folderAppearances = { [accountId]: { Счета: { color: '#000002' } } };
@@ -228,7 +228,7 @@ test('another computer goes on from a copy that was written while its author cha
   await first.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
   late.release();
   await running;
-  // Nothing is left of the failure before, whose pause would hold up what still waits here.
+  // The failure is cleared, so its pause doesn't delay the changes that still wait here.
   expect((await first.publicState()).auto?.status).toBe('ready');
   await second.sync();
   await second.rename((await second.store.load()).accounts[0]?.id ?? '', 'Два');

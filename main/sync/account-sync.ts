@@ -24,19 +24,19 @@ type Dependencies = Omit<AccountSyncSurroundings, keyof typeof ALONE> &
   Partial<typeof ALONE> & {
     fetchImpl: typeof fetch;
     syncOrigin?: string | undefined;
-    /** Automatic sync has done what it could for now. */
+    /** Called after each run of automatic sync. */
     runEnded?(state: SyncPublicState): void;
-    /** After a session was saved or has ended. */
+    /** Called after a session was saved or has ended. */
     sessionChanged?(): void;
   };
-/** With nothing around that would want to know. */
+/** Defaults for a sync account that runs without the rest of the program. */
 const ALONE: Pick<AccountSyncSurroundings, 'settingsChanged' | 'refreshConnectedMail' | 'carryMailbox'> = {
   settingsChanged() {},
   refreshConnectedMail: async () => true,
   carryMailbox() {},
 };
 
-/** The user's account at the sync service: who is signed in, and what travels between the computers. */
+/** The user's account at the sync service: sign-in, session and everything that is synced. */
 export function createAccountSync(dependencies: Dependencies) {
   const { fetchImpl, syncOrigin, runEnded = () => {}, sessionChanged = () => {}, ...given } = dependencies;
   const { load, mutate } = given;
@@ -70,7 +70,7 @@ export function createAccountSync(dependencies: Dependencies) {
   const saveAuthenticatedSession = createSaveSession({ context, automatic, renewDeviceSession });
   const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession });
 
-  /** A copy that was read for another session is no longer for the user to review. */
+  /** A transfer preview ends with the session that it was read for. */
   function noteSession(now: SyncSession): void {
     sessionChanged();
     const previewed = preview.current()?.remote?.session;
@@ -103,7 +103,7 @@ export function createAccountSync(dependencies: Dependencies) {
     startAutomaticSync: automatic.startAutomaticSync,
     syncMailboxChanges: automatic.syncMailboxChanges,
     serviceReturned: automatic.serviceReturned,
-    /** For the poll of announcements. */
+    /** Used by the poll for announcements. */
     request: transport.request,
     authGeneration: () => context.counters.authGeneration,
 
@@ -119,7 +119,7 @@ export function createAccountSync(dependencies: Dependencies) {
         context.counters.authGeneration += 1;
         const session = await keeper.current();
         if (!session.token) return { revoked: true };
-        // Signed out here whatever the service says.
+        // The local session ends even if the service can't be reached.
         await keeper.clearSession(session);
         if (isExpired(session)) return { revoked: true };
         try {

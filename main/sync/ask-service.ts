@@ -6,18 +6,18 @@ import { noteServiceTime } from './service-clock.ts';
 
 export type ServiceRequest = {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** A text and a blob travel as they are, everything else as JSON. */
+  /** Text and blobs are sent unchanged, everything else as JSON. */
   body?: object | string | undefined;
   headers?: Record<string, string>;
-  /** From the first byte sent to the last one read. */
+  /** The limit from the first byte sent to the last one read. */
   timeoutMs: number;
-  /** An answer that keeps arriving is not late: only silence is. */
+  /** Applies the limit only to silence, for answers that may take long to arrive. */
   mayTakeLonger?: boolean;
   signal?: AbortSignal | undefined;
-  /** Counted as the bytes are unpacked: a short reply can hold any number of them. */
+  /** Counts unpacked bytes, because a short compressed reply can hold any number of them. */
   maxBytes: number;
   maxRefusalBytes?: number;
-  /** For an answer that is no JSON, or `unread`. */
+  /** Reads answers that aren't JSON; see `unread` for answers without a body. */
   read?: (response: Response, maxBytes: number, onData?: () => void) => Promise<unknown>;
 };
 
@@ -25,18 +25,18 @@ type Exchange = ServiceRequest & { fetchImpl: typeof fetch; address: string; tok
 
 export type Refusal = {
   ok: false;
-  /** 0 when nothing came that says what has become of the request. */
+  /** 0 if no answer with a status arrived. */
   status: number;
-  /** The code that the service gives as its reason; empty when it gives none. */
+  /** The error code of the service, or an empty text. */
   error: string;
-  /** Why no answer came, or why it can't be read. */
+  /** The reason why no answer came or why it can't be read. */
   problem?: unknown;
-  /** When the service wants to be asked again; 0 when it does not say. */
+  /** The time at which the service accepts the next request; 0 if it doesn't say. */
   retryAt: number;
 };
 export type ServiceReply = { ok: true; value: unknown } | Refusal;
 
-/** The one way to the sync service. */
+/** Sends a request to the sync service. All other modules use this function. */
 export async function askService(exchange: Exchange): Promise<ServiceReply> {
   const { fetchImpl, address, token, method = 'GET', body, headers, signal } = exchange;
   const { timeoutMs, mayTakeLonger, maxBytes, maxRefusalBytes = 8_192, read = readLimited } = exchange;
@@ -70,7 +70,7 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
     const error = isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
     return { ok: false, status, error, retryAt };
   } catch (error) {
-    // However the connection words it.
+    // The abort reason replaces the connection's own wording.
     const problem = limit.signal.aborted ? limit.signal.reason : error;
     return { ok: false, status, error: '', problem, retryAt };
   } finally {
@@ -79,5 +79,5 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
   }
 }
 
-/** For an answer that says everything with its status. */
+/** For answers whose status says everything. */
 export const unread = async () => undefined;

@@ -18,7 +18,7 @@ type Dependencies = {
   runEnded(): void;
 };
 
-/** Keeps this computer and the server copy in step, as long as only one side changed a thing. */
+/** Runs account sync by timer and on demand. */
 export function createAutomaticSync(dependencies: Dependencies) {
   const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
   const { mutate, current, usableSession, counters } = context;
@@ -45,16 +45,16 @@ export function createAutomaticSync(dependencies: Dependencies) {
       setInterval(tick, AUTO_INTERVAL_MS).unref();
     },
 
-    /** Publishes a mailbox that was just saved, without making the user wait long for a slow service. */
+    /** Publishes a mailbox that was just saved, and waits only briefly for a slow service. */
     async syncMailboxChanges(): Promise<void> {
-      // The run under way may have begun before the mailbox was saved.
+      // The running sync may have started before the mailbox was saved.
       const done = ended()
         .then(() => runAuto())
         .catch(() => {});
       await within(MAILBOX_SYNC_WAIT_MS, done);
     },
 
-    /** The service answers again, so a failed run need not wait for the end of its pause. */
+    /** Retries a failed run at once when the service answers again. */
     async serviceReturned(): Promise<void> {
       await ended();
       const hasFailed = await changeIf(mutate, ({ sync }) => {
@@ -62,7 +62,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
         delete sync.auto.retryAt;
         return true;
       });
-      // Its answers may come and go. The next usual run is soon enough then.
+      // An unstable service must not cause a run at every return.
       if (!hasFailed || performance.now() - returnedAt < AUTO_INTERVAL_MS) return;
       returnedAt = performance.now();
       await runAuto();
@@ -77,7 +77,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
         const generation = counters.autoGeneration;
         if (!enabled) {
           await mutate((profile) => {
-            // A mailbox that is changed during the pause must not give way to the service's version after it.
+            // Keeps mailboxes that are changed during the pause from taking the service's version.
             keepBaselines(profile, profile.sync ?? {});
             delete profile.sync?.auto;
           });

@@ -11,25 +11,25 @@ import type { SyncSession } from './sync-session.ts';
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
     syncBaselines?: KeptBaselines;
-    /** The seals of the copies that this computer has agreed with, the newest last. */
+    /** The seals of the server copies that this computer has agreed with, the newest last. */
     syncCopiesSeen?: string[];
   }
 }
 
-/** What this computer and the server copy last agreed on. Nothing: they have never met. */
+/** The state that this computer and the server copy last agreed on. Empty if they have never met. */
 export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
 
-/** Those of a session that has ended, or that the user has put on hold. */
+/** The baselines of a session that has ended or was paused. */
 export type KeptBaselines = Baselines & {
   ownerId: string;
   dataGeneration?: string;
   revision?: number;
 };
 
-/** An older service gives its users no ids. */
+/** Older services have no user ids. */
 const ownerOf = ({ userId, email }: SyncSession) => userId ?? email;
 
-/** Without them the next sign-in would take the service's version of a mailbox that was changed here meanwhile. */
+/** Keeps the baselines, so that the next sign-in recognises mailboxes that were changed here meanwhile. */
 export function keepBaselines(profile: ProfileDocument, session: SyncSession): void {
   const { auto, dataGeneration, revision } = session;
   const ownerId = ownerOf(session);
@@ -42,7 +42,7 @@ export function keepBaselines(profile: ProfileDocument, session: SyncSession): v
   };
 }
 
-/** Automatic sync begins, or goes on from what was kept. The session's `revision` is that of the copy on the service. */
+/** Starts automatic sync, from kept baselines if possible. The session's `revision` must be the server copy's. */
 export function startAuto(profile: ProfileDocument): void {
   const { sync, workspaceSync, syncBaselines } = profile;
   if (!sync) return;
@@ -58,7 +58,7 @@ export function startAuto(profile: ProfileDocument): void {
   sync.auto = { status: 'ready', ...withoutAbsent({ base, settingsBase, published }) };
 }
 
-/** The data on the service began anew: its version wins, and what is only here waits for its next change. */
+/** The service's data were reset: its version wins, and local settings are published once they are changed. */
 function resetBaselines(profile: ProfileDocument): Baselines {
   delete profile.syncCopiesSeen;
   const { base, settingsBase } = alikeOn(profile.accounts, captureSyncSettings(profile));
@@ -69,13 +69,13 @@ function resetBaselines(profile: ProfileDocument): Baselines {
   };
 }
 
-/** Both sides have these accounts and settings. */
+/** Returns the baselines of two sides that both have these accounts and settings. */
 export function alikeOn(accounts: readonly MailAccount[], settings: SyncSettings = {}) {
   const [known, things] = [fingerprints(accounts), hashesOf(settings)];
   return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
 }
 
-/** Called whenever this computer and a copy have agreed. What either had before counts no more. */
+/** Stores the baselines after this computer and a server copy have agreed. */
 export function noteAgreement(
   profile: ProfileDocument,
   { revision, seal }: { revision: number; seal: string | undefined },

@@ -9,7 +9,7 @@ type Dependencies = { fetch: typeof fetch; syncOrigin: string; timeoutMs?: numbe
 
 export function createSyncConnectivity({ fetch, syncOrigin, timeoutMs = TIMEOUT_MS }: Dependencies) {
   return {
-    /** Whether the sync service is there and well. It never fails. */
+    /** Returns whether the sync service is reachable and healthy; never fails. */
     async checkSyncConnectivity() {
       const address = `${syncOrigin}/health`;
       const maxBytes = MAX_REPLY_BYTES;

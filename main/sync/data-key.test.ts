@@ -35,7 +35,7 @@ function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) 
 }
 
 type Case = {
-  /** How the service has the key that the data are sealed with. */
+  /** How the service holds the data key. */
   holds: 'sealed' | 'sealed for another password' | 'locked' | 'kept';
   isOlder?: boolean;
   isKeptHere?: boolean;
@@ -115,7 +115,7 @@ test('an account of the old kind is renewed at once when its copy opens, and oth
   expect(user.credentialVersion).toBe(2);
   expect((await known.load()).accounts).toHaveLength(1);
 
-  // Whoever stands in for the service can't get at the password by asking for the old way again.
+  // A fake service can't get at the password by asking for the old sign-in again.
   Object.assign(user, { credentialVersion: 1, credential: PASSWORD });
   await known.syncLogout();
   service.requests.length = 0;

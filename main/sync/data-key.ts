@@ -8,16 +8,16 @@ import { DATA_KEY_PATH, type SyncRequest } from './sync-transport.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The data key of the last user, as somebody may have left it. */
+    /** The data key that the last user left on this computer. */
     syncRecoveryKey?: unknown;
   }
 }
 
-/** What a new session holds before the service has said how its data key stands. */
+/** A new session before its data key is known. */
 export type UnsettledSession = SyncSession & { email: string };
 type Dependencies = Pick<ProfileStore, 'load'> & { request: SyncRequest };
 
-/** Finds the key that the data on the service are sealed with, and hands it to a service that keeps keys. */
+/** Finds the key that the data on the service are sealed with, and hands it to services that keep keys. */
 export function createDataKeys({ load, request }: Dependencies) {
   async function requestManagedDataKey(session: SyncSession, candidate?: string): Promise<string> {
     if (!session.userId) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
@@ -31,7 +31,7 @@ export function createDataKeys({ load, request }: Dependencies) {
     return reply.vaultKey;
   }
 
-  /** A candidate that doesn't open the data held may mean that the service has the right key. */
+  /** If the candidate doesn't open the data, the service may have the right key. */
   async function handOver(session: SyncSession, candidate: string): Promise<string> {
     try {
       return await requestManagedDataKey(session, candidate);
@@ -43,7 +43,7 @@ export function createDataKeys({ load, request }: Dependencies) {
     }
   }
 
-  /** The session with the key that the service keeps, or with a mark that says why it has none. */
+  /** Returns the session with the key that the service keeps, or marked with the reason why there is none. */
   async function manageDataKey(
     session: SyncSession,
     dataKey: unknown,
@@ -69,7 +69,7 @@ export function createDataKeys({ load, request }: Dependencies) {
   return {
     manageDataKey,
 
-    /** Settles the key of a session that was just opened with the password's own key, the login key. */
+    /** Finds the data key of a session that was just opened with the key derived from the password. */
     async resolveSessionKey(fresh: UnsettledSession, dataKey: unknown): Promise<SyncSession> {
       const { vaultKey: loginKey = '', ...session } = fresh;
       const isManaging = session.managedDataKeys === true;
@@ -96,7 +96,7 @@ export function createDataKeys({ load, request }: Dependencies) {
 
 export type DataKeys = ReturnType<typeof createDataKeys>;
 
-/** A data key that this computer kept for the user of the session. */
+/** Returns the data key that this computer kept for the session's user. */
 export function preservedDataKey(
   profile: ProfileDocument,
   { userId, serverUrl }: SyncSession,

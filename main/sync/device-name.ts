@@ -1,6 +1,6 @@
 import { hostname } from 'node:os';
 
-/** How this computer is called in the list of devices. */
+/** The name of this computer in the list of devices. */
 export const deviceName =
   hostname()
     .replace(/[\p{Cc}\p{Cf}]/gu, '')

@@ -12,7 +12,7 @@ import { createUpkeep } from './session-upkeep.ts';
 const SESSION_RENEW_WINDOW_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_DEVICES = 100;
 
-/** Keeps this computer's session alive, and shows the user's other ones. */
+/** Renews this computer's session and lists the user's other sessions. */
 export function createDeviceSessions(context: AccountSyncContext) {
   const { current, usableSession, clearSession, request, mutate, origin } = context;
 
@@ -83,7 +83,7 @@ function isDevice(value: unknown): value is SyncDevice {
     Buffer.byteLength(value.name) <= 240 &&
     typeof value.current === 'boolean' &&
     Number.isSafeInteger(value.expiresAt) &&
-    // The page shows it, and no date is so late.
+    // The page shows this date, and larger numbers aren't valid dates.
     !Number.isNaN(new Date(Number(value.expiresAt)).getTime())
   );
 }

@@ -71,7 +71,7 @@ test('after an update a computer still knows what it had agreed on with the othe
   await second.signIn();
   await settle([first, second]);
   await second.mutate((profile) => {
-    // As an earlier version left it: with one hash for each section.
+    // An earlier version stored one hash for each section.
     const sections = Object.entries(captureSyncSettings(profile));
     const known = Object.fromEntries(sections.map(([section, value]) => [section, hashJson(value)]));
     Object.assign(profile.sync?.auto ?? {}, { settingsBase: { local: known, remote: known } });
@@ -310,12 +310,12 @@ test.each([{ signsInAnew: false }, { signsInAnew: true }])(
       accounts.pop();
       Object.assign(accounts[0] ?? {}, { password: 'новый' });
     });
-    // Somebody else was faster: the second look follows at once.
+    // Another computer writes first; the retry follows at once.
     service.next('PUT /v1/vault', refused(409, { error: 'newer' }));
     await computer.sync();
     expect(await computer.trouble()).toEqual([]);
 
-    // Others have written since, so its number looks new.
+    // Others have written since, so the revision looks new.
     Object.assign(copy, { revision: copy.revision + 3, payload: backup });
     if (signsInAnew) {
       await computer.operations.syncLogout();
@@ -398,7 +398,7 @@ test.each(['a mailbox is no longer connected', 'a new computer learns late which
       Object.assign(profile, { savedSearches: [search(2), search(5)], accountGroups: [group(6, [])] });
     });
     await first.sync();
-    // What all devices share may come before the rest.
+    // The shared settings may arrive before the rest.
     await computers[1]?.settings.refresh(true);
     await settle(computers);
 
@@ -505,7 +505,7 @@ test('who has signed in with a derived credential never tells the service the pa
   const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   await computer.signIn('register');
   service.always('POST /v1/auth/login', refused(409, { error: 'legacy_credentials' }));
-  // As an earlier version left it at a service without shared settings.
+  // The state that an earlier version leaves at a service without shared settings.
   await computer.mutate((profile) => {
     delete profile.syncKnownAddresses;
     delete profile.workspaceSync;

@@ -18,16 +18,16 @@ const EMAIL = 'anna@gmail.com';
 const idOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const numberOf = (id: string) => Number(id.slice(-12));
 
-/** A list that travels: how many a person may have of it, and how entries are put into a profile and found there. */
+/** A synced list with its limit, and how entries are put into a profile and read from it. */
 type List = {
   limit: number;
   put(profile: ProfileDocument, account: MailAccount, numbers: readonly number[]): void;
   numbers(profile: ProfileDocument, account: MailAccount): number[];
-  /** The list in what a service keeps, for the mailbox that is called `ref` there. */
+  /** Returns the list as the service stores it, for the mailbox named `ref` there. */
   stored(settings: JsonRecord, ref: string): unknown[];
-  /** Something that only another version of the program can read. */
+  /** An entry that only another version of the program can read. */
   odd: unknown;
-  /** It travels in one of the two whatever mailbox it is about. */
+  /** Set for lists that always travel in the same place, whatever mailbox they concern. */
   only?: 'copy' | 'document';
 };
 const LISTS: Record<string, List> = {
@@ -157,7 +157,7 @@ async function answer({ load, publicState, settings, operations }: SyncComputer,
   await settings.operations.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
 }
 
-/** Two computers with one mailbox, whose settings travel in the copy or in the document that the browser shares. */
+/** Two computers with one mailbox, whose settings travel in the server copy or in the shared document. */
 async function meet(service: SyncService, isShared: boolean) {
   const account = () => validateAccount({ id: 'anna', provider: 'gmail', email: EMAIL, password: 'x' });
   const here = createSyncComputer(service, { accounts: [account()] });
@@ -277,7 +277,7 @@ test.each(cases.filter(({ more }) => more >= 0))(
     expect([await entries(here, list), await entries(there, list)]).toEqual(expected);
     if (more > 0) await answer(there, false);
 
-    // The service has lost all of that.
+    // The service is restored from the backup.
     Object.assign(serverCopy(user), backup[0]);
     Object.assign(workspaceDocument(user), backup[1]);
     await settle([there, here]);
@@ -287,7 +287,7 @@ test.each(cases.filter(({ more }) => more >= 0))(
   },
 );
 
-/** As another version of the program would. */
+/** Edits the stored settings like another version of the program. */
 const editStored = (
   service: SyncService,
   computer: SyncComputer,
@@ -315,7 +315,7 @@ test.each(cases.filter(({ more }) => more === 0))(
     const ref = isShared ? (accounts[0]?.cloudConnection?.id ?? '') : refFor({ email: EMAIL });
     await editStored(service, here, isShared, (settings) => {
       const stored = list.stored(settings, ref);
-      // One that both know has become unreadable, and one is new.
+      // One known entry becomes unreadable, and a new one is added.
       const { odd } = list;
       if (typeof odd === 'object') stored[0] = { ...odd, id: idOf(1) };
       stored.push(odd);

@@ -1,19 +1,19 @@
-/** A service is restored from a backup of the last weeks. */
+/** Covers the writes of several weeks, the usual age of a backup. */
 const MAX_LINEAGE = 200;
-/** Of writes that never arrive, the last few tell enough. */
+/** The number of unanswered writes that are remembered. */
 const MAX_UNANSWERED = 4;
 
 export const withNext = (lineage: readonly string[], next: string): string[] =>
   [...lineage.filter((mark) => mark !== next), next].slice(-MAX_LINEAGE);
 
-/** Noted before a write: the answer may be lost, or the program end before it comes. */
+/** Records a write before it is sent, because its answer may be lost. */
 export const withWrite = <Write>(unanswered: readonly Write[] = [], next: Write): Write[] =>
   [...unanswered, next].slice(-MAX_UNANSWERED);
 
 /**
- * Whether the service has lost the newest that this computer has seen there. `known`: it is back at something seen before, so
- * all that differs here is newer. `unknown`: others have gone on from there, and what differs was agreed on by nobody.
- * `lineage` are the marks of all that the stored was made from, its own last.
+ * Returns whether the service was restored from a backup. `known`: it is back at a state that this computer has seen,
+ * so every difference here is newer. `unknown`: others have written since, so differences were never agreed on.
+ * `lineage` lists the marks of all writes up to the stored state, its own last.
  */
 export function setBackTo(
   {
@@ -23,7 +23,7 @@ export function setBackTo(
   { revision, lineage }: { revision: number; lineage: readonly string[] },
 ): 'known' | 'unknown' | undefined {
   const last = seen.at(-1);
-  // Each write leaves a mark, but for those of older programs and other clients, which may also drop the earlier ones.
+  // Older programs and other clients write no marks, and may drop earlier ones.
   const hasAllMarks = lineage.length === revision && revision < MAX_LINEAGE;
   const isWithoutLast =
     last !== undefined &&
@@ -34,8 +34,8 @@ export function setBackTo(
 }
 
 /**
- * Whether the service's data began anew since then. A registration doesn't tell their generation, nor does an older service:
- * then only a lower revision shows it.
+ * Returns whether the service's data were reset. Registrations and older services report no generation; then a lower
+ * revision shows it.
  */
 export function hasBegunAnew(
   known: { dataGeneration?: string | undefined; revision?: number },

@@ -11,7 +11,7 @@ const HOUR = 3_600_000;
 
 afterEach(() => void vi.useRealTimers());
 
-/** Two computers of a person, each with a password of its own for one mailbox. */
+/** Two computers of a person with different passwords for the same mailbox. */
 function twoComputers(valid: string) {
   const service = createSyncService();
   const doors = createMailDoors({ [EMAIL]: valid });
@@ -46,7 +46,7 @@ test.each([
   doors.isSilent = false;
   await settle();
   expect([await passwords(), await trouble()]).toEqual([ends, []]);
-  // A mailbox is locked after too many wrong ones.
+  // Mail servers lock a mailbox after too many wrong passwords.
   expect(doors.refused.length).toBeLessThanOrEqual(2);
 });
 
@@ -93,7 +93,7 @@ test('a password that opens the mailbox never gives way to a newer one that does
   await first.signIn('register');
   await second.signIn();
   await settle();
-  // The provider has gone back meanwhile, and only the other computer has heard of it.
+  // The provider restores the old password, and only the other computer learns it.
   await change(first, { password: 'вчерашний' });
   await settle();
   expect([await passwords(), doors.refused]).toEqual([

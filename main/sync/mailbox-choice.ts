@@ -9,17 +9,17 @@ import type { Compared, SettingsPlan } from './settings/single-things.ts';
 import { isWithin } from './settings/three-way.ts';
 
 const PATIENCE_MS = 15_000;
-/** A server locks a mailbox after too many wrong passwords, but one that it refused may be the right one some day. */
+/** Limits wrong attempts, which lock a mailbox, but allows a refused password to become valid later. */
 const REFUSAL_COUNTS_MS = 3_600_000;
 
 export type MailboxPlan = Omit<AccountsPlan, 'differing'> & {
-  /** Addresses of the mailboxes that are left to the user, as they are written here. */
+  /** Addresses of the mailboxes that the user must decide about, spelled as on this computer. */
   conflicts: string[];
-  /** Lower-case addresses of mailboxes that stay different for now, and must be looked at again. */
+  /** Lower-case addresses of mailboxes that stay different for now and are compared again in the next run. */
   open: string[];
 };
 type CheckFailure = { protocol?: string; authenticationFailed?: boolean };
-/** `isNewer`: only theirs has changed. */
+/** `isNewer`: only the other side has changed the sign-in. */
 export type ChooseSignIn = (
   ours: MailAccount,
   theirs: MailAccount,
@@ -27,11 +27,11 @@ export type ChooseSignIn = (
 ) => Promise<MailAccount | undefined>;
 
 /**
- * Between two sign-ins for one mailbox its server decides, and nobody is asked: the newer one stays on both sides, or ours where
- * both are new, unless only the other opens the mailbox. While the server says nothing of use, there is no answer.
+ * Lets the mail server decide between two sign-ins for one mailbox. It tries the newer one first, or ours if both are
+ * new. Returns undefined without a clear answer.
  */
 export function createSignInChoice(testConnection: MailProvider['testConnection']): ChooseSignIn {
-  /** Until when a sign-in isn't tried again. */
+  /** The time until which a refused sign-in isn't tried again. */
   const refused = new Map<string, number>();
 
   async function opens(account: MailAccount): Promise<boolean | undefined> {
@@ -43,7 +43,7 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
     } catch (error) {
       if (errorCode(error) !== 'MAIL_CONNECTION_CHECK') return undefined;
       const { protocol, authenticationFailed }: CheckFailure = error as object;
-      // The mail could be read before anything was tried for sending.
+      // SMTP is tested only after the mailbox could be read.
       if (protocol === 'SMTP') return true;
       if (!authenticationFailed) return undefined;
       refused.set(signIn, Date.now() + REFUSAL_COUNTS_MS);
@@ -52,7 +52,7 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
   }
 
   return async (ours, theirs, isNewer) => {
-    // Neither takes the place of a sign-in that this computer has.
+    // These accounts don't replace a sign-in of this computer.
     if (!theirs.password || ours.cloudConnection) return theirs;
     for (const account of isNewer ? [theirs, ours] : [ours, theirs]) {
       const isOpen = await opens({ ...account, id: ours.id });
@@ -62,10 +62,7 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
   };
 }
 
-/**
- * Settles the mailboxes that the two sides have differently, as far as that goes without the user. What a mailbox is called
- * and how it is opened are changed apart from each other.
- */
+/** Settles mailboxes that differ, and leaves the rest to the user. Look and sign-in are merged separately. */
 export async function settleMailboxes(
   { differing, ...plan }: AccountsPlan,
   { pull, push, conflicts }: SettingsPlan,

@@ -14,7 +14,7 @@ type Dependencies = {
   saveAuthenticatedSession: SaveSession;
 };
 
-/** Hands the data key to a service that keeps keys, or asks for it again when it could not be had at the sign-in. */
+/** Hands the data key to services that keep keys, or requests it again if the sign-in couldn't get it. */
 export function createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
   const { load, mutate, request, current, counters } = context;
 

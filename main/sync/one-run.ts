@@ -1,7 +1,4 @@
-/**
- * Gives a function that never has two runs at once. Who forces one while another is under way gets the next: it begins with all
- * that has changed until then, and is one for everybody who asks.
- */
+/** Returns a function that never runs twice at once. Forced calls during a run share one following run. */
 export function createOneRun(begin: (isForced: boolean) => Promise<void>, onEnd = () => {}) {
   let active: Promise<void> | undefined;
   let next: Promise<void> | undefined;
@@ -27,7 +24,7 @@ export function createOneRun(begin: (isForced: boolean) => Promise<void>, onEnd 
 
   return {
     run,
-    /** Settles when nothing is under way any more. */
+    /** Resolves when no run is active. */
     pending: () => next ?? active,
   };
 }

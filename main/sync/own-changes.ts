@@ -4,8 +4,7 @@ import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
 import { hashesOf, wayOf } from './settings/single-things.ts';
 
 /**
- * Carries out a change that the program makes by itself, or one that concerns only this computer. The next run must not take
- * it for one that the others are to follow: what was agreed on with the server copy before still counts as agreed on.
+ * Makes a change that isn't the user's, or that concerns only this computer, so that the next run doesn't publish it.
  */
 export function changeUnasked<Result>(profile: ProfileDocument, change: () => Result): Result {
   const before = profile.sync?.auto && profile.accounts;
@@ -27,7 +26,7 @@ function followed({ local, remote }: Baseline, before: Hashes, after: Hashes): B
   return { local: { ...local, ...Object.fromEntries(next) }, remote };
 }
 
-/** Nothing of a mailbox that was removed here has been deleted for the others, also when it comes back. */
+/** Forgets the settings of removed mailboxes, so that they don't count as deleted if the mailbox returns. */
 function withoutRemoved(
   { local, remote }: Baseline,
   before: ProfileDocument,

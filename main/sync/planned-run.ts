@@ -14,24 +14,24 @@ import { travellingSettings } from './travelling-settings.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Copies on the sync service that may have arrived without an answer, the newest last. */
+    /** Server copies that may have arrived without an answer, the newest last. */
     syncCopiesWritten?: WrittenCopy[];
   }
 }
 
-/** What a run started from. Nothing of it is stored once any of this has changed. */
+/** The state at the start of a run. The run stores nothing if any of it has changed. */
 export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: number };
 
-/** A server copy of this computer's, and what it agrees with. */
+/** The seal of a server copy written here, and the baselines that match it. */
 export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 
-/** What one run is to carry over, and all that this was decided by. */
+/** The changes of one run and everything that they are based on. */
 export type PlannedRun = {
   started: RunStart;
   profile: ProfileDocument;
   read: ServerCopy;
   remote: OpenedCopy;
-  /** What both sides last agreed on. */
+  /** The baselines of the last agreement. */
   known: Baselines;
   accounts: MailboxPlan;
   settings: SettingsPlan;
@@ -46,7 +46,7 @@ export async function planRun(
 ): Promise<PlannedRun> {
   const { session, auto } = started;
   const lineage = lineageOf(remote, read);
-  // Another computer may have gone on from our copy before we learnt that it had arrived.
+  // Another computer may have written a copy based on ours before our answer arrived.
   const written = profile.syncCopiesWritten?.findLast(({ seal }) => lineage.includes(seal));
   const setBack = setBackTo(
     { revision: session.revision, lineage: profile.syncCopiesSeen },
@@ -71,7 +71,7 @@ export async function planRun(
   return { started, profile, read, remote, known, accounts: settled, settings };
 }
 
-/** The service has lost its newest copies. A mailbox that was removed here doesn't come back with one that is unknown here. */
+/** Returns baselines for a restored service. Mailboxes that were removed here stay removed. */
 function baselinesOfOlder(
   { accounts: ours }: ProfileDocument,
   { base }: AutoSyncState,
@@ -84,7 +84,7 @@ function baselinesOfOlder(
   return { base: { local: {}, remote: Object.fromEntries(removed) } };
 }
 
-/** The mailboxes that this computer and the copy both have after the run, as they are in the copy. */
+/** The mailboxes that both sides have after the run, as stored in the server copy. */
 export function accountsOfBoth({
   localBefore,
   pull,
@@ -94,7 +94,7 @@ export function accountsOfBoth({
   return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
 }
 
-/** Whether nothing that travels has changed here since the run was planned. */
+/** Returns whether accounts and settings are unchanged here since the run was planned. */
 export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
   return (
     isDeepStrictEqual(fingerprints(now.accounts), accounts.localBefore) &&
@@ -103,8 +103,8 @@ export function isSameLocal(now: ProfileDocument, { profile, accounts }: Planned
 }
 
 /**
- * What both sides agree on as soon as the copy with these settings has arrived. What is still to be taken over here, as
- * `awaited` says, stays a change of the other side. What is left to the user, or to a mail server, stays as it was.
+ * Returns the baselines that are valid once the server copy has these settings. With `awaited`, changes that are
+ * still to be stored here remain changes of the other side. Open questions keep their former baselines.
  */
 export function agreedBy(
   { known, accounts, settings }: PlannedRun,

@@ -5,7 +5,7 @@ import { readBytes } from '../kit/read-bytes.ts';
 export const MAX_RESPONSE_BYTES = 2_500_000;
 const TOO_LARGE = 'Ответ сервера превышает допустимый размер.';
 
-/** The JSON value of a reply, read no further than the limit allows. `onData` is called whenever something arrives. */
+/** Reads the JSON of a reply up to the limit. `onData` is called for each chunk. */
 export async function readLimited(
   response: Response,
   maxBytes = MAX_RESPONSE_BYTES,

@@ -16,7 +16,7 @@ async function settle(computers: readonly SyncComputer[]) {
   for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();
 }
 
-/** Two computers of a person, with a mailbox of their own and one that all devices share. */
+/** Two computers of a person, with one local mailbox and one that is connected for all devices. */
 async function start({ hasOther }: { hasOther: boolean }) {
   const service = createSyncService();
   const accounts = [

@@ -7,7 +7,7 @@ import { isExpired } from './session-keeper.ts';
 import { activateSyncProfile, noteDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
 
-/** Makes the session the profile's own, if no other sign-in has begun since. */
+/** Stores the session in the profile if no other sign-in has begun since. */
 export type SaveSession = (
   session: SyncSession,
   remote: ServerCopy,
@@ -57,7 +57,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
     if (isCurrent() && hasNewSettings) await refreshConnectedMail({ refreshWorkspace: true });
     const runsByItself = automatic.isStarted() || session.managedDataKey;
     if (isCurrent() && runsByItself && !session.legacyCopy && !isHeldBack) await automatic.runForced();
-    // Before that run the settings couldn't be shared yet. What is set from now on is newer than what the others have.
+    // Settings can be shared only after this run. Later changes are newer than those of the others.
     if (isCurrent()) await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
   };
 }

@@ -6,16 +6,16 @@ import { createUserSeal, type SealOwner } from './user-seal.ts';
 const NONCE_BYTES = 12;
 const TAG_BYTES = SEAL_BYTES - NONCE_BYTES;
 
-/** What all clients of a user keep together on the service as one document, and replace as a whole. */
+/** A document that all clients of a user share on the service and replace as a whole. */
 export type DocumentKind = {
   purpose: string;
-  /** Sealed. */
+  /** Applies to the sealed document. */
   maxBytes: number;
   tooLarge(): Error;
   unreadable(cause?: unknown): Error;
 };
 
-/** It opens only as the revision that it is written as: the service can't pass off an older one. */
+/** Binds the document to its revision, so that the service can't return an older one as current. */
 export async function sealDocument(
   { purpose, maxBytes, tooLarge }: DocumentKind,
   owner: SealOwner,
@@ -24,12 +24,12 @@ export async function sealDocument(
 ): Promise<string> {
   const sealed = await createUserSeal(purpose, owner).sealJson(document, revision);
   if (sealed.length > maxBytes) throw tooLarge();
-  // In these documents the tag comes last.
+  // These documents have the tag at the end.
   const parts = [sealed.subarray(0, NONCE_BYTES), sealed.subarray(SEAL_BYTES), sealTag(sealed)];
   return Buffer.concat(parts).toString('base64');
 }
 
-/** Undefined when nobody has written one yet. */
+/** Returns undefined if the document was never written. */
 export async function openDocument(
   { purpose, maxBytes, unreadable }: DocumentKind,
   owner: SealOwner,

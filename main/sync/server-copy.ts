@@ -7,15 +7,15 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { readLineage, withNext } from './lineage.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
-/** The accounts and settings as the service keeps them, sealed. */
+/** The sealed accounts and settings on the service. */
 export type ServerCopy = { revision: number; payload: unknown };
 export type OpenedCopy = {
   accounts: MailAccount[];
-  /** As they are stored: whoever compares them reads what it can. */
+  /** The settings as stored, including entries that this version can't read. */
   settings: JsonRecord | undefined;
   /** Accounts that only another version of the program can read. */
   unread: readonly JsonRecord[];
-  /** The seals of the copies that this one was made from, the newest last. */
+  /** The seals of all copies before this one, the newest last. */
   lineage: string[];
 };
 
@@ -27,7 +27,7 @@ export function checkRemote(reply: unknown): ServerCopy {
   return { revision: Number(revision), payload };
 }
 
-/** No token travels, whatever the accounts hold here. */
+/** Seals a server copy. Access tokens are removed from the accounts. */
 export function encryptedRemoteVault(
   { accounts, settings, lineage = [], unread = [] }: Pick<OpenedCopy, 'accounts'> & Partial<OpenedCopy>,
   vaultKey: string,
@@ -46,12 +46,12 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
   return { accounts, unread, settings: settings as JsonRecord | undefined, lineage: readLineage(lineage) };
 }
 
-/** Whether the mailbox of an account is one of these. */
+/** Returns whether the list has an account with the same address. */
 export const isOneOf = (accounts: readonly JsonRecord[], { email }: MailAccount) =>
   accounts.some((other) => String(other.email).toLowerCase() === email.toLowerCase());
 
 /**
- * Opens the copy of each run and remembers the last one. Most runs meet the same again, and to derive its key takes 32 MB
+ * Opens server copies and caches the last one, because most runs meet the same copy and deriving its key takes 32 MB
  * of memory.
  */
 export function createCopyOpening() {
@@ -61,7 +61,7 @@ export function createCopyOpening() {
       const isSame = last?.vaultKey === vaultKey && isDeepStrictEqual(last.payload, payload);
       const copy = last && isSame ? last.copy : await decryptRemoteVault(payload, vaultKey);
       last = { payload, vaultKey, copy };
-      // Whoever gets it may change it.
+      // Callers may change the copy.
       return structuredClone(copy);
     },
     forget(): void {
@@ -70,17 +70,17 @@ export function createCopyOpening() {
   };
 }
 
-/** No two sealed copies have the same. */
+/** Returns the authentication tag, which is unique for each sealed copy. */
 export const sealOf = (payload: unknown): string | undefined =>
   isRecord(payload) && typeof payload.tag === 'string' ? payload.tag : undefined;
 
-/** The lineage of what is made from this copy: its own seal is the last of it. */
+/** Returns the lineage for a successor of this copy, which ends with the copy's own seal. */
 export function lineageOf({ lineage }: OpenedCopy, { payload }: ServerCopy): string[] {
   const seal = sealOf(payload);
   return seal === undefined ? lineage : withNext(lineage, seal);
 }
 
-/** On a computer whose first accounts came from the service, the download of all their mail waits for the user. */
+/** Pauses the first download of all mail if the profile's first accounts came from the service. */
 export function pauseFirstArchive(profile: ProfileDocument, countBefore: number): void {
   if (countBefore === 0 && profile.accounts.length > 0) profile.mailArchivePaused ??= true;
 }

@@ -1,16 +1,13 @@
-/** A smaller difference comes from the way of the answer, and from a header that counts whole seconds. */
+/** Smaller differences come from the transfer time and from headers in whole seconds. */
 const LEAST_DIFFERENCE_MS = 60_000;
 
-/** How far the clock of the sync service is ahead of this computer's. */
+/** The difference between the service's clock and this computer's. */
 let ahead = 0;
 
-/**
- * The time by which the sync service judges its tokens and schedules. This computer's own clock may be hours off, as after
- * a change between Windows and Linux.
- */
+/** Returns the time of the sync service, by which tokens and schedules are judged. The local clock may be hours off. */
 export const serviceNow = (): number => Date.now() + ahead;
 
-/** Every answer of the service tells its time. */
+/** Updates the difference from the date of an answer. */
 export function noteServiceTime({ headers }: Response): void {
   const difference = Date.parse(headers.get('date') ?? '') - Date.now();
   if (Number.isNaN(difference)) return;

@@ -1,6 +1,6 @@
 /**
- * Tells when the service answers again, or for the first time. An error status of a request through `fetch` says that it is
- * not well. `syncFetch` is for the synchronisation, which may be refused for other reasons: there only a lost line counts.
+ * Reports when the service answers for the first time or again. For `fetch`, an error status counts as a failure; for
+ * `syncFetch` only a lost connection does, because sync requests may be refused for other reasons.
  */
 export function watchServiceReturn(fetchImpl: typeof fetch, onReturn: () => void) {
   let answers = false;

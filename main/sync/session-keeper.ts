@@ -11,15 +11,15 @@ import { isOfPresentForm, type SyncSession } from './sync-session.ts';
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   isProduction: boolean;
-  /** Runs after a session has ended. */
+  /** Called after a session has ended. */
   onEnded(): void;
 };
 
-/** Looks after the one signed-in session: whether it may be used, whether it is still the same, and its end. */
+/** Manages the signed-in session. */
 export function createSessionKeeper({ load, mutate, origin, isProduction, onEnded }: Dependencies) {
   const current = async (): Promise<SyncSession> => (await load()).sync ?? {};
 
-  /** Ends the local session. Accounts, settings and drafts stay as they are. */
+  /** Ends the local session. Accounts, settings and drafts stay. */
   async function clearSession(snapshot: SyncSession): Promise<void> {
     if (!sameSession(await current(), snapshot)) return;
     const hasEnded = await changeIf(mutate, (profile) => {
@@ -38,7 +38,7 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
     if (hasEnded) onEnded();
   }
 
-  /** The session for an operation that the user asks for. */
+  /** Returns the session for an operation of the user, or fails with the reason. */
   async function usableSession({ allowLegacy = false, requireDataKey = false } = {}): Promise<SyncSession> {
     const session = await current();
     if (!session.token) throw new UserError('Сначала войдите в аккаунт синхронизации.');
@@ -61,7 +61,7 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
 
 export type SessionKeeper = ReturnType<typeof createSessionKeeper>;
 
-/** The same sign-in of the same person, whose id may have been learned only since. */
+/** Returns whether both are the same sign-in. The user id may have been learned later. */
 export function sameSession(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
   const isSameUser = !one?.userId || !other?.userId || one.userId === other.userId;
   return (
@@ -69,14 +69,14 @@ export function sameSession(one: SyncSession | undefined, other: SyncSession | u
   );
 }
 
-/** Whoever reads sealed data must also read it with the same key. */
+/** Returns whether two sessions are the same and can read the same sealed data. */
 export function sameDataKey(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
   return sameSession(one, other) && one?.vaultKey === other?.vaultKey;
 }
 
 export type UsableSession = SyncSession & { token: string };
 
-/** What every feature asks of a session before it uses it. */
+/** Returns whether features may use the session. */
 export function isUsableSession(session: SyncSession | undefined, origin: string): session is UsableSession {
   return (
     session?.serverUrl === origin &&
@@ -90,14 +90,14 @@ export function isExpired({ expiresAt }: SyncSession): boolean {
   return Number.isFinite(expiresAt) && Number(expiresAt) <= Date.now();
 }
 
-/** Before the result of an operation is used, and again inside the change that stores it. */
+/** Fails if the session has changed. Called before a result is used and again inside the change that stores it. */
 export function checkSession(now: SyncSession | undefined, snapshot: SyncSession): void {
   if (!now || !sameSession(now, snapshot) || isExpired(now)) {
     throw new UserError('Аккаунт синхронизации изменился. Повторите операцию.');
   }
 }
 
-/** Keeps a key that only this computer has, to offer it when the same user signs in again. */
+/** Keeps a data key that only this computer has for the user's next sign-in. */
 export function keepDataKey(
   profile: ProfileDocument,
   { credentialVersion, userId, serverUrl }: SyncSession,

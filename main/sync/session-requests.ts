@@ -8,19 +8,19 @@ import type { SyncSession } from './sync-session.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** What else a session needs for this feature. */
+  /** Further requirements of the feature. */
   isServed?: (session: SyncSession) => boolean;
-  /** What travels is sealed: the session must have its data key, and keep it. */
+  /** True if the feature's data are sealed, so that the session needs an unchanged data key. */
   needsDataKey?: boolean;
-  /** Somebody else is signed in than when the request began. */
+  /** The error if another user has signed in since the request began. */
   ownerChanged(): Error;
-  /** The session can't be used, if that is told in other words. */
+  /** The feature's own error for an unusable session. */
   unavailable?(): Error;
 };
 
 /**
- * Requests to the sync service for a feature of its own. An answer that arrives after a sign-out, or after somebody
- * else has signed in, is never used.
+ * Sends the requests of one feature to the sync service. Answers that arrive after a sign-out or another user's
+ * sign-in are discarded.
  */
 export function createSessionRequests({ load, fetchImpl, needsDataKey, ...rest }: Dependencies) {
   const { isServed = () => true, ownerChanged, unavailable = ownerChanged } = rest;
@@ -33,7 +33,7 @@ export function createSessionRequests({ load, fetchImpl, needsDataKey, ...rest }
     return isUsableSession(session, origin) && Boolean(hasKey) && isServed(session);
   }
 
-  /** The session of the user for whom the page asks. */
+  /** Returns the session if it belongs to the user that the page shows. */
   async function requireSession(owner: unknown): Promise<SyncSession> {
     const { sync } = await load();
     if (!sync?.userId || sync.userId !== owner) throw ownerChanged();

@@ -5,10 +5,7 @@ const RETRY_MS = 15 * 60 * 1000;
 
 type Upkeep = { token: string | undefined; done: Promise<void> | undefined; retryAt: number };
 
-/**
- * Gives a function that does something for a session: never twice at once, and not again for a while where the service doesn't
- * know of it, as `run` then answers with false.
- */
+/** Returns a function that runs once at a time for a session, and pauses if `run` returns false (not supported). */
 export function createUpkeep(run: (session: SyncSession) => Promise<boolean>) {
   let latest: Upkeep = { token: undefined, done: undefined, retryAt: 0 };
 

@@ -22,11 +22,11 @@ type Dependencies = {
 };
 type OpenedAccount = { session: SyncSession; remote: ServerCopy };
 
-/** Signs in to the sync service and registers there, and brings accounts of the old kind to the present one. */
+/** Handles sign-in and registration, and upgrades accounts of the old kind. */
 export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
   const { load, request, usableSession, current, origin, isProduction, counters } = context;
 
-  /** The session that a reply opens, its data key not settled yet. */
+  /** Returns the session of a reply, before its data key is known. */
   function authenticatedSession(reply: unknown, vaultKey: string): UnsettledSession {
     const { token, user, expiresAt, deviceId, dataGeneration, managedDataKeys } = isRecord(reply)
       ? reply
@@ -76,7 +76,7 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
         return { reply: await authenticate('login', email, password, 2), isLegacy: false };
       }
       const isAsked = isProduction && mode === 'login' && errorCode(error) === 'SYNC_LEGACY_CREDENTIALS';
-      // No honest service goes back to the password itself.
+      // After a derived credential was used once, a service that asks for the password itself is not trusted.
       if (isAsked && !hasDerivedCredential(await load(), email)) {
         return { reply: await authenticate('login', email, typedPassword, 1), isLegacy: true };
       }
@@ -84,7 +84,7 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
     }
   }
 
-  /** Changes the credentials and the server copy of an old account together. */
+  /** Changes the credentials and the server copy of an old account in one request. */
   async function upgradeCredentials(
     legacy: SyncSession,
     credential: string | undefined,
@@ -100,7 +100,7 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
     return { session, remote: checkRemote({ revision: isRecord(reply) && reply.revision, payload }) };
   }
 
-  /** The old copy sealed anew; null when there is none, and undefined when nothing here opens it. */
+  /** Returns the old copy sealed with the new key, null if there is none, and undefined if it can't be opened. */
   async function upgradedCopy(session: UnsettledSession, remote: ServerCopy) {
     if (remote.payload === null) return null;
     const { email, legacyPassphrase } = await current();

@@ -11,22 +11,22 @@ function validateStagingOrigin(value: unknown): string {
     typeof value === 'string' &&
     isHttpsOrigin(value) &&
     URL.parse(value)?.hostname !== URL.parse(SYNC_ORIGIN)?.hostname;
-  // The refused value is not repeated: it may hold a password.
+  // The refused value isn't repeated, because it may contain a password.
   if (!isTestService) {
     throw new UserError('Укажите HTTPS-адрес тестового сервера без пути и данных для входа.');
   }
   return value;
 }
 
-/** The test service that a packaged build was made for; `stagingSync` comes from the package manifest. */
+/** Returns the test service of a packaged build. `stagingSync` comes from the package manifest. */
 export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown): string | undefined {
   if (!packaged || stagingSync === undefined) return undefined;
   return validateStagingOrigin(isRecord(stagingSync) ? stagingSync.origin : undefined);
 }
 
-/** How the program is called when it is built for a test service, and the folder of that service's profile. */
+/** Returns the program name and the profile folder of a build for a test service. */
 export function stagingProfile(origin: string): { appName: string; folder: string } {
-  // Loaded only here: otherwise every window would open 5 ms later.
+  // Loaded on demand, which saves 5 ms at each start.
   const { hash } = process.getBuiltinModule('node:crypto');
   const folder = hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
   return { appName: STAGING_PRODUCT_NAME, folder };

@@ -36,9 +36,9 @@ import { travellingSettings } from './travelling-settings.ts';
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
-/** So often in a row is something planned that is outdated before it is done. */
+/** The maximum number of attempts if others keep changing the data. */
 const MAX_ROUNDS = 3;
-/** So often a run waits until it is known which mailboxes are connected for all devices. */
+/** The number of runs that wait for the list of connected mailboxes. */
 const PATIENCE = 3;
 
 type NextCopy = {
@@ -48,8 +48,8 @@ type NextCopy = {
 };
 
 /**
- * Gives the function that compares this computer with the server copy once, and carries over what only one side has
- * changed. When it is `forced` it doesn't wait for the pause after a failure.
+ * Returns the function that syncs this computer with the server copy once. `forced` ignores the pause after a
+ * failure.
  */
 export function createSyncAttempt(context: AccountSyncContext) {
   const { load, mutate, request, current, clearSession, counters } = context;
@@ -69,7 +69,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
   }
 
-  /** A change of the profile that counts only while this computer is as it was when the run was planned. */
+  /** Changes the profile only if it is unchanged since the run was planned. */
   const mutateUnchanged = (run: PlannedRun, change: (profile: ProfileDocument) => void) =>
     mutate((profile) => {
       requireUnchanged(profile, run.started);
@@ -94,7 +94,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     }
   }
 
-  /** Another computer was faster, or the user who waits has changed something meanwhile: it is looked at right away. */
+  /** Returns whether to retry at once, because another computer or the waiting user was faster. */
   function canRepeat(error: unknown, { generation }: RunStart, forced: boolean): boolean {
     const isOutdated = forced && errorCode(error) === 'AUTO_SYNC_INTERRUPTED';
     const isCurrent = counters.autoGeneration === generation;
@@ -111,15 +111,15 @@ export function createSyncAttempt(context: AccountSyncContext) {
     if (!(await knowsConnections(started, read))) return;
     const profile = await load();
     requireUnchanged(profile, started);
-    // What can't be read there is as it is here: no change of anybody's.
+    // Unreadable accounts count as unchanged.
     remote.accounts.push(...profile.accounts.filter((account) => isOneOf(remote.unread, account)));
     const run = await planRun(profile, started, read, remote, chooseSignIn);
     await commit(run, await writeServerCopy(run));
   }
 
   /**
-   * The settings of connected mailboxes travel another way, and so must a change that was made here meanwhile. Whoever wrote
-   * a copy that is new here may have known earlier which mailboxes these are: the next runs look at it once the answer is there.
+   * Settings of connected mailboxes are synced in the shared document. A new copy may come from a computer that
+   * already knew these mailboxes, so it waits a few runs for the list.
    */
   async function knowsConnections({ session }: RunStart, { payload }: ServerCopy): Promise<boolean> {
     if (!session.managedDataKey || (await refreshConnectedMail())) {
@@ -131,7 +131,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     return !isNew || runsWithoutAnswer > PATIENCE;
   }
 
-  /** Answers the copy that the service has once the changes of this computer are in it. */
+  /** Sends this computer's changes, if there are any, and returns the resulting server copy. */
   async function writeServerCopy(run: PlannedRun): Promise<NextCopy> {
     const { read, remote, accounts } = run;
     const settings = travellingSettings(run.profile, accountsOfBoth(accounts)).pushed(
@@ -158,7 +158,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     const next = { accounts: accounts.remoteAfter, unread: remote.unread, settings, lineage };
     const payload = await encryptedRemoteVault(next, session.vaultKey ?? '');
     const agreed = agreedBy(run, run.profile, settings, { awaited: true });
-    // Our own copy would otherwise look like somebody else's changes.
+    // Recorded first, so that our own copy isn't mistaken for changes of another computer if the answer is lost.
     await mutateUnchanged(run, (profile) => {
       profile.syncCopiesWritten = withWrite(profile.syncCopiesWritten, { seal: payload.tag, ...agreed });
     });
@@ -167,7 +167,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     return { revision, seal: payload.tag, settings };
   }
 
-  /** What changed here meanwhile waits for the next run, which knows our own copy again. */
+  /** Stores the result. If the profile has changed meanwhile, the next run recognises our copy. */
   async function commit(run: PlannedRun, next: NextCopy): Promise<void> {
     await mutateUnchanged(run, (profile) => {
       takeOver(profile, run);
@@ -217,7 +217,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
   return attempt;
 }
 
-/** What the user is to choose between. Everything else travels meanwhile. */
+/** Returns the open questions for the user. Everything else is synced. */
 function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   const { conflicts } = accounts;
   const settingsConflicts = Object.entries(settingsInCopy).flatMap(([section, { label }]) =>

@@ -1,10 +1,10 @@
 import { UserError } from '../../shared/user-error.ts';
 import { buildSettings } from '../kit/build-settings.ts';
 
-/** Stands for the service in a build that has none. Nobody can ever have this address. */
+/** The origin in builds without a service. The domain `.invalid` never exists. */
 export const NO_SERVICE = 'https://sync.velmora-mail.invalid';
 const MAX_ORIGIN_LENGTH = 512;
-/** The production service. A build for another service gets its origin from the package manifest. */
+/** The production service, or the one named in the package manifest. */
 export const SYNC_ORIGIN = originOfBuild();
 
 function originOfBuild(): string {
@@ -20,7 +20,7 @@ function originOfBuild(): string {
   }
 }
 
-/** The origin without a trailing slash. Only the canonical spelling is accepted. */
+/** Checks an origin, which must be in its canonical form, and returns it without a trailing slash. */
 export function validateSyncOrigin(value: unknown = SYNC_ORIGIN): string {
   if (typeof value === 'string' && value.length <= MAX_ORIGIN_LENGTH) {
     const origin = value.replace(/\/$/, '');

@@ -2,7 +2,7 @@ import { createHmac, type ScryptOptions, scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
 import { UserError } from '../../shared/user-error.ts';
 
-/** Fixed for ever, on every device: the derived values would be others. */
+/** Must never change, because all derived keys depend on it. */
 const PURPOSE = 'velmora-mail:sync-password:v1';
 const ORIGIN_MARKER = ':origin';
 const CREDENTIAL_SUFFIX = ':authentication';
@@ -12,12 +12,12 @@ const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 export type SyncCredentials = {
   email: string;
-  /** What the service checks. It says nothing of the password or the data key. */
+  /** The credential for the service, which reveals neither the password nor the data key. */
   password: string;
   vaultKey: string;
 };
 
-/** Stretches the password, which never leaves this computer. A test service gets values of its own. */
+/** Derives credential and key from the password, which never leaves this computer. */
 export async function deriveSyncCredentials(
   typedEmail: unknown,
   typedPassword: unknown,

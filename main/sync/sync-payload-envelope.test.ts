@@ -13,7 +13,7 @@ test('only the pass phrase opens a sealed document, and only unaltered', async (
   await expect(decryptSyncPayload(envelope, 'другая длинная фраза')).rejects.toMatchObject(failure);
   const altered = { ...envelope, iv: Buffer.alloc(12).toString('base64') };
   await expect(decryptSyncPayload(altered, passphrase)).rejects.toMatchObject(failure);
-  // Every key takes a quarter of a second of work, and much more on a busy machine.
+  // Deriving a key takes a quarter of a second, and much longer on a busy machine.
 });
 
 test.each([

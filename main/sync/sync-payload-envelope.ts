@@ -13,7 +13,7 @@ import { passphraseKey } from '../kit/passphrase-key.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../kit/sealed-bytes.ts';
 import { secretBytes } from '../kit/secret-bytes.ts';
 
-/** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
+/** A document sealed with a pass phrase. All byte strings are base64. */
 export type SyncPayloadEnvelope = {
   version: 1;
   salt: string;

@@ -3,23 +3,20 @@ import { restoreSyncState } from './sync-session.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The sync service and the sync user that this profile belongs to. */
+    /** The sync service and the sync user of this profile. */
     syncProfileOrigin?: string;
     syncProfileOwner?: string;
-    /** The addresses that have signed in here without telling the service their password. */
+    /** Addresses that have signed in here with a derived credential. */
     syncKnownAddresses?: string[];
-    /** Whole profiles of the other sync users of this computer. */
+    /** The profiles of other sync users on this computer. */
     savedSyncProfiles?: Record<string, ProfileDocument>;
   }
 }
 
-/** These stay when the profile is handed to another user; every other key moves with its owner. */
+/** Members that stay when another user signs in; all others are parked with their owner. */
 const STAYS = ['sync', 'savedSyncProfiles', 'syncProfileOwner', 'syncKnownAddresses'];
 
-/**
- * Gives the profile to the user who signs in: the profile of the one before is parked, and a profile that the
- * newcomer parked earlier comes back. The caller replaces `sync` right after.
- */
+/** Parks the profile of the previous user and restores that of the next. The caller replaces `sync` right after. */
 export function activateSyncProfile(
   profile: ProfileDocument,
   next: { email: string; userId?: string | undefined },
@@ -33,13 +30,13 @@ export function activateSyncProfile(
     return;
   }
 
-  // A map, because the service names the user: "__proto__" would be no key of a plain object.
+  // A map, because the service chooses the user ids, for example "__proto__".
   const parked = new Map(Object.entries(profile.savedSyncProfiles ?? {}));
   const moving = Object.entries(profile).filter(([key]) => !STAYS.includes(key));
   parked.set(owner ? `user:${owner}` : address, Object.fromEntries(moving) as ProfileDocument);
 
   let key = next.userId ? `user:${next.userId}` : nextAddress;
-  // A profile may have been parked before the service told user ids.
+  // Older services had no user ids, so the profile may be parked under its address.
   if (address !== nextAddress && !parked.has(key)) key = nextAddress;
   const restored = parked.get(key);
   parked.delete(key);
@@ -51,23 +48,23 @@ export function activateSyncProfile(
   else delete profile.syncProfileOwner;
 }
 
-/** From now on the service need not be told the password of this address, whatever it asks for. */
+/** Records that the address has a derived credential, so that its password is never sent again. */
 export function noteDerivedCredential(profile: ProfileDocument, email: string): void {
   const address = email.toLowerCase();
   profile.syncKnownAddresses = [...new Set([...(profile.syncKnownAddresses ?? []), address])];
 }
 
-/** Whether somebody has signed in here with a credential that says nothing of the password. */
+/** Returns whether the address has signed in here with a derived credential. */
 export function hasDerivedCredential(profile: ProfileDocument, email: string): boolean {
   const { sync, workspaceSync, syncBaselines, syncRecoveryKey, syncKnownAddresses = [] } = profile;
   const address = email.toLowerCase();
-  // Earlier versions noted no addresses, but left these only after a sign-in with such a credential.
+  // Earlier versions recorded no addresses, but created these members only after such a sign-in.
   const isLeft = Boolean(workspaceSync ?? syncBaselines ?? syncRecoveryKey);
   const isOfLastUser = sync?.email?.toLowerCase() === address;
   return syncKnownAddresses.includes(address) || (isOfLastUser && (isLeft || sync?.credentialVersion === 2));
 }
 
-/** A stored profile as it may be used here: a session of another sync service leaves only its address. */
+/** Returns a stored profile for use with this service. Of a session at another service only the address stays. */
 export function restoreSyncProfile(stored: ProfileDocument, syncOrigin: string): ProfileDocument {
   const origin = stored.syncProfileOrigin ?? stored.sync?.serverUrl;
   const isForeign = Boolean(origin) && origin !== syncOrigin;

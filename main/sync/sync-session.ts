@@ -8,17 +8,17 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** The signed-in session, or what is left of it after the user signed out. The page never sees it. */
+/** The session, or its remains after a sign-out. The page never receives it. */
 export type SyncSession = {
-  /** A session of another origin than the configured one is never used. */
+  /** Sessions of another origin are never used. */
   serverUrl?: string;
   email?: string;
   token?: string;
   /** Unix time in milliseconds. */
   expiresAt?: number;
-  /** The data key; absent while it is locked, unavailable or not yet issued. */
+  /** The data key; absent while it is locked or unavailable. */
   vaultKey?: string;
-  /** 2: signed in with a derived credential. 1: an old account, signed in with the typed password. */
+  /** 2: signed in with a derived credential. 1: an old account, signed in with the password itself. */
   credentialVersion?: 1 | 2;
   userId?: string;
   deviceId?: string;
@@ -27,7 +27,7 @@ export type SyncSession = {
   managedDataKey?: true;
   dataKeyLocked?: true;
   dataKeyUnavailable?: true;
-  /** The server copy still has its old form. */
+  /** The server copy still has the old format. */
   legacyCopy?: true;
   upgradeCredential?: string;
   /** Opens an old server copy once, at the next sign-in. */
@@ -38,11 +38,11 @@ export type SyncSession = {
   auto?: AutoSyncState;
 };
 
-/** Signed in without telling the password, to data of the present form. */
+/** Returns whether the account and its data have the present format. */
 export const isOfPresentForm = ({ credentialVersion, legacyCopy }: SyncSession) =>
   credentialVersion === 2 && !legacyCopy;
 
-/** What of a stored session may be used again after a restart. */
+/** Returns the parts of a stored session that are still valid after a restart. */
 export function restoreSyncState(stored: unknown, configuredOrigin: string = SYNC_ORIGIN): SyncSession {
   const origin = validateSyncOrigin(configuredOrigin);
   const isProduction = origin === SYNC_ORIGIN;

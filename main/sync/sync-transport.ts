@@ -15,9 +15,9 @@ const CREATES_SESSION = /^\/v1\/auth\/(?:login|register)$/;
 type SyncRequestOptions = {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
   body?: object;
-  /** Any failure of the service counts as no answer, and none ends the session. */
+  /** If true, every failure counts as no answer and never ends the session. */
   optional?: boolean;
-  /** An older service lacks the feature: the answer is null. */
+  /** If true, the answer is null if the service lacks the feature. */
   allowMissing?: boolean;
 };
 
@@ -31,12 +31,12 @@ type Dependencies = {
   origin: string;
   isProduction: boolean;
   fetchImpl: typeof fetch;
-  /** The service no longer knows the session. */
+  /** Called if the service rejects the session. */
   clearSession(session: SyncSession): Promise<void>;
   wait?: (ms: number) => Promise<void>;
 };
 
-/** Speaks to the account's part of the sync service. Only questions, and sign-ins, are asked more than once. */
+/** Sends the requests of the account. Only reads and sign-ins are repeated. */
 export function createSyncTransport(dependencies: Dependencies) {
   const { origin, isProduction, fetchImpl, clearSession, wait = pause } = dependencies;
 
@@ -84,7 +84,7 @@ export function createSyncTransport(dependencies: Dependencies) {
     throw await refusal(reply, endpoint, session);
   }
 
-  /** A session of another service, or of an old kind that only the production service knows, is never shown to one. */
+  /** Returns whether the session may be sent to this service. Old accounts exist only at the production service. */
   function belongsHere(session: SyncSession): boolean {
     return session.serverUrl === origin && (isProduction || isOfPresentForm(session));
   }
@@ -140,7 +140,7 @@ function conflict(code: string): Error {
   );
 }
 
-/** The attempt before may have created the account, and only its reply was lost. */
+/** An earlier attempt may have created the account if its answer was lost. */
 function afterLostReply(error: unknown): unknown {
   if (errorCode(error) !== 'SYNC_ACCOUNT_EXISTS') return error;
   return Object.assign(syncFailure('SYNC_ACCOUNT_EXISTS'), { afterTransportFailure: true });

@@ -3,10 +3,7 @@ import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type IncomingAccounts, mergeLocalAccounts } from './account-auto-sync.ts';
 
-/**
- * Takes over accounts from elsewhere. The stored letters and queued changes of a mailbox stay with it when another computer has
- * given it a new login or server.
- */
+/** Stores incoming accounts. Letters and queued changes stay with a mailbox whose sign-in or server changes. */
 export function takeAccounts(
   profile: ProfileDocument,
   incoming: IncomingAccounts,

@@ -17,13 +17,13 @@ import { travellingSettings } from './travelling-settings.ts';
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
 export type TransferEntry = {
-  /** The address in lower case, by which accounts are matched. */
+  /** The lower-case address, by which accounts are matched. */
   key: string;
   previous: MailAccount | undefined;
   account: MailAccount;
   status: 'new' | 'changed' | 'unchanged';
 };
-/** Where a reviewed copy came from, when it is the server's. */
+/** The server copy under review. */
 export type PulledCopy = ServerCopy & { settings: JsonRecord | undefined; session: SyncSession };
 export type PendingTransfer = {
   id: string;
@@ -36,7 +36,7 @@ export type PendingTransfer = {
 export const staleTransfer = () =>
   new UserError('Данные изменились или время просмотра истекло. Получите список изменений заново.');
 
-/** Keeps the one copy that the user is looking through, until it is applied, dropped or too old. */
+/** Keeps the copy under review until it is applied, discarded or expired. */
 export function createPendingPreview() {
   let previewGeneration = 0;
   let pendingTransfer: PendingTransfer | undefined;
@@ -82,7 +82,7 @@ export function compareWithProfile(
   return { id: randomUUID(), entries, remote, ...compareSettings(profile, remote?.settings, accounts) };
 }
 
-/** With automatic sync on, what only one side changed travels by itself, and is no question. */
+/** With automatic sync, only conflicts need a review. */
 function compareSettings(
   profile: ProfileDocument,
   copied: JsonRecord | undefined,

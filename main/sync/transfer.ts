@@ -34,7 +34,7 @@ import { travellingSettings } from './travelling-settings.ts';
 const MAX_FILE_BYTES = 2_000_000;
 const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Velmora', extensions: ['velmora'] }];
 
-/** Carries accounts and settings by hand: to the service and back, or in a sealed file. The user reviews what comes. */
+/** Transfers accounts and settings by hand, through the service or in a sealed file. The user reviews changes. */
 export function createTransfer(context: AccountSyncContext) {
   const { load, mutate, request, usableSession, current, counters, preview } = context;
   const { dialogs, settingsChanged, carryMailbox, chooseSignIn } = context;
@@ -52,7 +52,7 @@ export function createTransfer(context: AccountSyncContext) {
     return publicPreview(transfer);
   }
 
-  /** The server copy may have been replaced while the user was reading. */
+  /** Fails if the server copy has changed during the review. */
   async function requireUnchangedServer(transfer: PendingTransfer, remote: PulledCopy): Promise<void> {
     const session = await usableSession({ requireDataKey: true });
     checkSession(session, remote.session);
@@ -62,7 +62,7 @@ export function createTransfer(context: AccountSyncContext) {
     throw staleTransfer();
   }
 
-  /** A copy may be older than the password that opens the mailbox here. */
+  /** The copy may contain an outdated password. */
   async function withWorkingSignIn({ key, account }: TransferEntry): Promise<TransferEntry['account']> {
     const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
     if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
@@ -177,7 +177,7 @@ export function createTransfer(context: AccountSyncContext) {
   } satisfies Partial<OperationTable>;
 }
 
-/** The profile may only take over what belongs to its session and follows on what it last had from the service. */
+/** Fails unless the session and the revision are the same as at the start of the review. */
 function requireSameCopy({ sync }: ProfileDocument, { session }: PulledCopy): void {
   checkSession(sync, session);
   if ((sync?.revision ?? 0) !== (session.revision ?? 0)) throw staleTransfer();
@@ -204,13 +204,13 @@ function requireSameAccounts({ accounts }: ProfileDocument, { entries }: Pending
   if (!isSame) throw staleTransfer();
 }
 
-/** After the review automatic sync goes on from what the user saw. What only this computer changed is still to go out. */
+/** Stores the baselines after a review. Changes of this computer alone are still pushed. */
 function settlePull(profile: ProfileDocument, { entries }: PendingTransfer, remote: PulledCopy): void {
   const { sync, accounts } = profile;
   const { base: former, settingsBase, published } = sync?.auto ?? {};
   const incoming = entries.map(({ account }) => account);
   const base = reviewedBaseline(former, accounts, incoming);
-  // Nobody was asked about a sign-in. Its mail server decides in the next run.
+  // The review doesn't cover sign-ins; the mail server decides about them in the next run.
   for (const { key, account } of entries) {
     const local = accounts.find(({ email }) => email.toLowerCase() === key);
     if (local && !isSetUpAlike(withLookOf(local, account), account)) {

@@ -12,14 +12,14 @@ const INTERRUPTED =
 const UNREACHED =
   /^(?:E(?:NOTFOUND|AI_\w+|CONNREFUSED|CONNABORTED|HOSTUNREACH|NETUNREACH|NETDOWN|HOSTDOWN|ADDRNOTAVAIL)|UND_ERR_\w+|ERR_(?!INVALID_)\w+)$/;
 
-/** Why no answer came, in the words of a feature if it has any. What is wrong with an answer is told in its own. */
+/** Returns the error for a failed connection, in the feature's own `words` if given. */
 export function connectionFailure(cause: unknown, words?: string): UserError {
   if (cause instanceof UserError) return cause;
   const text = words ?? transportProblem(cause)?.text ?? UNREACHABLE;
   return new UserError(text, { code: 'SYNC_NETWORK', cause });
 }
 
-/** What a failed request says about the connection; undefined when the failure is of another kind. */
+/** Returns the kind of connection problem, or undefined for other failures. */
 export function transportProblem(failure: unknown): TransportProblem | undefined {
   const failures = allCauses(failure);
   const codes = failures.flatMap(codesOf);
@@ -49,7 +49,7 @@ function allCauses(failure: unknown): unknown[] {
   return found;
 }
 
-/** Some HTTP clients name the failure only in its text: "net::ERR_CONNECTION_RESET". */
+/** Some HTTP clients give the code only in the text, for example "net::ERR_CONNECTION_RESET". */
 function codesOf(error: unknown): string[] {
   const [, named] = /^net::(\w+)/.exec(error instanceof Error ? error.message : '') ?? [];
   return [errorCode(error), named].filter((code) => code !== undefined);

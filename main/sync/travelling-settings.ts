@@ -30,14 +30,14 @@ const REFERENCE = /^[0-9a-f]{64}$/;
 export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
 
 /**
- * The settings that travel in the server copy, as far as they concern the mailboxes that both sides have. Others stand in
- * the document that the browser shares, too: the look of the program, and all that concerns the mailboxes connected for all
- * devices. What the copy still has of them may be long out of date.
+ * Selects the settings that are synced in the server copy for these mailboxes. The look of the program and the
+ * settings of mailboxes connected for all devices are in the shared document instead; their values in the copy may be
+ * outdated.
  */
 export function travellingSettings(profile: ProfileDocument, accounts: readonly MailAccount[]) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
-  /** By connected mailbox: whether its settings have come into the document from here. Until then the copy tells more. */
+  /** For each connected mailbox, whether this computer has shared its settings. Until then the copy counts. */
   const isInDocument = new Map(
     profile.accounts.flatMap((account) => {
       const id = refs?.get(account.id);
@@ -47,11 +47,11 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   const captured = captureSyncSettings(profile);
   const isOfBoth = new Set(accounts.map(refFor));
   const handedOver = new Set(profile.accounts.filter(({ id }) => isHandedOver(profile, id)).map(refFor));
-  /** Rules that the service has taken over rest here and in the copy, out of sight, and count for nothing. */
+  /** Rules that the service has taken over stay stored, but are neither shown nor counted. */
   const isInForce = (entry: unknown) => !(isRecord(entry) && handedOver.has(String(entry.accountId)));
   const own = ofBoth(captured, profile.accounts);
 
-  /** `holders` are the accounts that the settings come with. */
+  /** `holders` are the accounts that the settings come from. */
   function ofBoth(settings: JsonRecord, holders: readonly MailAccount[]): Compared {
     const looks = holders
       .filter((account) => isOfBoth.has(refFor(account)))
@@ -65,7 +65,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
     if (!refs || ONLY_COPIED.includes(section)) return true;
     const { criteria } = (value ?? {}) as { criteria?: { accountId?: string } };
     const mailbox = way.find((step) => REFERENCE.test(step)) ?? criteria?.accountId;
-    // What concerns no mailbox is in the document, as are the connected ones. The list of searches is in both.
+    // Settings without a mailbox are in the document. Only the list of searches is in both.
     if (mailbox === undefined) return section === 'savedSearches' && way.length === 0;
     if (!isInDocument.has(mailbox)) return true;
     return isInDocument.get(mailbox) ? false : 'last';
@@ -85,7 +85,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
       terms: { isFirst?: boolean; keepsUnchanged?: boolean; takesCopy?: boolean },
     ): SettingsPlan {
       const copy = ofBoth(copied, accounts);
-      // A mailbox may come into a group that travels another way, and isn't known on both sides yet.
+      // Mailboxes of the copy may be in groups of the document that aren't known on both sides yet.
       const isApart = !travels(['accountGroups'], undefined);
       const withAll = (settings: Compared, { accountGroups: others = [] }: Compared) =>
         isApart ? { ...settings, accountGroups: withGroupsOf(settings.accountGroups, others) } : settings;
@@ -103,18 +103,18 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
       return { pull: withUsed(pull, own, localGroupIds), push: withUsed(push, copy), conflicts };
     },
 
-    /** The settings of the copy once these changes are in it. */
+    /** Returns the settings of the server copy with these changes. */
     pushed(copied: JsonRecord = {}, push: Compared): JsonRecord {
       const before = normalizeSyncSettings(copied, accounts);
       if (!push.mailRules) return changedCopy(copied, before, push);
-      // A list that is too long would be none for an earlier version of the program.
+      // Earlier versions discard a list that is too long.
       const { mailRules: beside = 0 } = entriesBeside(copied, ofBoth(copied, accounts), isInForce);
       const resting = before.mailRules?.filter((rule) => !isInForce(rule)) ?? [];
       const mailRules = [...push.mailRules, ...resting].slice(0, MAIL_RULE_LIMIT - beside);
       return changedCopy(copied, before, { ...push, mailRules });
     },
 
-    /** What both sides agree on once the copy has these settings, and this computer still its own or the planned ones. */
+    /** Returns the baselines once the copy has these settings. */
     agreed: (previous: Baseline | undefined, copied: JsonRecord | undefined, planned: Compared = {}) =>
       agreedThings(
         previous,
@@ -128,7 +128,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   };
 }
 
-/** What all devices last agreed on for the mailboxes that are, or were, connected for all of them. */
+/** Returns the settings last agreed on in the shared document, including those of disconnected mailboxes. */
 function settingsOfDocument({ accounts, sync, workspaceSync }: ProfileDocument): SyncSettings {
   if (!workspaceSync || workspaceSync.ownerId !== sync?.userId) return {};
   const { applied, accounts: known = {} } = workspaceSync;

@@ -7,12 +7,12 @@ import type { SyncSession } from './sync-session.ts';
 const KEY_BYTES = 32;
 
 export type SealOwner = Pick<SyncSession, 'userId' | 'vaultKey'>;
-/** Of one thing among all that are sealed for the same purpose. */
+/** Identifies one document among those with the same purpose. */
 type Place = (string | number)[];
 
 /**
- * Seals what the sync service keeps for one user, whose other devices open it. `purpose` is the same in every client and
- * never changes. Each thing opens only at its own place, so the service can't pass off one as another.
+ * Seals data of one user on the sync service. `purpose` must never change. The place is authenticated, so that the
+ * service can't exchange documents.
  */
 export function createUserSeal(purpose: string, { userId, vaultKey }: SealOwner) {
   const key = deriveKey(purpose, vaultKey);
@@ -22,7 +22,7 @@ export function createUserSeal(purpose: string, { userId, vaultKey }: SealOwner)
 
   return {
     seal,
-    /** The content is for `using`. */
+    /** Returns the content, to be declared with `using`. */
     open,
     async sealJson(value: unknown, ...place: Place): Promise<Buffer> {
       using plaintext = secretBytes(Buffer.from(JSON.stringify(value)));

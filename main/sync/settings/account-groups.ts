@@ -38,7 +38,7 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
     const previous = storedAccountGroups(profile);
     const known = new Map(previous.map((group) => [group.id, group]));
     const ids = new Set(incoming.map(idOf));
-    // Here others may hold mailboxes that the deciding side never saw in them.
+    // Groups can hold mailboxes that the other side doesn't know.
     const staying = previous.filter(
       ({ id, accountIds }) => !ids.has(id) && (localGroupIds.has(id) || accountIds.some(isOther)),
     );
@@ -47,7 +47,7 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
       const members = known.get(group.id)?.accountIds ?? [];
       return { ...group, accountIds: [...group.accountIds, ...members.filter(isOther)] };
     });
-    // A group of this computer alone outlives the one that it was put into.
+    // A local group stays even if its parent is deleted.
     const own = staying.map((group) => ({
       ...group,
       parentId: group.parentId !== null && ids.has(group.parentId) ? group.parentId : null,
@@ -59,7 +59,7 @@ export const accountGroups: SharedSetting<AccountGroup[]> = {
 
 const mergeGroups = listOf(fieldsOf<AccountGroup>({ accountIds: members }), idOf);
 
-/** A group that was made on two computers is one: ours takes the id of theirs, in all settings that name it. */
+/** Joins equal groups that were made on two computers: ours takes the id of theirs in all settings. */
 export function joinSameGroups(
   profile: ProfileDocument,
   theirs: readonly AccountGroup[],
@@ -80,7 +80,7 @@ export function joinSameGroups(
   }
 }
 
-/** A group of this computer alone is shared from when it holds a shared mailbox, and so are the groups around it. */
+/** Returns the groups to share: a local group is shared once it or a subgroup holds a shared mailbox. */
 export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }: Participants): Set<string> {
   return groupsWithAncestors(
     storedAccountGroups(profile),
@@ -88,14 +88,14 @@ export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }
   );
 }
 
-/** With the groups that only the other side has, and without the mailboxes in those. */
+/** Adds the groups that only the other side has, without their mailboxes. */
 export function withGroupsOf(groups: AccountGroup[] = [], others: readonly AccountGroup[]): AccountGroup[] {
   const ids = new Set(groups.map(idOf));
   const missing = others.filter(({ id }) => !ids.has(id));
   return [...groups, ...missing.map((group) => ({ ...group, accountIds: [] }))];
 }
 
-/** Without the empty ones that weren't there before, or that were there only for the mailboxes they have lost. */
+/** Removes empty groups that are new, or that were made here only for mailboxes that have left. */
 export function withoutUnusedGroups(
   groups: readonly AccountGroup[],
   before: readonly AccountGroup[],
@@ -107,7 +107,7 @@ export function withoutUnusedGroups(
   return groups.filter(({ id }) => used.has(id));
 }
 
-/** The ids of the wanted groups and of all groups around them. */
+/** Returns the ids of the wanted groups and of all their ancestors. */
 export function groupsWithAncestors(
   groups: readonly AccountGroup[],
   isWanted: (group: AccountGroup) => boolean,

@@ -11,7 +11,7 @@ import { fieldsOf } from './three-way.ts';
 
 type Appearance = Partial<AppearancePreferences>;
 
-/** The shared document has only what was chosen, the server copy every field. */
+/** The shared document contains only chosen fields, the server copy all fields. */
 export const appearance: SharedSetting<Appearance> = {
   label: 'Тема и оформление',
   keys: ['sharedPortableAppearance', 'appearance'],

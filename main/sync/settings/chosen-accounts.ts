@@ -22,7 +22,6 @@ export const railFavoriteAccounts: SharedSetting<string[]> = {
 
 const { accountIds: _, ...DEFAULTS } = cleanPreferences({}, []);
 
-/** The accounts that announce their mail, and when and how. */
 export const notificationPreferences: SyncedSetting<Partial<NotificationPreferences>> = {
   label: 'Уведомления',
   empty: {},

@@ -11,10 +11,10 @@ import {
 } from './setting-contract.ts';
 import { fieldsOf, listOf, type Merge, whole, within } from './three-way.ts';
 
-/** Signature and templates of one account. Whom it wrote to stays on the computer. */
+/** Signature and templates of one account. The recipient history stays on the computer. */
 type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
 
-/** In the order of the ids: the order that a profile keeps them in changes with every letter sent. */
+/** Sorted by id, because the order in a profile changes with every letter sent. */
 export const composePreferences: SharedSetting<PortableComposePreferences[]> = {
   label: 'Настройки редактора писем',
   keys: ['composePreferences', 'configuredComposeAccounts'],
@@ -43,7 +43,7 @@ export const composePreferences: SharedSetting<PortableComposePreferences[]> = {
   },
 };
 
-/** In the document that the browser shares, which keeps there whom its user wrote to. */
+/** The shared document also stores the recipient history of the browser, which must stay there. */
 export const sharedComposePreferences: SharedSetting<PortableComposePreferences[]> = {
   ...composePreferences,
   complete(next, former) {
@@ -56,7 +56,7 @@ export const sharedComposePreferences: SharedSetting<PortableComposePreferences[
   },
 };
 
-/** An entry that came from elsewhere was saved on purpose there. */
+/** Marks the synced entries as saved on purpose. */
 function noteConfigured({ profile, isShared, mailboxes }: Place, next: ReadonlyMap<string, unknown>): void {
   const configured = new Set(profile.configuredComposeAccounts);
   for (const accountId of mailboxes) {
@@ -98,9 +98,9 @@ const mergeEntries = listOf(
   ({ accountId }) => accountId,
 );
 
-/** A mailbox has one signature. The text that gives way is a letter template from then on. */
+/** A mailbox has only one signature, so the replaced text becomes a letter template. */
 function asTemplate(signature: string): ComposeTemplate {
-  // The same after every attempt, whose answer may be lost.
+  // A fixed id keeps a repeated attempt from adding the template twice.
   return { id: hash('sha256', signature).slice(0, 32), name: 'Подпись', subject: '', text: signature };
 }
 

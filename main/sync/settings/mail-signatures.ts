@@ -46,7 +46,7 @@ const mergeParts = fieldsOf<SignatureSettings>({
   groups: recordOf(whole),
 });
 
-/** The choices of the groups that there are now: the incoming one, or ours for a group of this computer alone. */
+/** Returns the choices for all existing groups: the incoming one, or ours for a local group. */
 function groupChoices(
   previous: SignatureSettings,
   incoming: SignatureSettings,
@@ -57,7 +57,7 @@ function groupChoices(
   return Object.fromEntries([...kept, ...Object.entries(incoming.groups)].filter(([id]) => known.has(id)));
 }
 
-/** A template that was deleted while someone chose it elsewhere comes back: the choice is newer. */
+/** Restores templates that were deleted on one side but chosen on the other. */
 function withNamedTemplates(
   settings: SignatureSettings,
   spare: readonly SignatureTemplate[] = [],

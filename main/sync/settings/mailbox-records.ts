@@ -42,20 +42,20 @@ type SharedKey =
 
 type Kind<Entry> = {
   label: string;
-  /** Where the signed-in user's entries are kept, and where those of the time before, by account id. */
+  /** The profile member with the shared entries, then the older one by account id. */
   keys: readonly [SharedKey, ...(keyof ProfileDocument & string)[]];
-  /** Stored for a mailbox that has none. */
+  /** Stored for a mailbox without an entry. */
   blank?: Entry;
   own(profile: ProfileDocument, refs: ReadonlyMap<string, string>): Record<string, Entry>;
   read(entry: unknown, isShared: boolean): Entry | null | undefined;
   merge: Merge<Entry | undefined>;
-  /** For a mailbox whose entry may be from the time before: what counts of it, beside what the others have. */
+  /** Returns what is still valid of an entry that may be older than sharing. */
   withoutOld?(own: Entry, others: { base: Entry | undefined; theirs: Entry }, old: Old): Entry | undefined;
 };
-/** The mailbox's account, and whether nothing was stored for it since it is shared. */
+/** `isUntouched`: nothing was stored for the mailbox since it is shared. */
 type Old = { profile: ProfileDocument; accountId: string; isUntouched: boolean };
 
-/** A setting that each mailbox has for itself. Once shared, it is kept by the connection id that all devices know. */
+/** A setting with one entry for each mailbox. Shared entries are stored by connection id, which all devices know. */
 function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, Entry>> {
   const { label, keys, blank, own, read, merge, withoutOld } = kind;
   const sharedOf = (profile: ProfileDocument) =>
@@ -74,7 +74,7 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
       const { profile, isShared, mailboxes } = place;
       const present = isShared ? {} : own(profile, new Map([...mailboxes].map((id) => [id, id])));
       for (const id of mailboxes) {
-        // A mailbox that was disconnected still has its settings where all devices shared them.
+        // A disconnected mailbox still keeps its settings in the shared entries.
         const scope = !isShared && folderAppearanceScope(profile, id);
         if (scope && !sameJson(read(present[id], false), incoming[id])) {
           const entries = withSharedEntry(sharedOf(profile), scope, incoming[id] ?? blank);
@@ -86,7 +86,7 @@ function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, E
     withoutOld(ours, { base, theirs }, profile, refs) {
       const { entries, migrated } = sharedOf(profile);
       const accountIds = new Map([...refs].map(([accountId, id]) => [id, accountId]));
-      // What was agreed on with the server copy tells better whether a value was touched.
+      // If the mailbox was in the server copy, the baselines already tell whether a value was changed.
       const agreed = profile.sync?.auto?.base?.local ?? {};
       const copied = new Set(
         profile.accounts.flatMap(({ id, email }) => (email.toLowerCase() in agreed ? [id] : [])),
@@ -121,7 +121,7 @@ export const mailboxAppearance: SharedSetting<Record<string, MailboxAppearance>>
   merge: fieldsOf(),
 });
 
-/** An empty name: the mailbox has none of its own. */
+/** An empty text means that the mailbox has no name of its own. */
 export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachMailbox({
   label: 'Имена отправителей',
   keys: ['sharedSenderDisplayNames'],
@@ -151,7 +151,7 @@ export const externalImagePreferences: SharedSetting<Record<string, ExternalImag
 
 type Marks = FolderAppearances[string];
 
-/** An empty mark: the folder has none, whatever an older value said. */
+/** An empty object removes the mark of a folder, including an older one. */
 export const folderAppearances: SharedSetting<FolderAppearances> = ofEachMailbox<Marks>({
   label: 'Оформление папок',
   keys: ['sharedFolderAppearances', 'folderAppearances'],
@@ -172,7 +172,7 @@ export const folderAppearances: SharedSetting<FolderAppearances> = ofEachMailbox
   },
 });
 
-/** A folder that either side still names stays, without a mark if need be: that tells others to forget theirs. */
+/** Folders stay while either side names them. An empty mark tells other clients to remove theirs. */
 const mergeMarks = mergeRecords<Badge>(
   (mark, terms) =>
     (mark.own || mark.theirs) &&
@@ -199,7 +199,7 @@ function unlessEmpty<Value extends object>(value: Value): Value | undefined {
   return Object.keys(value).length > 0 ? value : undefined;
 }
 
-/** A folder may be called like a member that every object has. */
+/** Folder names can equal inherited members such as `__proto__`. */
 function memberOf<Entry>(record: Record<string, Entry> | undefined, key: string): Entry | undefined {
   return record && Object.hasOwn(record, key) ? record[key] : undefined;
 }

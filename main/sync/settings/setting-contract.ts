@@ -4,76 +4,70 @@ import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { eachVersion, type MergeTerms, type Versions } from './three-way.ts';
 
-/** One setting that travels between computers, with the accounts in the server copy. */
+/** A setting that is synced in the server copy. */
 export type SyncedSetting<Value extends object> = {
-  /** What the user reads about it. */
+  /** The name shown to the user. */
   label: string;
-  /** Nothing is set. It also tells whether the setting is a list or an object: anything else is damaged. */
+  /** The value if nothing is set. Stored values of another type (list or object) are ignored. */
   empty: Value;
   /**
-   * What can be used of a stored value, as far as it concerns these mailboxes, with their ids translated. What is left out
-   * because only another version can read it is never compared, changed or deleted.
+   * Returns the readable entries of these mailboxes, with translated ids. Entries that only another version can read
+   * are left out, and so never compared, changed or deleted.
    */
   read(stored: unknown, mailboxes: Mailboxes): Value | undefined;
   merge(versions: Versions<Value>, terms: MergeTerms): Value;
-  /** What takes the place of the value in a profile: the incoming one, with what belongs to other mailboxes. */
+  /** Returns the new value for a profile: the incoming one together with the entries of other mailboxes. */
   write(stored: unknown, incoming: Value, place: Place): Value;
-  /** What a value on the service needs beside its changes. */
+  /** Adds the members that the value needs on the service. */
   complete?(next: Value, former: Value): Value;
 };
 
-/**
- * One that also stands in the document that all clients of a user share, the browser among them. What concerns a mailbox
- * connected for all devices travels there.
- */
+/** A setting that is also in the document shared with the browser, for mailboxes connected for all devices. */
 export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
-  /** The members of the profile that hold it. The first is written, unless `keep` does it. */
+  /** The profile members that hold the setting. The first one is written, unless there is `keep`. */
   keys: readonly (keyof ProfileDocument & string)[];
-  /** What the profile has to share, by account id, when that isn't simply its first member. */
+  /** Returns the value to share by account id, if it isn't simply the first member. */
   own?(profile: ProfileDocument, participants: Participants): unknown;
-  /**
-   * Ours without what is left from before it was shared, where the service already knows better: an old value that
-   * nobody touched must not win over one that was chosen in another client.
-   */
+  /** Removes values from before the setting was shared, if nobody touched them and another client has a newer one. */
   withoutOld?(
     own: Value,
     others: { base: Value; theirs: Value },
     profile: ProfileDocument,
     refs: MailboxRefs,
   ): Value;
-  /** Stores it for the signed-in user, by the ids of the document. */
+  /** Stores the merged value for the signed-in user, by connection id. */
   keep?(profile: ProfileDocument, merged: Value, mailboxes: ReadonlySet<string>): void;
 };
 
-/** Account id to connection id, for the mailboxes that take part. */
+/** Account ids to connection ids, for the connected mailboxes. */
 export type MailboxRefs = ReadonlyMap<string, string>;
 export type Participants = {
   refs: MailboxRefs;
-  /** Groups that stay on this computer. */
+  /** Groups that aren't shared. */
   localGroupIds: ReadonlySet<string>;
 };
 
 export type Mailboxes = {
-  /** The ids that a stored value names mailboxes by, to those wanted. */
+  /** The stored mailbox ids to the wanted ones. */
   ids: ReadonlyMap<string, string>;
-  /** For the shared document, which has only what was chosen. */
+  /** True for the shared document, which contains only chosen values. */
   isShared: boolean;
-  /** The accounts whose compose preferences were saved on purpose, even when they are empty. */
+  /** Accounts whose compose preferences were saved on purpose, even if empty. */
   configured?: ReadonlySet<unknown>;
 };
 
-/** The profile that a setting is written into. */
+/** The target profile of a write. */
 export type Place = {
   profile: ProfileDocument;
-  /** Whether the setting comes from the shared document. */
+  /** True if the setting comes from the shared document. */
   isShared: boolean;
-  /** The mailboxes that the incoming settings decide about. */
+  /** The mailboxes whose entries are replaced. */
   mailboxes: ReadonlySet<string>;
-  /** Whether the mailbox is none of theirs. What belongs to it stays. */
+  /** Returns whether the mailbox is not among them, so that its entries stay. */
   isOther(mailbox: string): boolean;
-  /** Groups that stay although the incoming ones lack them. */
+  /** Groups that stay although they aren't in the incoming settings. */
   localGroupIds: ReadonlySet<string>;
-  /** Groups that never held a mailbox of the others: their signatures are this computer's business. */
+  /** Groups that never held a synced mailbox, so that their signatures stay local. */
   ownGroupIds?: ReadonlySet<string>;
 };
 
@@ -83,7 +77,7 @@ export function isOfForm<Value extends object>(stored: unknown, { empty }: { emp
   return Array.isArray(empty) ? Array.isArray(stored) : isRecord(stored);
 }
 
-/** A stored value; an empty one when it is absent or damaged. */
+/** Returns a stored value, or the empty one if it is missing or damaged. */
 export function storedIn<Value extends object>(
   holder: JsonRecord,
   name: string,
@@ -92,7 +86,7 @@ export function storedIn<Value extends object>(
   return isOfForm(holder[name], setting) ? holder[name] : setting.empty;
 }
 
-/** Section by section. One that a version lacks has nothing set in it. */
+/** Merges settings section by section. */
 export const mergeSections = (
   settings: readonly (readonly [name: string, setting: Pick<SyncedSetting<object>, 'empty' | 'merge'>])[],
   versions: Versions<object>,
@@ -106,7 +100,7 @@ export const mergeSections = (
     }),
   );
 
-/** Settings on the service after a change. All else stays as other programs have written it. */
+/** Applies changes to the settings stored on the service. Everything else stays as other programs wrote it. */
 export function changedSettings(
   stored: JsonRecord,
   settings: readonly (readonly [name: string, setting: SyncedSetting<object>])[],
@@ -142,7 +136,6 @@ export function translateEntries<Entry extends { accountId: string }>(
   });
 }
 
-/** The values that there are of each mailbox. */
 export function translateRecord<Stored, Entry>(
   record: Record<string, Stored>,
   { ids }: Mailboxes,
@@ -165,7 +158,7 @@ export function withOthers<Entry>(
   return { ...(Object.fromEntries(others) as Record<string, Entry>), ...incoming };
 }
 
-/** Without the fields that are stored with another value: only another version can read that, and a default is no choice. */
+/** Removes defaults that replaced an unreadable value, because nobody chose them. */
 export function withoutUnread<Fields extends object>(read: Fields, stored: unknown): Partial<Fields> {
   const given = stored as JsonRecord;
   const isRead = ([field, value]: [string, unknown]) =>

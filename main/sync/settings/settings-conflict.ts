@@ -1,12 +1,12 @@
 import { UserError } from '../../../shared/user-error.ts';
 
-/** The side that wins where both changed the same: this program or the browser. */
+/** The user's choice in a conflict: this program's settings or the browser's. */
 export type Side = 'windows' | 'browser';
 
 export class SharedSettingsConflict extends UserError {
-  /** Stands for all that a choice would be made from. Without it there is none to make. */
+  /** Identifies the compared values. Absent if the user has nothing to choose. */
   readonly fingerprint: string | undefined;
-  /** What the user is to choose between, in words. */
+  /** The names of the conflicting settings, for the user. */
   readonly settings: string[];
 
   constructor(fingerprint?: string, settings: string[] = []) {

@@ -7,7 +7,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { applySyncSettings, captureSyncSettings, normalizeSyncSettings } from './settings-in-copy.ts';
 
 const ADDRESSES = ['anna@mail.ru', 'work@mail.ru', 'Home@mail.ru'];
-/** The same mailboxes on another computer have other ids. */
+/** The same mailboxes have other ids on another computer. */
 const accountsOf = (computer: string, addresses = ADDRESSES) =>
   addresses.map((email, index) =>
     validateAccount({ id: `${computer}${index}`, provider: 'mailru', email, password: 'x' }),
@@ -25,7 +25,7 @@ test('settings that reach another computer are the same there, and again on the 
       const sent = captureSyncSettings(here);
       expect(normalizeSyncSettings(JSON.parse(JSON.stringify(sent)), here.accounts)).toEqual(sent);
       applySyncSettings(there, sent, here.accounts);
-      // A computer that keeps nothing but remembered recipients sends no section at all.
+      // A computer that has only remembered recipients sends no section.
       expect({ composePreferences: [], ...captureSyncSettings(there) }).toMatchObject(sent);
 
       const again = copyJson(here);
@@ -62,7 +62,7 @@ test('what belongs to an account that only this computer has survives whatever a
   fc.assert(
     fc.property(profiles('a', shared), profiles('b'), (here, there) => {
       const incoming = captureSyncSettings(here);
-      // An arriving rule or search takes the place of the one with its id, whomever that belongs to.
+      // An incoming rule or search replaces the one with the same id, even of another mailbox.
       delete incoming.mailRules;
       delete incoming.savedSearches;
       const before = ofOwn(there);

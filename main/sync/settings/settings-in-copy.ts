@@ -20,11 +20,11 @@ type Accounts = readonly Pick<MailAccount, 'email'>[];
 
 const SETTINGS: [string, SyncedSetting<object>][] = Object.entries(settingsInCopy);
 
-/** The settings of this computer as they travel. */
+/** Returns the settings of a profile in their portable form. */
 export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
   const { accounts, configuredComposeAccounts: configured } = profile;
   const ids = new Map(accounts.map((account) => [account.id, refFor(account)]));
-  // They have another place for a mailbox that all devices share, or have shared.
+  // For mailboxes that are or were connected for all devices, these settings are stored elsewhere.
   const present = { ...profile };
   for (const name of ['folderAppearances', 'externalImagePreferences'] as const) {
     const own = settingsInCopy[name].own?.(profile, { refs: ids, localGroupIds: new Set() });
@@ -33,17 +33,14 @@ export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
   return readSettings(present, ids, new Set(Array.isArray(configured) ? configured : []));
 }
 
-/** The usable part of settings that came with a copy of these accounts. */
+/** Returns the readable settings of a server copy with these accounts. */
 export function normalizeSyncSettings(settings: unknown, accounts: Accounts): SyncSettings {
   if (!isRecord(settings)) throw new UserError('Серверная копия содержит некорректные настройки.');
   const references = accounts.map(refFor);
   return readSettings(settings, new Map(references.map((reference) => [reference, reference])));
 }
 
-/**
- * Writes settings into a profile. They replace those of the accounts that both sides have; what belongs to an account
- * that only this computer has stays. `sourceAccounts` are those of the copy that the settings come with.
- */
+/** Replaces the settings of the accounts that both sides have. `sourceAccounts` are those of the copy. */
 export function applySyncSettings(
   profile: ProfileDocument,
   settings: SyncSettings,
@@ -65,7 +62,7 @@ export function applySyncSettings(
   }
 }
 
-/** The same for an address on every computer, and of no use for finding the address out of a short list. */
+/** Returns the portable name of an account: a hash, which is the same on every computer. */
 export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
 }
@@ -73,7 +70,7 @@ export function refFor({ email }: Pick<MailAccount, 'email'>): string {
 export const changedCopy = (stored: JsonRecord, before: SyncSettings, changes: SyncSettings) =>
   changedSettings(stored, SETTINGS, before, changes);
 
-/** The usable part of settings that name mailboxes by these ids, with the ids wanted. */
+/** Returns the readable settings with translated mailbox ids. */
 export function readSettings(
   settings: JsonRecord,
   ids: Mailboxes['ids'],
@@ -88,7 +85,7 @@ export function readSettings(
   );
 }
 
-/** A group that holds an account of this computer alone survives with it, and so do the groups around it. */
+/** Groups with a local account stay, together with their ancestors. */
 function placeFor(profile: ProfileDocument, incoming: SyncSettings, mailboxes: ReadonlySet<string>): Place {
   const known = new Set(profile.accounts.map(idOf));
   const isOther = (id: string) => known.has(id) && !mailboxes.has(id);

@@ -13,16 +13,16 @@ import {
   type Way,
 } from './three-way.ts';
 
-/** How a way is written down, in the baselines of a profile and in the shared document. */
+/** Converts a path to the text used in baselines and in the shared document. */
 export const nameOf = (way: Way) => way.join('\n');
 export const wayOf = (name: string): Way => name.split('\n');
 
-/** What a mailbox is called and marked with is compared like a setting of it: somebody else may change its sign-in. */
+/** Includes the name and mark of each mailbox, which are merged separately from its sign-in. */
 export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
 export type Section = keyof SyncSettings;
 /**
- * Whether a thing travels in the server copy. `last`: it is about to move into the shared document. What others have changed in
- * the copy before that still comes over, and no change of ours goes there any more.
+ * Returns whether a value is synced in the server copy. `last`: it is about to move into the shared document, so only
+ * changes of others are still taken from the copy.
  */
 type Travels = (way: Way, value: unknown) => boolean | 'last';
 
@@ -33,27 +33,27 @@ const SECTIONS = Object.entries({
 const NOTHING: Baseline = { local: {}, remote: {} };
 
 export type SettingsPlan = {
-  /** The sections that change here, and in the server copy. */
+  /** The changed sections for this computer and for the server copy. */
   pull: Compared;
   push: Compared;
-  /** The things that both sides changed, and the lists that would become too long. */
+  /** Values that both sides changed, and lists that would become too long. */
   conflicts: Way[];
 };
 
 type Terms = {
-  /** The two have never met: where they differ, whoever joins takes the others' version. */
+  /** True at the first sync: where both differ, the version of the service wins. */
   isFirst?: boolean;
-  /** What the server copy never had stays here until it changes. */
+  /** True if values that the copy never had are pushed only after a change. */
   keepsUnchanged?: boolean;
-  /** The user takes the copy's version of whatever would stay different. */
+  /** True if the user chooses the copy's version of every open difference. */
   takesCopy?: boolean;
   travels: Travels;
-  /** What all devices last agreed on in another place. */
+  /** The settings last agreed on in the shared document. */
   agreedElsewhere: SyncSettings;
   beside?: Partial<Record<'own' | 'theirs', MergeTerms['beside']>>;
 } & Pick<MergeTerms, 'isUnread'>;
 
-/** Compares every single thing with what was last agreed on, so that no change takes another one along. */
+/** Compares every single value with the baselines, so that changes don't affect each other. */
 export function planSettings(
   own: Compared,
   copy: Compared,
@@ -101,7 +101,7 @@ export function planSettings(
     : { pull, push: merge('theirs'), conflicts: [...conflicts.values()] };
 }
 
-/** Who has changed a thing that both sides have differently. Undefined where the server copy doesn't decide about it. */
+/** Returns which side changed a value, or undefined if the server copy doesn't contain it. */
 function changedBy(
   way: Way,
   here: unknown,
@@ -113,7 +113,7 @@ function changedBy(
   const direction = travels(way, here ?? there);
   if (!direction) return undefined;
   const name = nameOf(way);
-  // What was agreed on and is there no more has been deleted. That is a change, too.
+  // A missing value that was agreed on has been deleted, which is a change.
   const hasChanged = (value: unknown, known: string | undefined) =>
     (value !== undefined || known !== undefined) && hashOf(value) !== known;
   const isOurs = hasChanged(here, local[name]);
@@ -124,8 +124,8 @@ function changedBy(
 }
 
 /**
- * What both sides agree on from now on. `planned` is what this computer is to have: what it hasn't taken over yet stays a
- * change of the other side, and what stays different stays as it was.
+ * Returns the new baselines. `planned` are the settings that this computer is to have: until they are stored, they
+ * remain changes of the other side. Open differences keep their former baselines.
  */
 export function agreedThings(
   { local: formerHere, remote: formerThere }: Baseline = NOTHING,
@@ -145,13 +145,13 @@ export function agreedThings(
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
     else if (isKnown || travels(wayOf(name), things.get(name)?.value))
       note(name, formerHere[name], formerThere[name]);
-    // The copy has it from before it moved into the document. An empty hash makes what is here a change of ours, should it come back.
+    // The copy has an old value. The empty hash marks ours as changed, in case it returns to the copy.
     else if (here[name] !== undefined) note(name, '', there[name]);
   }
   return next;
 }
 
-/** After the user has looked at what both sides changed, that counts as settled, whether it is alike now or not. */
+/** Returns the baselines after the user has reviewed the differences, which then count as settled. */
 export function reviewedThings(
   previous: Baseline = NOTHING,
   own: Compared,
@@ -169,7 +169,7 @@ export function reviewedThings(
   return next;
 }
 
-/** An earlier version of the program agreed on whole sections. One that is as it was then tells what was in it. */
+/** Converts the baselines of earlier versions, which had one hash for each section, if this is unchanged. */
 export function inSingleThings(
   base: Baseline | undefined,
   own: SyncSettings,
@@ -192,7 +192,7 @@ export function inSingleThings(
 type Hashes = Record<string, string>;
 type Things = ReadonlyMap<string, { value: unknown; hash: string }>;
 
-/** Most runs meet the same settings again, of which a person may have thousands. */
+/** Caches the last result, because most runs compare the same settings, which can be thousands. */
 let latest: { things: Things; settings: Compared } | undefined;
 function thingsOf(settings: Compared): Things {
   if (latest && sameJson(latest.settings, settings)) return latest.things;
@@ -206,7 +206,7 @@ function thingsOf(settings: Compared): Things {
 
 export const hashOf = (value: unknown) => hashJson({ value });
 
-/** A hash for every single thing. */
+/** Returns the hash of each single value by its path. */
 export const hashesOf = (settings: Compared): Hashes =>
   Object.fromEntries([...thingsOf(settings)].map(([name, { hash }]) => [name, hash]));
 

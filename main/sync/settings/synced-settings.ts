@@ -12,7 +12,7 @@ import {
 } from './mailbox-records.ts';
 import { savedSearches } from './saved-searches.ts';
 
-/** The settings that travel with the accounts, in the server copy, under the names and in the order of its sections. */
+/** The settings in the server copy, with its names and in its order. */
 export const settingsInCopy = {
   appearance,
   accountGroups,
@@ -26,7 +26,7 @@ export const settingsInCopy = {
   railFavoriteAccounts,
 };
 
-/** The settings in the document that the browser shares, under its names. The look of the program needs no mailbox. */
+/** The settings in the document shared with the browser, with its names. */
 export const settingsInDocument = {
   appearance,
   mailboxAppearance,
@@ -42,12 +42,12 @@ export const settingsInDocument = {
 
 type ValueOf<Setting> = Setting extends { empty: infer Value } ? Value : never;
 
-/** The settings of a server copy. They name an account by the hash of its address, never by its id. */
+/** The settings of a server copy. Accounts are named by the hash of their address. */
 export type SyncSettings = {
   [Name in keyof typeof settingsInCopy]?: ValueOf<(typeof settingsInCopy)[Name]>;
 };
 
 type AllShared = { [Name in keyof typeof settingsInDocument]: ValueOf<(typeof settingsInDocument)[Name]> };
 
-/** One version of what the devices share. It names a mailbox by its connection id, which all devices know. */
+/** The settings of the shared document. Mailboxes are named by connection id. */
 export type WorkspaceProjection = Pick<AllShared, 'appearance'> & Partial<AllShared>;

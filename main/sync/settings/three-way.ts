@@ -1,30 +1,30 @@
 import { withChanges } from '../../kit/json-changes.ts';
 import { sameJson } from '../../kit/json-document.ts';
 
-/** One value as both sides last agreed on it, as it is here and as the service has it. Absent is a value, too. */
+/** A value at the last agreement, on this computer and on the service. Undefined is a value, too. */
 export type Versions<Value> = { base: Value; own: Value; theirs: Value };
-/** Where a thing stands in the settings: the section, the entry in it, the field of that. */
+/** The path of a value: section, entry, field. */
 export type Way = readonly string[];
-/** Takes one of the versions of a thing. `isFull`: a list would become too long, so it can only come from one side. */
+/** Chooses one version. `isFull`: the merged list would be too long, so one side's list is taken. */
 export type Choose = <Value>(versions: Versions<Value>, way: Way, isFull?: boolean) => Value;
 
 export type MergeTerms = {
-  /** Whom the result is for. Both sides get the same, but for what is undecided or settled apart. */
+  /** The side that gets the result. Both get the same, except for open conflicts. */
   side: keyof Versions<unknown>;
   choose: Choose;
   way: Way;
-  /** Learns of every single thing that is compared. */
+  /** Called for every compared value. */
   visit?(way: Way, versions: Versions<unknown>): void;
-  /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
+  /** True at the first sync. A value that gives way is then kept elsewhere if possible. */
   isFirst?: boolean;
-  /** How many entries of others stand in the list of a section, where the result goes. */
+  /** By section, the number of further entries in the target list. */
   beside?: Readonly<Record<string, number>>;
-  /** Whether the service has something there that this program can't read. It is left as it is. */
+  /** Returns whether the service has a value there that this version can't read. It is kept. */
   isUnread?(way: Way): boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 
-/** Both sides together may have more than can be kept. Nothing of it is dropped: all of the value comes from one side. */
+/** Merges a list only if the result fits its limit. Otherwise one side's list is taken. */
 export function within<Value>(
   merge: Merge<Value>,
   fits: (merged: Value, beside: number) => boolean,
@@ -47,18 +47,17 @@ export function eachVersion<Value, Result>(
   return { base: read(base), own: read(own), theirs: read(theirs) };
 }
 
-/** All of a value comes from one side. */
 export function whole<Value>(versions: Versions<Value>, { choose, way }: MergeTerms): Value {
   return choose(versions, way);
 }
 
-/** Who is in a list. Adding one and removing another never contradict each other. */
+/** Merges a list of ids. Adding one and removing another never conflict. */
 export function members(versions: Versions<string[] | undefined>, terms: MergeTerms): string[] {
   const maps = eachVersion(versions, (list = []) => new Map(list.map((id) => [id, true])));
   return [...mergeMaps(maps, terms, whole).keys()];
 }
 
-/** Entry by entry. The service's order counts, then ours. */
+/** Merges a record entry by entry, in the service's order. */
 export function recordOf<Entry>(mergeEntry: Merge<Entry | undefined>) {
   return (
     versions: Versions<Record<string, Entry> | undefined>,
@@ -76,7 +75,7 @@ export function listOf<Entry>(mergeEntry: Merge<Entry | undefined>, idOf: (entry
   };
 }
 
-/** Field by field, so that two sides can change one entry in different places. A default is no choice of anybody's. */
+/** Merges an entry field by field. Default values don't count as changes. */
 export function fieldsOf<Entry extends object>(
   special: { [Field in keyof Entry]?: Merge<Entry[Field] | undefined> } = {},
   defaults: Partial<Entry> = {},
@@ -96,7 +95,7 @@ export function fieldsOf<Entry extends object>(
   };
 }
 
-/** An entry that comes out absent is gone. */
+/** Entries without a merged value are left out. */
 function mergeMaps<Entry>(
   versions: Versions<ReadonlyMap<string, Entry>>,
   terms: MergeTerms,

@@ -13,9 +13,9 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onHandoff?: () => void;
 };
 
-/** Gives the service the rules of newly connected mailboxes, once. From then on it applies them, and not this computer. */
+/** Hands the rules of newly connected mailboxes over to the service, which applies them from then on. */
 export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependencies) {
-  /** The rules of a mailbox that the service had no room for, and its revision then: no use in asking again. */
+  /** For mailboxes whose rules didn't fit, the refused state, which isn't sent again. */
   const refused = new Map<string, string>();
 
   async function record(
@@ -74,7 +74,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
         latest = await client.handOver(session, connectionIds, rules);
       } catch (error) {
         if (errorCode(error) !== 'mail_rules_limit') throw error;
-        // A clear refusal: the rules go on working here, where they can also be cleared out.
+        // After a clear refusal the rules stay on this computer, where the user can delete some.
         await record(session, mailboxes, false);
         for (const [, accountId] of mailboxes) refused.set(accountId, state(accountId, latest));
       }
@@ -83,7 +83,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
   };
 }
 
-/** The stored rules of these mailboxes as the service names them, if they are still the same mailboxes. */
+/** Returns the stored rules with connection ids, if the mailboxes are still the same. */
 function sharedRules(
   profile: ProfileDocument,
   session: SyncSession,

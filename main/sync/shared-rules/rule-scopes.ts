@@ -5,22 +5,22 @@ import type { SharedMailRulesSnapshot } from './rules-client.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** A change of rules here and on the sync service that is not settled yet. */
+    /** A change of local and shared rules that isn't confirmed yet. */
     mailRulesPending?: PendingRules;
   }
 }
 
-/** Both halves of a change, written down before the service gets its own. */
+/** Both parts of a change, stored before the service receives its part. */
 export type PendingRules = {
   userId: string;
   baseRevision: number;
   cloud: MailRule[];
   local: MailRule[];
-  /** Rules of this computer that move to the service. */
+  /** The ids of local rules that move to the service. */
   suspended: string[];
 };
 
-/** The mailboxes of this computer that the signed-in user has connected: connection id to account id. */
+/** Returns the connected mailboxes of the signed-in user: connection id to account id. */
 export function connectedAccounts({ accounts, sync }: ProfileDocument): Map<string, string> {
   const own = accounts.flatMap(({ id, cloudConnection }) =>
     sync?.userId !== undefined && cloudConnection?.ownerId === sync.userId
@@ -36,7 +36,7 @@ export function localRulesOf(profile: ProfileDocument): MailRule[] {
   return mailRules(profile.mailRules, accounts).filter(({ id }) => !suspended.includes(id));
 }
 
-/** What the user sees: the rules of this computer, then those of the service for mailboxes that are here too. */
+/** Returns the list for the user: local rules, then the service's rules for mailboxes of this computer. */
 export function visibleRules(
   profile: ProfileDocument,
   local: readonly MailRule[],
@@ -50,7 +50,7 @@ export function visibleRules(
   return [...local, ...shared];
 }
 
-/** A list as the user has edited it, apart into what stays here and what the service is to keep. */
+/** Splits an edited list into local rules and those for the service. */
 export function splitRules(
   profile: ProfileDocument,
   edited: readonly MailRule[],
@@ -62,14 +62,14 @@ export function splitRules(
   const isShared = ({ id, accountId }: MailRule) => {
     const connection = connections.get(accountId);
     if (connection === undefined || !snapshot?.accountIds.includes(connection)) return false;
-    // A mailbox that keeps its rules here can have some of another device on the service as well.
+    // The service can have rules of another device for a mailbox whose rules are kept here.
     const isKnownThere = kept.some((rule) => rule.id === id && rule.accountId === connection);
     return isHandedOver(profile, accountId) || (isKnownThere && !shownLocal.some((rule) => rule.id === id));
   };
   const shared = edited.filter(isShared);
   const shown = new Set(visibleRules(profile, shownLocal, snapshot).map(({ id }) => id));
   const localIds = new Set(shownLocal.map(({ id }) => id));
-  // What the list didn't show must not vanish with it: rules of mailboxes elsewhere, or behind a local rule's id.
+  // Keeps rules that the list didn't show: those of other mailboxes, and those with the id of a local rule.
   const unseen = kept.filter(
     ({ id }) => (!shown.has(id) || localIds.has(id)) && !shared.some((rule) => rule.id === id),
   );

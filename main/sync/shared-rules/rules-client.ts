@@ -18,15 +18,14 @@ const TEXTS: Readonly<Record<string, string>> = {
   mail_rules_limit: 'Объединение превысит лимит в 50 правил. Удалите лишние правила.',
 };
 
-/** The rules that the sync service applies, also while every device is off. `accountId` is the id of a connection. */
+/** The rules that the sync service applies. `accountId` is a connection id. */
 export type SharedMailRulesSnapshot = {
-  /** The connected mailboxes whose rules the service keeps. */
   accountIds: string[];
-  /** Those that have handed their rules over. */
+  /** The mailboxes that have handed their rules over. */
   imported: string[];
   revision: number;
   rules: MailRule[];
-  /** Whether the service knows rules for the folder of a contact. */
+  /** Whether the service supports rules for contact folders. */
   contactFolderRules?: boolean;
 };
 
@@ -67,7 +66,7 @@ export function createRulesClient(dependencies: Dependencies) {
 
   return {
     isUsable,
-    /** Undefined where the service keeps no rules. */
+    /** Returns undefined if the service doesn't support rules. */
     async read(session: SyncSession) {
       const answer = await ask(session, 'GET');
       return answer === undefined ? undefined : readSnapshot(answer);
@@ -76,7 +75,7 @@ export function createRulesClient(dependencies: Dependencies) {
       readSnapshot(await ask(session, 'POST', { accountIds, rules })),
     save: async (session: SyncSession, baseRevision: number, rules: MailRule[]) =>
       readSnapshot(await ask(session, 'PUT', { baseRevision, rules })),
-    /** Changes a folder on its mail server, and the rules that name it with it. */
+    /** Changes a folder on its mail server together with the rules that name it. */
     async changeFolder(
       session: SyncSession,
       change: { operation: string; accountId: string; options: object },
@@ -88,7 +87,7 @@ export function createRulesClient(dependencies: Dependencies) {
   };
 }
 
-/** The rules as they are compared: their known fields only. */
+/** Returns the rules with their known fields only, for comparisons. */
 export function checkedRules({ rules, accountIds }: SharedMailRulesSnapshot): MailRule[] {
   return mailRules(
     rules,

@@ -35,7 +35,7 @@ const rule = (id: string, accountId = 'shared', more: Partial<MailRule> = {}): M
   ...more,
 });
 
-/** A computer with one mailbox of its own and one that all devices share. */
+/** A computer with a local mailbox and one that is connected for all devices. */
 function computer(rules: MailRule[] = []) {
   const { token } = service.openSession(service.user(anna.email));
   const shared = connectedAccount({ ...login, id: 'shared' }, { id: connectionId, ownerId: userId });
@@ -71,7 +71,7 @@ test('rules that the service has taken over rest here uncounted, and are back wi
   const back = start(store);
   const all = await back.read();
   expect(all).toHaveLength(80);
-  // No more may be made, but each can be deleted.
+  // The list can't grow any more, but single rules can be deleted.
   await expect(back.save([...all, rule('more', 'own')])).rejects.toThrow('Допустимо до 50 правил почты.');
   expect(await back.save(all.slice(1))).toHaveLength(79);
 });
@@ -82,7 +82,7 @@ test('one list is saved in its two halves, also when the answer is lost', async 
   const edited = [rule('one', 'shared'), rule('two', 'own')];
   service.next('PUT /v1/mail-rules', lost);
   await expect(first.save(edited)).rejects.toThrow('Не удалось связаться с сервером правил почты.');
-  // The service had it, and the other half follows.
+  // The service has its part, so the local part follows.
   expect(ids(await start(first.store).read())).toEqual(['own/two', 'shared/one']);
   expect((await first.store.load()).mailRulesPending).toBeUndefined();
 });
@@ -138,7 +138,7 @@ const NETWORK = {
   refuses: refused(500),
 } satisfies Record<string, Play>;
 
-/** What a user does with the list that a computer shows, and what the network does to it. */
+/** Random edits of the user and failures of the network. */
 const step = fc.record({
   device: fc.nat(1),
   action: fc.constantFrom('add here', 'add shared', 'remove', 'switch', 'move over', 'restart', 'read'),
@@ -155,7 +155,7 @@ test('two computers edit the rules at once: none that was saved vanishes or doub
         ({ store }) => store,
       );
       const devices = stores.map(start);
-      /** Whether a rule must be there, as far as it is known. */
+      /** Whether each rule must exist, as far as that is certain. */
       const known = new Map<string, boolean>();
       let added = 0;
       for (const { device, action, rule: index, network } of steps) {

@@ -27,14 +27,14 @@ const MAX_EDITED = 100;
 type Dependencies = ProfileStore & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** The service has taken rules over that this computer applied so far. */
+  /** Called when the service has taken over rules of this computer. */
   onHandoff?: () => void;
   now?: () => number;
 };
-/** What the user's list was made of. */
+/** The data from which the shown list was made. */
 type Shown = { token: string | undefined; snapshot: SharedMailRulesSnapshot | undefined; local: MailRule[] };
 
-/** The rules for new mail as one list, whether this computer applies them or the sync service. */
+/** Manages the rules for new mail as one list, whether this computer or the sync service applies them. */
 export function createSharedMailRules(dependencies: Dependencies) {
   const { load, mutate, now = Date.now } = dependencies;
   const client = createRulesClient(dependencies);
@@ -53,7 +53,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     return handOver(session, snapshot);
   }
 
-  /** Ends a change of both halves: it counts when the service has exactly its half, else for neither. */
+  /** Completes or cancels a pending change: the local part is stored only if the service has exactly its part. */
   async function settle(session: SyncSession, snapshot: SharedMailRulesSnapshot): Promise<void> {
     const { mailRulesPending: pending } = await load();
     if (!pending || pending.userId !== session.userId || snapshot.revision < pending.baseRevision) return;
@@ -76,7 +76,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     return visibleRules(profile, local, snapshot);
   }
 
-  /** Divides the user's list into what this computer and what the service applies. Fails when either can't be saved. */
+  /** Splits the user's list into local and shared rules, and fails if either can't be saved. */
   function planSave(profile: ProfileDocument, edited: MailRule[]) {
     if (shown && shown.token !== profile.sync?.token) throw connectionChanged();
     const isList = Array.isArray(edited) && edited.length <= MAX_EDITED && edited.every(isRecord);
@@ -114,7 +114,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const { sync: session = {} } = profile;
     const { current, local, changesLocal, service } = planSave(profile, edited);
 
-    /** A write that counts only while nobody else has changed the rules of this computer. */
+    /** Changes the profile if the local rules are still the same. */
     const changeLocal = (change: (document: ProfileDocument) => void) =>
       mutate((document) => {
         const isSame =
@@ -155,7 +155,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
       }),
     save: (edited: MailRule[]) => inTurn(() => save(edited)),
 
-    /** Changes a folder together with the rules that the service has for it; undefined for a mailbox without any there. */
+    /** Returns a function that changes a folder with the service's rules for it; undefined if there are none. */
     async folderFor(
       accountId: string,
     ): Promise<((operation: FolderOperation, options: object) => Promise<unknown>) | undefined> {
@@ -174,7 +174,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
         client.changeFolder(session, { operation, accountId: connection.id, options });
     },
 
-    /** The folders that the service files new letters of this mailbox into. */
+    /** Returns the folders into which the service files new letters of this mailbox. */
     async destinations(accountId: string): Promise<string[]> {
       const profile = await load();
       if (!isHandedOver(profile, accountId)) return [];
@@ -184,7 +184,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
       return own.flatMap(({ action, destination }) => (action === 'move' && destination ? destination : []));
     },
 
-    /** The profile with the rules that this computer applies itself. */
+    /** Returns the profile with only the rules that this computer applies. */
     async notificationState(): Promise<ProfileDocument> {
       const { sync } = await load();
       const isDue =

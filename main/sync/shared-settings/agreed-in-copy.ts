@@ -7,9 +7,9 @@ import { ONLY_COPIED } from '../travelling-settings.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 /**
- * What has only now come into the shared document was agreed on with the server copy until then: that tells which side has
- * changed it since. Of a mailbox that this computer shares for the first time it also tells what was deleted, here or, as the
- * document remembers, on a computer that shared it earlier.
+ * Settings that have just moved into the shared document were last agreed on in the server copy. Its baselines show
+ * which side has changed them since, and what was deleted before the mailbox was shared, here or on another computer
+ * (`deletedInCopy`).
  */
 export function agreedInCopy(profile: ProfileDocument, refs: MailboxRefs, document: WorkspaceDocument) {
   const known = profile.sync?.auto?.settingsBase?.local ?? {};
@@ -19,7 +19,7 @@ export function agreedInCopy(profile: ProfileDocument, refs: MailboxRefs, docume
   const deletedThere = Array.isArray(document.deletedInCopy) ? document.deletedInCopy : [];
 
   return {
-    /** The names of all that was deleted before its mailbox came into the document, which can't show it otherwise. */
+    /** Returns the paths of all values that were deleted before their mailbox was shared. */
     deleted(): unknown[] {
       const present = hashesOf(captureSyncSettings(profile));
       const connections = new Map([...ids].map(([id, ref]) => [ref, id]));
@@ -31,7 +31,7 @@ export function agreedInCopy(profile: ProfileDocument, refs: MailboxRefs, docume
       return [...new Set([...deletedThere, ...deletedHere])];
     },
 
-    /** With what was agreed on in the copy, where the document knows nothing of that. */
+    /** Adds the agreement in the server copy if the document has none. */
     knowing<Value>(versions: Versions<Value>, [section = '', ...rest]: Way): Versions<Value> {
       const { base, own, theirs } = versions;
       const way = [section === 'signatures' ? 'mailSignatures' : section, ...rest];

@@ -8,7 +8,7 @@ import type { FetchedDocument } from './merge-plan.ts';
 import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-settings.ts';
 
 const TIMEOUT_MS = 6_000;
-/** The longest sealed document, with its revision. */
+/** The longest sealed document with its revision. */
 const MAX_REPLY_BYTES = 1_398_232;
 
 export class DocumentRequestError extends UserError {
@@ -22,7 +22,7 @@ export class DocumentRequestError extends UserError {
 
 type Dependencies = Pick<Parameters<typeof createSessionRequests>[0], 'load' | 'origin' | 'fetchImpl'>;
 
-/** Reads and replaces the sealed document. Unlike other requests of the account, none of these ends the session. */
+/** Reads and replaces the sealed document. Failed requests never end the session. */
 export function createDocumentClient(dependencies: Dependencies) {
   const { request } = createSessionRequests({
     ...dependencies,
@@ -44,7 +44,7 @@ export function createDocumentClient(dependencies: Dependencies) {
       const document = await openWorkspace(reply, session);
       return { revision: Number(isRecord(reply) && reply.revision), document };
     },
-    /** Refused with the status 409 when someone else has written since `baseRevision`. */
+    /** Fails with status 409 if another client has written since `baseRevision`. */
     async write(session: SyncSession, document: WorkspaceDocument, baseRevision: number): Promise<void> {
       const payload = await sealWorkspace(document, session, baseRevision + 1);
       const reply = await ask(session, { baseRevision, payload });

@@ -16,14 +16,14 @@ import { canShareSettings } from './settings-run.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onChange(): void;
-  /** Settles when a run has had the chance to carry what was just stored. */
+  /** Resolves after a run that can have sent the stored change. */
   carry(): Promise<void>;
   conflictText(profile: ProfileDocument): string | undefined;
 };
 
 type Mailbox = { session: SyncSession; connectionId: string };
 
-/** The name, mark and sender name of a connected mailbox, which the user expects on all devices at once. */
+/** Changes the name, mark and sender name of a connected mailbox on all devices at once. */
 export function createMailboxSettings({ load, mutate, onChange, carry, conflictText }: Dependencies) {
   async function findMailbox(accountId: string, missing: string): Promise<Mailbox> {
     const profile = await load();
@@ -44,7 +44,7 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
     if (!isSame) throw new UserError('Подключение ящика изменилось. Откройте настройки заново.');
   }
 
-  /** The change stays on this computer, and goes out with a later run, when it didn't get through now. */
+  /** Stores the change and sends it. If sending fails, a later run sends it. */
   async function share(
     accountId: string,
     mailbox: Mailbox,

@@ -29,23 +29,22 @@ import {
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
 
 export type FetchedDocument = { revision: number; document: WorkspaceDocument };
-/** A side that the user chose, and the conflict that it was chosen for. */
+/** The user's choice, and the conflict that it is for. */
 export type Resolution = { side: Side; fingerprint: string };
 
 export type MergePlan = Participants & {
-  /** The service's data began anew. What this computer remembers of them must not fill the new document. */
+  /** True if the service's data were reset. The old settings of this computer must not fill the new document. */
   isReset: boolean;
   /** This computer's settings after the merge. */
   merged: WorkspaceProjection;
-  /** What the user is to choose. */
   conflict: SharedSettingsConflict | undefined;
   next: WorkspaceDocument;
-  /** What both sides have agreed on once the plan is carried out. */
+  /** The agreement after the plan is carried out. */
   record: SharedSettingsRecord;
   changesProfile: boolean;
   changesDocument: boolean;
   isSettled: boolean;
-  /** To be noted before it is written. */
+  /** Stored before the document is sent. */
   write: UnansweredWrites['writes'][number];
 };
 
@@ -67,9 +66,9 @@ export function planMerge(
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   const arrived = writes.findLast(({ mark }) => lineage.includes(mark));
   const remembered = isReset || setBack ? {} : (arrived?.own ?? record?.applied ?? {});
-  // A client that doesn't know a setting leaves all of it out. That has deleted nothing.
+  // A client that doesn't know a setting omits all of it, which isn't a deletion.
   const known = Object.fromEntries(Object.entries(remembered).filter(([name]) => name in document));
-  // A mailbox that was removed here and is back has agreed on nothing yet.
+  // A mailbox that was removed here and added again has no agreement yet.
   const accountOf =
     record?.accounts ?? Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
   const agreedFor = [...refs].flatMap(([accountId, id]) => (accountOf[id] === accountId ? [id] : []));
@@ -82,7 +81,7 @@ export function planMerge(
 
   function merge(answer?: Side): Merged {
     const open = new Map<string, Way>();
-    // Whoever joins the others takes their version where only one can stand.
+    // At the first merge the service's version wins.
     const isFirst = !record && !answer;
     const resultFor = (side: 'own' | 'theirs') => {
       const choose: Choose = (given, way, isFull) => {
@@ -102,32 +101,32 @@ export function planMerge(
     return { here: resultFor('own'), there: resultFor('theirs'), open: [...open.values()] };
   }
   const { here, there, conflict } = settleConflict(merge, versions, resolution);
-  // Once anything had been agreed on, the next run would take the rest of an older document for news.
+  // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && setBack) throw conflict;
   const next = isReset ? document : remoteState(document, theirs, there);
   const deleted = isReset ? [] : copied.deleted();
   if (deleted.length > 0) next.deletedInCopy = deleted;
-  // What can't be stored here must not reach the others either.
+  // Fails if the result can't be stored here, before anything is sent.
   const after = { ...profile };
   applyNative(after, here, participants);
 
-  /** What isn't alike on both sides stays as it was agreed on before. */
+  /** Returns the agreement: equal values, and the former agreement for all others. */
   const agreedWith = (ours: WorkspaceProjection) =>
     mergeShared(
       { base, own: ours, theirs: there },
       { side: 'base', choose: (found) => (sameJson(found.own, found.theirs) ? found.own : found.base) },
     );
-  // A mailbox that is connected no more may be back some day.
+  // The former settings of disconnected mailboxes stay, because these may be connected again.
   const former = record?.applied ?? { appearance: {} };
   const applied = isReset
     ? theirs
     : (remoteState(former, projectRemote(former, mailboxes), agreedWith(here)) as WorkspaceProjection);
   const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
-  // Other programs keep what they don't know, so the mark of each write outlasts theirs.
+  // Other clients keep unknown members, so the marks survive their writes.
   const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
   if (changesDocument) next.lineage = withNext(lineage, mark);
-  // Those that the others deleted stay for the mailboxes that only this computer has.
+  // Groups that others deleted stay for local mailboxes.
   const decided = new Set(here.accountGroups?.map(idOf));
   const localGroupIds = publicAccountGroups(after)
     .map(idOf)
@@ -158,10 +157,10 @@ export function planMerge(
   };
 }
 
-/** What both sides get, and what is left to the user: there each keeps its own. */
+/** The results for both sides. Each side keeps its own version of `open` values. */
 type Merged = { here: WorkspaceProjection; there: WorkspaceProjection; open: Way[] };
 
-/** Makes a choice when it is for this very conflict. */
+/** Applies the user's choice if it is for this conflict. */
 function settleConflict(
   merge: (answer?: Side) => Merged,
   { base, own, theirs }: Versions<WorkspaceProjection>,
@@ -177,7 +176,7 @@ function settleConflict(
   return { ...found, conflict: new SharedSettingsConflict(fingerprint, labels) };
 }
 
-/** Stores what a plan has brought about. False when it no longer fits the profile: the next one knows our write again. */
+/** Stores the result of a plan. Returns false if the profile has changed; the next plan recognises the write. */
 export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: ProfileDocument): boolean {
   const { sync } = profile;
   if (!sameJson(before.workspaceSync, profile.workspaceSync) || !isSharedAlike(before, profile)) return false;
@@ -193,7 +192,7 @@ export function commitMerge(profile: ProfileDocument, plan: MergePlan, before: P
   return true;
 }
 
-/** For a later run, which has to tell what we wrote from a change of somebody else. False when it is known already. */
+/** Records the write, so that a later run can recognise it. Returns false if it is already recorded. */
 export function noteWrite(profile: ProfileDocument, { write }: MergePlan): boolean {
   const { writes = [] } = profile.sharedSettingsUnanswered ?? {};
   if (writes.some(({ mark }) => mark === write.mark)) return false;
@@ -207,7 +206,7 @@ function participantsOf(
 ): Participants & Pick<MergePlan, 'isReset'> {
   const { sync, workspaceSync: record } = profile;
   if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict();
-  // A computer that has never shared anything brings what it has.
+  // A computer that has never shared settings contributes its own, even after a reset.
   const isReset = Boolean(record && hasBegunAnew(record, { dataGeneration: sync?.dataGeneration, revision }));
   const refs = accountRefs(profile, isReset);
   const localGroupIds = isReset ? resetLocalGroupIds(profile, refs) : new Set(record?.localGroupIds);

@@ -3,7 +3,7 @@ import { openWorkspace, sealWorkspace } from './sealed-settings.ts';
 
 const owner = { userId: 'u', vaultKey: Buffer.alloc(32, 1).toString('base64url') };
 const otherKey = Buffer.alloc(32, 2).toString('base64url');
-/** As every client has sealed it from the first version on. */
+/** Sealed by the first version; all clients must still open it. */
 const payload = 'af1dJYp9OgziaL5CdTScDKh4xQuWwnNJnDTRPugxIXFNmW4XkEMSyxy3LYzSIStI4X0YarZLJ4OyYb8=';
 
 test('a document opens for its user, under its key and as its revision only', async () => {

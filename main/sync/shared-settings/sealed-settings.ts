@@ -4,7 +4,7 @@ import { type DocumentKind, openDocument, sealDocument } from '../sealed-documen
 import { unreadableSettings } from '../settings/settings-conflict.ts';
 import type { SealOwner } from '../user-seal.ts';
 
-/** The settings and the address book as all clients of one user keep them, with members that only others know. */
+/** The shared settings and the address book, with members that only other clients know. */
 export type WorkspaceDocument = JsonRecord;
 
 const SETTINGS: DocumentKind = {

@@ -21,7 +21,7 @@ import type { WorkspaceDocument } from './sealed-settings.ts';
 const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
 const SHARED_KEYS = ['accounts' as const, ...SETTINGS.flatMap(([, { keys }]) => keys)];
 
-/** The shared settings as this computer has them now. */
+/** Returns this computer's version of the shared settings. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
   const { refs } = participants;
   const configured = new Set(profile.configuredComposeAccounts);
@@ -34,7 +34,7 @@ export function projectNative(profile: ProfileDocument, participants: Participan
   });
 }
 
-/** What can be used of a document's settings that concern these mailboxes. */
+/** Returns the readable settings of a document for these mailboxes. */
 export function projectRemote(
   document: WorkspaceDocument,
   mailboxes: ReadonlySet<string>,
@@ -43,7 +43,7 @@ export function projectRemote(
   return project((name, setting) => setting.read(storedIn(document, name, setting), { ids, isShared: true }));
 }
 
-/** Ours without what is left from before it was shared, where the service already knows better. */
+/** Removes values from before sharing, where the service has newer ones. */
 export function withoutSupersededLegacySettings(
   profile: ProfileDocument,
   refs: MailboxRefs,
@@ -65,7 +65,7 @@ export const remoteState = (
   after: WorkspaceProjection,
 ) => changedSettings(document, SETTINGS, before, after);
 
-/** Writes merged settings into a profile. It replaces whole keys and changes nothing inside them. */
+/** Writes merged settings into a profile. Replaces whole members and mutates none of them. */
 export function applyNative(
   profile: ProfileDocument,
   merged: WorkspaceProjection,
@@ -92,12 +92,12 @@ export function applyNative(
   }
 }
 
-/** Whether two profiles have the same to share. */
+/** Returns whether two profiles have the same shared settings. */
 export function isSharedAlike(one: ProfileDocument, other: ProfileDocument): boolean {
   return SHARED_KEYS.every((key) => sameJson(one[key], other[key]));
 }
 
-/** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */
+/** After a reset of the service's data, returns the groups that no other device had. */
 export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs): Set<string> {
   const applied = new Set(profile.workspaceSync?.applied.accountGroups?.map(idOf));
   const isLocal = ({ id, accountIds }: AccountGroup) =>
@@ -116,7 +116,7 @@ function sectionOf(settings: WorkspaceProjection, name: string): object {
   return (settings as Record<string, object>)[name] ?? {};
 }
 
-/** Where nothing was stored, nothing empty is. */
+/** Doesn't add empty members. */
 function put(target: JsonRecord, name: string, { empty }: SharedSetting<object>, value: object): void {
   if (name in target || !sameJson(value, empty)) target[name] = value;
 }

@@ -8,14 +8,14 @@ import { commitMerge, type MergePlan, noteWrite, planMerge, type Resolution } fr
 
 const MAX_ATTEMPTS = 3;
 
-/** `interrupted`: another session has taken over, and nothing is known about its settings. */
+/** `interrupted`: another session has replaced the one of this run. */
 type RunResult = MergePlan | 'interrupted';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 
-/** Brings this computer's settings and the service's document together. */
+/** Merges this computer's settings with the shared document. */
 export function createSettingsRun({ load, mutate, client }: Dependencies) {
-  /** `outdated`: the profile changed too much meanwhile. */
+  /** Returns `outdated` if the profile has changed too much meanwhile. */
   async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | 'outdated'> {
     const isCurrent = (profile: ProfileDocument) =>
       canShareSettings(profile) && sameDataKey(profile.sync, session);
@@ -25,9 +25,9 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     const plan = planMerge(profile, fetched, resolution);
     if (plan.isSettled) return plan;
 
-    // Not inside the change of the profile: every other change would wait for the service.
+    // Sending inside the profile change would block all other changes.
     if (plan.changesDocument) {
-      // Noted first: the answer may be lost, or the program end before it comes.
+      // Recorded first, because the answer may be lost.
       await changeIf(mutate, (current) => isCurrent(current) && noteWrite(current, plan));
       if (!isCurrent(await load())) return 'interrupted';
       await client.write(session, plan.next, fetched.revision);
@@ -52,7 +52,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
   };
 }
 
-/** Whether the profile's session may read and write the document. What the service had before comes first. */
+/** Returns whether the session may use the document. The first server copy must be read before. */
 export function canShareSettings({ sync, workspaceSync }: ProfileDocument): boolean {
   if (!sync?.token || !sync.userId || !sync.vaultKey || sync.dataKeyLocked) return false;
   return isOfPresentForm(sync) && (!sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId);

@@ -30,7 +30,7 @@ const search = (query: string) => (profile: ProfileDocument) => {
 };
 const query = async ({ load }: SyncDevice) => (await load()).savedSearches?.[0]?.criteria.query;
 
-/** Both changed one search since they last agreed on it; this computer was told of it. */
+/** Both sides have changed one search, and this computer knows it. */
 async function disagree() {
   await here.edit(search('счёт'));
   await here.settings.refresh();

@@ -18,20 +18,20 @@ const REFRESH_INTERVAL_MS = 30_000;
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** Settings that the page shows have changed. */
+  /** Called after shown settings have changed. */
   onChange(): void;
 };
 
-/** How the last run of one session ended. */
+/** The result of the session's last run. */
 type Outcome = {
   session: SyncSession;
   failure: unknown;
-  /** What of it the user is told. */
+  /** The text for the user. */
   error: string | undefined;
   conflict: SharedSettingsConflict | undefined;
 };
 
-/** Keeps the settings that all devices of a user share the same everywhere. */
+/** Syncs the settings that all devices of a user share. */
 export function createDesktopWorkspace(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, onChange } = dependencies;
   const syncSettings = createSettingsRun({
@@ -42,7 +42,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   const runs = createOneRun(runOnce);
   let nextRefresh = 0;
   let outcome: Outcome | undefined;
-  /** For the next run. */
+  /** The choice for the next run. */
   let chosen: Resolution | undefined;
 
   async function runOnce(isForced: boolean): Promise<void> {
@@ -79,13 +79,12 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   return {
     refresh,
 
-    /** What the page is told about the last run. */
     error: (profile: ProfileDocument) => outcomeFor(profile)?.error,
     conflict: (profile: ProfileDocument) => outcomeFor(profile)?.conflict !== undefined,
     asked: (profile: ProfileDocument) => outcomeFor(profile)?.conflict?.settings ?? [],
     mailboxAppearance: mailboxAppearances,
 
-    /** After every change of the profile. */
+    /** Called after every change of the profile. */
     localChanged(before: ProfileDocument, after: ProfileDocument): void {
       if (!canShareSettings(after) || !sameJson(before.workspaceSync, after.workspaceSync)) return;
       const isNewSession = !canShareSettings(before) || !sameDataKey(before.sync, after.sync);
@@ -124,7 +123,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
 
 const STALE_CHOICE = 'Настройки почты изменились. Проверьте актуальные данные и повторите действие.';
 
-/** An older service has no shared settings (404), and an ended session (401) is told elsewhere. */
+/** Older services have no shared settings (404), and an ended session (401) is reported elsewhere. */
 function errorText(failure: unknown): string | undefined {
   if (failure === undefined) return undefined;
   if (failure instanceof SharedSettingsConflict) return failure.message;
