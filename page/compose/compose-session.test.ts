@@ -435,3 +435,15 @@ test('a draft with an unconfirmed delivery stays locked until it is deleted', as
   expect(calls).toEqual([['delete', { id: 'draft-1', revision: 5, operationId: 'send-1' }]]);
   expect(outcome).toBe('Черновик удалён');
 });
+
+test('a conflict found while somebody types locks the composer only when they pause', async () => {
+  const { session } = compose({ draft: { ...stored, shared: true, revision: 1 }, shares: true });
+  bridge.saveDraft = () => Promise.reject(conflict());
+  for (let typed = 1; typed <= 12; typed += 1) {
+    session.edit({ text: 'Т'.repeat(typed) });
+    await time.pass(150);
+    expect(session.get().sharedState).toBeUndefined();
+  }
+  await time.pass(700);
+  expect(session.get()).toMatchObject({ sharedState: 'conflict', draft: { text: 'Т'.repeat(12) } });
+});

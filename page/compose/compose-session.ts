@@ -78,6 +78,7 @@ export class ComposeSession {
   #lastSave: Promise<unknown> = Promise.resolve();
   #cancelAutosave = () => {};
   #firstUnsavedEdit: number | undefined;
+  #lastEdit = 0;
   /** The reason why the letter was not sent. */
   #sendFailure = '';
   /** The error that was shown before the last edit. */
@@ -128,7 +129,8 @@ export class ComposeSession {
     const { draft } = this.get();
     const fields = Object.keys(change) as (keyof ComposeDraftState)[];
     if (fields.every((field) => draft[field] === change[field])) return;
-    this.#firstUnsavedEdit ??= this.#deps.now();
+    this.#lastEdit = this.#deps.now();
+    this.#firstUnsavedEdit ??= this.#lastEdit;
     this.#earlierFailure = this.get().error;
     this.#set({ draft: { ...draft, ...change } });
   }
@@ -293,6 +295,14 @@ export class ComposeSession {
     if (this.#lastSave === saving || this.get().running) this.#set({ isAutosaving: false });
   }
 
+  async #typingPause(): Promise<void> {
+    const { now, after } = this.#deps;
+    const left = this.#lastEdit + AUTOSAVE_DELAY_MS - now();
+    if (left <= 0) return;
+    await new Promise<void>((resolve) => after(left, resolve));
+    await this.#typingPause();
+  }
+
   async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
     const { draft, baseline, sharedState } = this.get();
     if (sharedState) throw new Error('Проверьте состояние общего черновика перед сохранением.');
@@ -307,8 +317,11 @@ export class ComposeSession {
         ...(this.isShared() && { shared: true }),
         ...this.seen(),
       })
-      .catch((failure: unknown) => {
-        this.#set({ sharedState: sharedDraftErrorStatus(failure) });
+      .catch(async (failure: unknown) => {
+        const locked = sharedDraftErrorStatus(failure);
+        // The lock would swallow the end of a word that is being typed.
+        if (locked && !this.get().running) await this.#typingPause();
+        this.#set({ sharedState: locked });
         throw failure;
       });
     this.id = answer.id;
