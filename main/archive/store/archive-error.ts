@@ -24,9 +24,9 @@ export function archiveClosed(): UserError {
   return new UserError('Локальный архив закрыт.', { code: 'ARCHIVE_CLOSED' });
 }
 
-/** There is no room for more mail. */
+/** The disk has no room for more mail. */
 export class ArchiveDiskLowError extends UserError {
-  /** What has to be free before it is worth another try; undefined when that isn't known. */
+  /** The free space a retry needs; undefined when unknown. */
   readonly requiredFreeBytes: number | undefined;
 
   constructor({ requiredFreeBytes, cause }: { requiredFreeBytes?: number; cause?: unknown } = {}) {
@@ -38,7 +38,7 @@ export class ArchiveDiskLowError extends UserError {
   }
 }
 
-/** Gives a full disk or a full database its own failure and any other failure back as it is. */
+/** Turns the error of a full disk or database into an `ArchiveDiskLowError`. Returns any other error unchanged. */
 export function diskLowOr(error: unknown): unknown {
   return isDiskFull(error) ? new ArchiveDiskLowError({ cause: error }) : error;
 }
@@ -48,7 +48,7 @@ export function isDiskFull(error: unknown): boolean {
   return code === 'ENOSPC' || code === 'SQLITE_FULL' || sqliteCode(error) === SQLITE_FULL;
 }
 
-/** Not just a record or a file of it. */
+/** True when the whole database is damaged, not only one record or message file. */
 export function isDamagedDatabase(error: unknown): boolean {
   return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCode(error) ?? 0);
 }

@@ -1,9 +1,12 @@
 import type { MailFolder } from '../../../shared/mail/folder.ts';
 import type { CopyMark } from './copy-mark.ts';
 
-/** One folder of an account's stored list. */
+/** A folder in an account's stored folder list. */
 export type ArchiveFolderEntry = MailFolder &
   CopyMark & {
-    /** What earlier versions stored for `total`. Here and in their `unread`, 0 means that the server told no number. */
+    /**
+     * The message count in records of earlier versions, now `total`. There, 0 in this field or in `unread` means that
+     * the server gave no number.
+     */
     messages?: number;
   };

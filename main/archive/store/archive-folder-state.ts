@@ -5,42 +5,44 @@ export type FailedMessage = {
   uid: number;
   retryAt: number;
   tries?: number;
-  /** Gmail's name of a letter that may still arrive. It can only be asked for by that. */
+  /** Gmail's id of a letter that may still arrive; the letter can only be requested by this id. */
   emailId?: string;
 };
 
-/** How far the copy of one folder has come, whoever downloads it. */
+/** The download progress of one folder, over IMAP or from Gmail. */
 export type ArchiveFolderState = CopyMark & {
   uidValidity: string;
-  /** The highest UID still to download on the way down; 0 when nothing is left. */
+  /** The highest UID that the download of older messages has yet to fetch; 0 when none is left. */
   backfillTo: number;
-  /** The copy may answer listings: it holds a message, or the whole folder. */
+  /** Listings may use the copy: it holds a message, or the whole folder. */
   ready: boolean;
-  /** Messages that didn't arrive whole, with the time in milliseconds from which they may be tried again. */
+  /** Messages that didn't arrive whole. Each has the time in milliseconds of its next try. */
   failed: FailedMessage[];
 };
 
-/** What the IMAP download adds. */
+/** The folder state with the fields that only the IMAP download needs. */
 export type ImapFolderState = ArchiveFolderState & {
-  /** The highest UID of the range that is stored; what lies above has arrived since. */
+  /** The highest UID of the stored range. Messages above it arrived later. */
   headUid: number;
-  /** The lowest UID when the copy was begun; one above the head for a folder that was empty. */
+  /** The lowest UID when the copy was begun; for an empty folder, one above `headUid`. */
   floorUid: number;
-  /** The highest UID that the running audit has yet to check on its way down; 0 when none runs. */
+  /** The highest UID that the running audit still has to check, going down; 0 when no audit runs. */
   auditTo: number;
   /** When the next audit is due, in milliseconds. */
   auditAfter: number;
   /** When the flags of the newest messages were last read, in milliseconds. */
   flagsCheckedAt?: number;
-  /** From here on the copy knows every change of marks, where the server tells them. */
+  /**
+   * The folder version from which the copy has followed every flag change. Only for servers that report such changes.
+   */
   followed?: FolderVersion & { headUid: number };
-  /** What the newest messages looked like when they were last compared, where the server doesn't count changes. */
+  /** The newest messages as last compared. Only for servers that don't number their changes. */
   compared?: { first: number; headUid: number; exists: number; marks: string };
-  /** The folder when the last whole audit began, and the time of that in milliseconds. */
+  /** The folder version at the start of the last complete audit, and when that was, in milliseconds. */
   audited?: FolderVersion & { at: number };
 };
 
-/** The one definition of a folder that is wholly on this computer. */
+/** True when the whole folder is stored on this computer. All code that asks for this uses this function. */
 export function isCompleteFolder({ ready, backfillTo, failed }: ArchiveFolderState): boolean {
   return ready && backfillTo === 0 && failed.length === 0;
 }

@@ -4,24 +4,24 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { ArchivedRef } from './mail-archive.ts';
 
 /**
- * The archive never names an account, a folder or a message in the clear. Each has an id that only these keys can
- * compute, and each kind of id has a label of its own.
+ * Hides the names of accounts, folders and messages: the archive stores ids that only these keys can compute. Each
+ * kind of id has its own label.
  */
 export type ArchiveKeys = {
-  /** For ids. */
+  /** Computes ids. */
   index: KeyObject;
-  /** For summaries, folder lists and the like. */
+  /** Encrypts summaries, folder lists and other records. */
   metadata: KeyObject;
-  /** For the messages themselves. */
+  /** Encrypts the messages themselves. */
   content: KeyObject;
 };
 
-/** One version of a folder: what it holds under one UIDVALIDITY. */
+/** The keys of one folder version, which is the folder under one UIDVALIDITY. */
 type EpochKeys = {
   account: string;
   folder: string;
   epoch: string;
-  /** Positions count from here, so that they keep the order of UIDs without telling them. */
+  /** A secret number added to each UID. Stored positions keep the order of UIDs without revealing them. */
   origin: number;
 };
 export type MessageKeys = EpochKeys & { id: string; uid: number; position: number };
@@ -39,7 +39,7 @@ export function folderKey(keys: ArchiveKeys, accountId: string, path: string): s
   return folderKeyIn(keys, accountKey(keys, accountId), path);
 }
 
-/** The version that each set of keys was asked for last: most questions in a row are about the same one. */
+/** The folder version that was last asked for, by archive: successive calls mostly concern the same one. */
 const lastVersions = new WeakMap<ArchiveKeys, { name: string; version: EpochKeys }>();
 
 export function epochKeys(
@@ -68,17 +68,17 @@ export function messageKeys(
   return { ...version, id, uid, position: version.origin + uid };
 }
 
-/** Where the dates of a folder version begin to count. */
+/** Returns the secret number that is added to the dates of a folder version. */
 export function dateOffset(keys: ArchiveKeys, epoch: string): number {
   return secretOffset(keys, 'date', epoch);
 }
 
-/** Stands for one Message-ID of a conversation. */
+/** Returns the stored stand-in for one Message-ID of a conversation. */
 export function threadToken(keys: ArchiveKeys, account: string, link: string): Uint8Array {
   return hmac(keys.index, JSON.stringify(['velmora-mail/archive/thread-link/v1', account, link]));
 }
 
-/** Stands for the lasting id that a server gives a letter in all of its folders. */
+/** Returns the stored stand-in for a letter's server id, which is the same in all folders. */
 export function lastingNumber(keys: ArchiveKeys, account: string, emailId: string): number {
   return hmac(
     keys.index,
@@ -86,12 +86,12 @@ export function lastingNumber(keys: ArchiveKeys, account: string, emailId: strin
   ).readUIntBE(0, 6);
 }
 
-/** The key of one message file. */
+/** Returns the key of one message file. */
 export function fileKey(keys: ArchiveKeys, blob: string): KeyObject {
   return derivedKey(keys.content, blob);
 }
 
-/** A UIDVALIDITY as the archive writes it; empty when there is none. */
+/** Returns a UIDVALIDITY as the archive stores it; empty when there is none. */
 export function epochName(uidValidity: unknown): string {
   const name = String(uidValidity ?? '');
   if (!/^\d{0,20}$/.test(name)) throw new UserError('Некорректная версия почтовой папки.');
@@ -111,12 +111,12 @@ function keyedId(keys: ArchiveKeys, kind: string, ...parts: (string | number)[])
   return hmac(keys.index, JSON.stringify([`velmora-mail/archive/${kind}-id/v1`, ...parts])).toString('hex');
 }
 
-/** Below 2^48, so that a UID or a time added to it stays a safe number. */
+/** Returns a number below 2^48, so that adding a UID or a time gives a safe integer. */
 function secretOffset(keys: ArchiveKeys, kind: string, epoch: string): number {
   return hmac(keys.index, `velmora-mail/archive/${kind}-offset/v1${epoch}`).readUIntBE(0, 6);
 }
 
-/** Several times as fast as the bytes of the key, and cleared when it is no longer used. */
+/** Returns a `KeyObject`: it is several times as fast as the raw bytes, and its memory is cleared after use. */
 function derivedKey(key: KeyObject | Uint8Array, purpose: string): KeyObject {
   const bytes = hmac(key, purpose);
   try {

@@ -174,11 +174,11 @@ test('an index that is damaged while it is used gives way to a new one, too', as
   for (let uid = 1; uid <= 40; uid++) await putLetter(test.archive, testMessage(uid));
   await test.archive.close();
   const content = await readFile(indexOf(test.directory));
-  // The first pages hold what is read at the opening.
+  // The first pages are read when the archive is opened, so the damage begins after them.
   await writeFile(indexOf(test.directory), content.fill(0x5a, 4096 * 30));
   const archive = await test.reopen();
   const listed = async () => (await archive.listPage('a', 'INBOX', '7')).messages;
-  // Only what is damaged again after a new opening is given up.
+  // The archive is only given up if it is damaged again after being reopened.
   expect(await listed().catch(listed).catch(listed)).toEqual([]);
   await putLetter(archive, letter);
   expect(await listed()).toHaveLength(1);
@@ -189,7 +189,7 @@ test('an archive that could only be read takes letters again as soon as it may b
   await putLetter(test.archive, letter);
   await test.archive.close();
   const index = indexOf(test.directory);
-  // A mode doesn't keep root from writing.
+  // File modes don't stop root from writing.
   const protect = async (isProtected: boolean) =>
     process.getuid?.() === 0
       ? execFileSync('chattr', [isProtected ? '+i' : '-i', index])
@@ -210,7 +210,7 @@ test('an archive that could only be read takes letters again as soon as it may b
 test('on a full disk stored letters can still be read', async ({ skip }) => {
   skip(process.platform !== 'linux', 'Only Linux lets a test have a small disk of its own.');
   await using test = await openTestArchive();
-  // The small disk is gone with the program.
+  // The small disk disappears when the program ends.
   const onSmallDisk = 'mount -t tmpfs -o size=2M tmpfs "$TMPDIR"; exec "$@"';
   const program = [
     process.execPath,

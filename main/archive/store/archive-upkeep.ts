@@ -5,12 +5,15 @@ import { MIN_FREE_BYTES } from './mail-archive.ts';
 import type { OpenArchive } from './open-archive.ts';
 
 const LINK_RETRY_MS = 60_000;
-/** While a download goes on, the links of its messages wait for each other: together they cost the disk far less. */
+/** During a download, thread links are stored later and together, which writes far less to the disk. */
 const LINK_PAUSE_MS = 60_000;
 const DOWNLOAD_OVER_MS = 2_000;
 const TICK_MS = 200;
 
-/** Adds what a download leaves for later and archives of earlier versions lack, step by step and only when it is needed. */
+/**
+ * Adds missing data in small steps when it is first needed: data that a download postpones and data that archives of
+ * earlier versions lack.
+ */
 export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   let measuring: Promise<void> | undefined;
   let linking: Promise<void> | undefined;
@@ -23,7 +26,7 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
     } while (await ask('measureMessages'));
   }
 
-  /** False when the archive was closed before the end. */
+  /** Returns false if the archive was closed before all messages were linked. */
   async function backfillThreadLinks({ ask }: OpenArchive): Promise<boolean> {
     const latest = performance.now() + LINK_PAUSE_MS;
     while (performance.now() < Math.min(storedAt + DOWNLOAD_OVER_MS, latest)) {
@@ -39,12 +42,12 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   }
 
   return {
-    /** Part of a download was stored. */
+    /** Records that a download has just stored messages. */
     noteStored(): void {
       storedAt = performance.now();
     },
 
-    /** Settles when every stored message is counted. */
+    /** Resolves when the sizes of all stored messages are counted. */
     measure(archive: OpenArchive): Promise<void> {
       measuring ??= backfillStorageUsage(archive).catch((error) => {
         measuring = undefined;
@@ -53,7 +56,7 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
       return measuring;
     },
 
-    /** Begins to link messages to their conversations and calls `ready` when all are linked. */
+    /** Starts linking messages to their conversations and calls `ready` when all are linked. */
     link(archive: OpenArchive, ready: (() => void) | undefined): void {
       if (linking || performance.now() < linkRetryAt) return;
       linking = backfillThreadLinks(archive)

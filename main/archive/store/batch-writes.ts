@@ -20,8 +20,8 @@ type Letter = SmallLetter & { write: RunningWrite };
 type StagedLetter = Letter & { file: StoredFile };
 
 /**
- * Stores small letters together: the disk takes hardly longer to keep many small files than one. What is interrupted
- * leaves nothing behind.
+ * Stores small letters together, because flushing many small files at once takes hardly longer than flushing one. An
+ * interrupted write leaves nothing behind.
  */
 export function createBatchWrites(dependencies: Dependencies): MailArchive['putAll'] {
   const { ready, running, staged, space, collectGarbage, noteStored } = dependencies;
@@ -44,7 +44,7 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       );
       space.noteWritten(share, expectedBytes);
       await running.untilDeleted();
-      // Nothing may wait between this look and the order to store, so that a deletion comes before or after all of it.
+      // No `await` between this check and the call to `addMessages`: a deletion then happens before or after both.
       const active = unfinished.filter(({ write }) => isActive(write));
       const summaries = active.map(({ summary, file }) => {
         return summary.preview ? summary : { ...summary, preview: texts.get(file.blob)?.preview ?? '' };

@@ -1,6 +1,6 @@
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
 
-/** One picture of all downloaders for the settings. */
+/** Combines the statuses of all downloaders into one for the settings. */
 export function combineArchiveStatus(
   statuses: readonly [MailArchiveStatus, ...MailArchiveStatus[]],
 ): MailArchiveStatus {

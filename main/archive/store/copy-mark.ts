@@ -2,24 +2,24 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
 
-/** What every record of a copy carries, so that it is known for which mailbox and sign-in method it was made. */
+/** Marks every record of a copy with the mailbox and sign-in method it was made for. */
 export type CopyMark = {
-  /** The mailbox, as `mailboxIdentity` names it. */
+  /** The mailbox id from `mailboxIdentity`. */
   mailboxId: string;
-  /** Only when the sign-in method has changed before. */
+  /** Missing while the account still has its first sign-in method. */
   methodEpoch?: number;
 };
 
-/** The mark of copies that are begun now. */
+/** Returns the mark for copies that are begun now. */
 export function copyMark(account: MailAccount): CopyMark {
   return withMethodEpoch({ mailboxId: mailboxIdentity(account) }, account.cloudConnection?.methodEpoch);
 }
 
-/** Stands wherever a copy made under an earlier sign-in method stays as it is. */
+/** Shown for copies that were made under an earlier sign-in method and are kept unchanged. */
 export const preservedMethodArchive =
   'Способ входа изменился. Прежняя офлайн-копия сохранена, её обновление приостановлено.';
 
-/** Whether a stored record comes from another sign-in method of the connected mailbox than the present one. */
+/** Returns true if a stored record was made under another sign-in method of the connected mailbox. */
 export function archiveMethodChanged(
   account: MailAccount,
   record?: { methodEpoch?: number | undefined } | null,

@@ -21,13 +21,13 @@ import { createStoredMessageChanges } from './stored-message-changes.ts';
 import { createWordUpkeep } from './word-upkeep.ts';
 
 type Dependencies = {
-  /** Holds the index and the message files; nothing else may lie in it. */
+  /** The folder of the index and the message files. It must hold nothing else. */
   directory: string;
   secrets: SecretStore;
   /** Lists messages by date instead of by UID. */
   orderByDate?: boolean;
   measureSpace?: MeasureSpace;
-  /** How long letters wait that were stored without their words. */
+  /** The delay before letters stored without a word filter get one. */
   wordsAfterMs?: number;
 };
 
@@ -83,7 +83,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
 
   async function storageUsage(): Promise<ArchiveStorageUsage> {
     const database = join(directory, 'archive.sqlite');
-    // An open archive takes memory, and most people have mail in one of the two only.
+    // Don't open an archive that doesn't exist: an open one takes memory, and most people use only one of the two.
     const isMissing = !lasting.isOpen() && !(await fileSize(database));
     assertOpen();
     if (isMissing) return { byAccount: {}, freeBytes: await space.free(), totalBytes: 0 };
@@ -94,7 +94,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
       ...['', '-wal', '-shm'].map(async (ending) => (await fileSize(database + ending)) ?? 0),
     ]);
     assertOpen();
-    // Asked for in one go, so that a message being stored counts exactly once.
+    // No `await` between these two reads, so that a message being stored counts exactly once.
     const unfinishedBytes = running.unfinishedBytes();
     const { byAccount, garbageBytes } = await archive.ask('countedBytes');
     const parts = [...Object.values(byAccount), ...sizes, garbageBytes, unfinishedBytes];
@@ -130,7 +130,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     },
 
     async listPage(accountId, path, uidValidity, options = {}) {
-      // It may come upon damaged filters.
+      // A search may find damaged word filters, which then have to be rebuilt.
       if (options.query) words.plan(await ready());
       const page = await gatherPage(options, (place, count) => {
         return ask('listBefore', accountId, path, uidValidity, place, count, options.query);

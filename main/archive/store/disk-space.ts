@@ -4,15 +4,18 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { ArchiveDiskLowError } from './archive-error.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
 
-/** Between two measurements during one write, and the least that a write of unknown length reserves at a time. */
+/**
+ * The free space is measured again after this many bytes of a write. A write of unknown length reserves at least this
+ * much at a time.
+ */
 const SPACE_CHECK_BYTES = 4 * 1024 * 1024;
 
-/** How the file system of a directory tells its free space. */
+/** Returns the free space of a directory's file system. */
 export type MeasureSpace = (path: string) => Promise<{ bavail: number; bsize: number }>;
 
-/** What one write has reserved of the disk and what it has used. */
+/** The disk space that one write has reserved and used. */
 type SpaceShare = {
-  /** Of the whole message; undefined when its length isn't known. */
+  /** The size of the whole encrypted message; undefined when unknown. */
   readonly expectedBytes: number | undefined;
   reservedBytes: number;
   writtenBytes: number;
@@ -25,13 +28,15 @@ export function spaceShare(expectedBytes?: number): SpaceShare {
 
 export type DiskSpace = ReturnType<typeof createDiskSpace>;
 
-/** Shares the free space among all writes, so that together they leave the reserve alone. */
+/** Divides the free space among all writes, so that together they don't use up the reserve. */
 export function createDiskSpace(directory: string, measure: MeasureSpace = statfs) {
   let reservedBytes = 0;
-  /** Everything written since the start. It tells how much was written while the free space was being measured. */
+  /**
+   * All bytes written since the start. The difference shows how much was written during a measurement of free space.
+   */
   let completedWriteBytes = 0;
 
-  /** Null when the file system doesn't tell. */
+  /** Returns null when the file system doesn't report its free space. */
   async function free(): Promise<number | null> {
     for (let path = directory; ; path = dirname(path)) {
       try {
@@ -44,7 +49,7 @@ export function createDiskSpace(directory: string, measure: MeasureSpace = statf
     }
   }
 
-  /** Replaces the write's reservation by `preferred` bytes, or by what there is when that is still enough. */
+  /** Changes the write's reservation to `preferred` bytes, or to the available space if that is at least `required`. */
   async function reserve(
     share: SpaceShare,
     assertWriteActive: () => void,
@@ -58,7 +63,7 @@ export function createDiskSpace(directory: string, measure: MeasureSpace = statf
     const writtenMeanwhile = completedWriteBytes - completedBefore;
     const available = (freeBytes ?? Infinity) - MIN_FREE_BYTES - others - writtenMeanwhile;
     if (required > available) {
-      // Another try writes the message from its beginning.
+      // A retry writes the message from the beginning, so it needs the full size.
       const needed = share.expectedBytes ?? share.writtenBytes + required;
       throw new ArchiveDiskLowError({
         requiredFreeBytes: Math.min(MIN_FREE_BYTES + needed, Number.MAX_SAFE_INTEGER),
@@ -73,7 +78,7 @@ export function createDiskSpace(directory: string, measure: MeasureSpace = statf
     free,
     reserve,
 
-    /** Before so many bytes are written. */
+    /** Reserves room for the next `bytes` of a write. */
     async reserveFrame(share: SpaceShare, assertWriteActive: () => void, bytes: number): Promise<void> {
       if (share.reservedBytes < bytes) {
         await reserve(share, assertWriteActive, bytes, Math.max(bytes, SPACE_CHECK_BYTES));

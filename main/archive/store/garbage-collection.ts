@@ -4,7 +4,7 @@ import type { OpenArchive } from './open-archive.ts';
 
 type Dependencies = { files: MessageFiles; isRead: (blob: string) => boolean };
 
-/** Gives the function that deletes the files of deleted messages, in one run after the other. */
+/** Returns the function that deletes the files of deleted messages. Its runs never overlap. */
 export function createGarbageCollection({ files, isRead }: Dependencies) {
   const inTurn = createSerialQueue();
 
@@ -22,7 +22,7 @@ export function createGarbageCollection({ files, isRead }: Dependencies) {
     }
   }
 
-  /** False when the file has to wait for a later run: it is being read, or another program holds it open. */
+  /** Returns false if the file is being read or another program holds it open. A later run deletes it. */
   async function remove(blob: string): Promise<boolean> {
     if (isRead(blob)) return false;
     try {

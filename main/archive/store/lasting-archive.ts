@@ -12,12 +12,14 @@ type Dependencies = {
   onOpened: (archive: OpenArchive) => void;
 };
 
-/** The archive for as long as the program runs. It opens at its first use, and anew after it was lost or damaged. */
+/** Keeps the archive open while the program runs: opens it at the first use, and again after it was lost or damaged. */
 export function createLastingArchive({ running, onOpened, ...place }: Dependencies) {
   let opening: ReturnType<typeof openArchive> | undefined;
-  /** What is to be done before the archive can be opened anew. */
+  /** Must finish before the archive can be opened again. */
   let renewal: (() => Promise<void>) | undefined;
-  /** The index was damaged when it was read. It may be the memory or a network drive that has failed for a moment. */
+  /**
+   * Set after the index was found damaged once. That may have been a short failure of the memory or a network drive.
+   */
   let isDoubtful = false;
 
   async function ready(): Promise<OpenArchive> {
@@ -35,7 +37,7 @@ export function createLastingArchive({ running, onOpened, ...place }: Dependenci
       const archive = await openArchive({
         ...place,
         onLost: forget,
-        // Some damage shows only when a letter is looked for.
+        // Some damage is found only when a letter is read.
         onDamage() {
           renewLater(archive, putAsideWhenSure);
           forget();
@@ -53,7 +55,7 @@ export function createLastingArchive({ running, onOpened, ...place }: Dependenci
     }
   }
 
-  /** What is under way fails, as if the thread had ended. */
+  /** Makes the next use reopen the archive. Running writes fail, as if the thread had ended. */
   function renewLater(archive: IndexClient, prepare = async () => {}): void {
     renewal ??= async () => {
       running.cancel(() => true);
@@ -72,7 +74,7 @@ export function createLastingArchive({ running, onOpened, ...place }: Dependenci
   return {
     ready,
     isOpen: () => opening !== undefined,
-    /** Settles when `end` has been done with the open archive, and it is closed. */
+    /** Runs `end` with the open archive, then closes it. */
     async close(end: (archive: OpenArchive) => Promise<void>): Promise<void> {
       const archive = await opening?.catch(() => undefined);
       if (!archive) return renewal?.();

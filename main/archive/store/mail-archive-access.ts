@@ -15,35 +15,38 @@ type SharedOperations =
   | 'searchTexts'
   | 'applyMessageChanges';
 
-/** The archives of all mailboxes as one: each folder is read and changed where its usable copy is. */
+/**
+ * Presents the archives of all mailboxes as one. Each folder is read and changed in the archive that has a usable
+ * copy.
+ */
 export type MailArchiveAccess = Pick<MailArchive, SharedOperations> & {
-  /** The state of the folder's copy, and of no other than the one of `uidValidity` when that is given. */
+  /** Returns the state of the folder's copy. With `uidValidity`, only a copy of that version counts. */
   getFolder(accountId: string, path: string, uidValidity?: string): Promise<ArchiveFolderState | null>;
 };
 
 type Dependencies = {
   imapArchive: MailArchive;
-  /** Holds the mailboxes that are read through the Gmail interface. */
+  /** The archive of mailboxes that are read through Gmail's API. */
   gmailArchive: MailArchive;
   isManagedGmail: (accountId: string) => Promise<boolean>;
-  /** Whether the copy from there stands in for the mail server, whose own copy is not whole yet. */
+  /** True while the copy in `gmailArchive` replaces the unfinished copy of the mail server. */
   hasStandIn?: (accountId: string) => Promise<boolean>;
 };
 
 export function createMailArchiveAccess(dependencies: Dependencies): MailArchiveAccess {
   const { imapArchive, gmailArchive, isManagedGmail, hasStandIn = async () => false } = dependencies;
 
-  /** Such a mailbox may still have a copy from before it was read through the Gmail interface. */
+  /** A Gmail mailbox may also have an older copy from the time when it was read over IMAP. */
   const archivesOf = async (accountId: string) => {
     const hasGmail = (await isManagedGmail(accountId)) || (await hasStandIn(accountId));
     return hasGmail ? [gmailArchive, imapArchive] : [imapArchive];
   };
 
-  /** The copy of a folder that can be used, or else the first that is being made. */
+  /** Returns the first usable copy of a folder, or else the first unfinished one. */
   async function findFolder(accountId: string, path: string, uidValidity = '') {
     let unready: { archive: MailArchive; state: ArchiveFolderState } | undefined;
     for (const archive of await archivesOf(accountId)) {
-      // A damaged or locked archive must not hide the other one.
+      // If one archive is damaged or locked, the other one is still used.
       const state = await archive.getFolder(accountId, path).catch(() => null);
       if (!state || (uidValidity !== '' && state.uidValidity !== uidValidity)) continue;
       if (state.ready) return { archive, state };
@@ -63,7 +66,7 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
       );
       const known = lists.filter((list) => list !== null);
       if (known.length === 0) return null;
-      // Both have the same folders under different names.
+      // Both archives have the same folders under different names, so only one list is used.
       if (await hasStandIn(accountId)) return known[0] ?? null;
       const folders = new Map<string, ArchiveFolderEntry>();
       for (const folder of known.flat()) if (!folders.has(folder.path)) folders.set(folder.path, folder);
@@ -92,7 +95,7 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
       return (await archiveOf(ref))?.openRawWithSize(ref) ?? null;
     },
     async put(ref, summary, source, options) {
-      // Without a listener an early failure of the source would end the program.
+      // Without a listener, an early error of the source would end the program.
       source.on('error', () => {});
       let archive: MailArchive | undefined;
       try {

@@ -16,14 +16,14 @@ import {
 
 const INCOMPLETE = 'Файл письма в архиве неполный.';
 
-/** What the writer of a file does around each of its frames. */
+/** Callbacks around each frame of a file being written. */
 type FrameGuard = {
-  /** Runs before a frame is written; whatever it throws ends the file. */
+  /** Runs before each frame. An error stops the writing. */
   before(bytes: number): Promise<void>;
   written(bytes: number): void;
 };
 
-/** The first while the file is being written. */
+/** `.tmp` while the file is being written, `.enc` when it is complete. */
 type FileEnding = '.tmp' | '.enc';
 
 export function messageFilePath(directory: string, blob: string, ending: FileEnding): string {
@@ -33,12 +33,12 @@ export function messageFilePath(directory: string, blob: string, ending: FileEnd
 
 export type MessageFiles = ReturnType<typeof createMessageFiles>;
 
-/** The encrypted files of an archive, one for each message, named by random ids. */
+/** The encrypted files of an archive: one for each message, with random names. */
 export function createMessageFiles(directory: string) {
   const pathOf = (blob: string, ending: FileEnding) => messageFilePath(directory, blob, ending);
 
   return {
-    /** Writes the whole message, of at most `maxSize` bytes, under its temporary name and gives its size. */
+    /** Writes a message of at most `maxSize` bytes under its temporary name. Returns its size. */
     async write(
       keys: ArchiveKeys,
       blob: string,
@@ -81,12 +81,12 @@ export function createMessageFiles(directory: string) {
       }
     },
 
-    /** Gives a file that is complete its final name. */
+    /** Gives a complete file its final name. */
     async finish(blob: string): Promise<void> {
       await moveOver(pathOf(blob, '.tmp'), pathOf(blob, '.enc'));
     },
 
-    /** The message in pieces, each checked before it is handed out. */
+    /** Yields the message in pieces. Each is verified first. */
     async *read(keys: ArchiveKeys, blob: string, messageId: string, size: number): AsyncGenerator<Buffer> {
       const file = await open(pathOf(blob, '.enc'), 'r');
       const key = fileKey(keys, blob);
@@ -108,7 +108,7 @@ export function createMessageFiles(directory: string) {
       }
     },
 
-    /** A file has only one of its names at a time, or is not there at all. */
+    /** A file exists under one of the two names, or not at all. */
     async remove(blob: string): Promise<void> {
       if (await removeFile(pathOf(blob, '.enc'))) return;
       await removeFile(pathOf(blob, '.tmp'));
@@ -116,7 +116,7 @@ export function createMessageFiles(directory: string) {
   };
 }
 
-/** False when there was none. */
+/** Returns false if the file didn't exist. */
 async function removeFile(path: string): Promise<boolean> {
   try {
     await unlink(path);

@@ -2,19 +2,20 @@ import { createCipheriv, createDecipheriv, type KeyObject } from 'node:crypto';
 import { archiveCorrupt } from './archive-error.ts';
 
 /**
- * A message file is a row of frames without a head: tag, then ciphertext. The nonce of a frame is its number, and no
- * other file has the same key, so a frame that was moved, cut or taken from elsewhere doesn't open.
+ * A message file is a sequence of frames without a header; each frame is a tag and its ciphertext. The nonce is the
+ * frame's number and each file has its own key, so a frame that was moved, cut or copied from another file can't be
+ * decrypted.
  */
 export const FRAME_BYTES = 64 * 1024;
 export const TAG_BYTES = 16;
 const ALGORITHM = 'aes-256-gcm';
 
-/** An empty message is one empty frame. */
+/** An empty message has one empty frame. */
 export function frameCount(size: number): number {
   return Math.max(1, Math.ceil(size / FRAME_BYTES));
 }
 
-/** The length of the file of a message. */
+/** Returns the size of a message's encrypted file. */
 export function encryptedBlobBytes(size: number): number {
   return size + frameCount(size) * TAG_BYTES;
 }
@@ -22,7 +23,7 @@ export function encryptedBlobBytes(size: number): number {
 export function sealFrame(key: KeyObject, frame: number, messageId: string, content: Uint8Array): Buffer {
   const cipher = createCipheriv(ALGORITHM, key, nonce(frame), { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(messageId));
-  // This algorithm gives everything at once and nothing at the end.
+  // With this algorithm, `update` returns all of the output and `final` none.
   const sealed = cipher.update(content);
   cipher.final();
   return Buffer.concat([cipher.getAuthTag(), sealed]);

@@ -8,7 +8,10 @@ import type { ArchivePageOptions } from './mail-archive.ts';
 const DEFAULT_LIMIT = 60;
 const MAX_LIMIT = 100;
 
-/** Gathers a page from steps through a folder. One message more than fits tells whether there is another page. */
+/**
+ * Collects a page from several steps through a folder. It looks for one message more than fits, to know whether
+ * another page follows.
+ */
 export async function gatherPage(
   { beforeUid, beforeDate, limit = DEFAULT_LIMIT, matches }: ArchivePageOptions,
   listBefore: (place: ListPlace | null, count: number) => Promise<ListStep>,

@@ -6,7 +6,7 @@ import type { OpenArchive } from './open-archive.ts';
 
 type Dependencies = { files: MessageFiles; onClosed: (archive: OpenArchive) => void };
 
-/** Hands out stored messages. A file stays while anyone reads it, even when its message is deleted meanwhile. */
+/** Opens stored messages as streams. A file isn't deleted while it is being read, even if its message is. */
 export function createMessageStreams({ files, onClosed }: Dependencies) {
   const open = new Map<Readable, { blob: string; closed: Promise<void> }>();
 

@@ -59,7 +59,7 @@ test('a damaged cache is told of, and the next message that is read begins a new
   const sealed = await readFile(file);
   await writeFile(file, sealed.subarray(0, 100));
   await expect(uids('a')).rejects.toThrow('Данные зашифрованы другим ключом или повреждены.');
-  // Or the removed account would never be done with.
+  // Otherwise the removal of the account would never be complete.
   await mail.removeAccount('b');
   await mail.save(message(2));
   expect(await uids('a')).toEqual([2]);

@@ -13,7 +13,7 @@ const MAX_TEXT = 100_000;
 
 export type OfflineMail = ReturnType<typeof createOfflineMail>;
 
-/** Keeps the texts of the messages opened last in one encrypted file, to read them without a connection. */
+/** Keeps the texts of recently opened messages in one encrypted file for reading offline. */
 export function createOfflineMail({ file, secrets }: { file: string; secrets: SecretStore }) {
   const inTurn = createSerialQueue();
 
@@ -36,7 +36,7 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
     return messages;
   }
 
-  /** The servers have all that a damaged cache can hold, so it counts as empty where it is written. */
+  /** A damaged cache counts as empty when it is written to, because the servers still have all of its messages. */
   const readForChange = () =>
     read().catch((error: unknown): OfflineMessage[] => {
       if (errorCode(error) === 'CONTENT_UNREADABLE') return [];
@@ -49,7 +49,7 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
   }
 
   return {
-    /** Fails when nothing can be encrypted here. */
+    /** Fails if the system can't encrypt. */
     ensureAvailable: cache.requireProtection,
     list: (accountIds: ReadonlySet<string>) =>
       inTurn(async () => (await read()).filter(({ accountId }) => accountIds.has(accountId))),
@@ -69,7 +69,7 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
   };
 }
 
-/** The newest of the messages that fit into the file. */
+/** Returns the newest messages that fit into the file. */
 function cacheBytes(messages: readonly OfflineMessage[]): Buffer {
   const [start, end] = ['{"version":1,"messages":[', ']}'];
   let size = start.length + end.length;

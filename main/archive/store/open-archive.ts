@@ -15,9 +15,9 @@ export type OpenArchive = {
   ask: AskIndex;
   keys: ArchiveKeys;
   letters: Letters;
-  /** Which of the messages are there with their files. */
+  /** Returns for each message whether it is stored and its file exists. */
   areStored(refs: readonly ArchivedRef[]): Promise<boolean[]>;
-  /** Names for new files that the index knows already. */
+  /** Names for new files that are already recorded in the index. */
   stagedBlobs: string[];
 };
 
@@ -26,32 +26,35 @@ type Options = {
   blobs: string;
   secrets: SecretStore;
   isDateOrdered: boolean;
-  /** The archive is no longer open, whatever the reason. */
+  /** Called when the archive is no longer open, for any reason. */
   onLost: () => void;
-  /** The index can no longer be relied on, whatever is asked. */
+  /** Called when the index is damaged and can't be used any longer. */
   onDamage: () => void;
-  /** The index was opened when it could only be read, and could now be written to. */
+  /** Called when an index that was opened read-only can be written to again. */
   onWritable: () => void;
 };
 const KEY_BYTES = 32;
 
 /**
- * Opens the archive of a directory, or makes a new one where there is none. One that can't be read makes room for a new one,
- * but stays beside it: its key may only lie in another keyring, and it may have mail that no server has any more.
+ * Opens the archive of a directory, or creates one. An unreadable archive is moved aside and kept: its key may be in
+ * another keyring, and it may hold mail that no longer exists on any server.
  */
 export async function openArchive(options: Options, isSecondTry = false): Promise<IndexClient & OpenArchive> {
   try {
     return await openStored(options);
   } catch (error) {
     if (!['ARCHIVE_CORRUPT', 'CONTENT_UNREADABLE'].includes(errorCode(error) ?? '')) throw error;
-    // A network drive may have failed for a moment only.
+    // Try twice, because a network drive may have failed for a moment.
     if (!isSecondTry) return openArchive(options, true);
     await putAside(options.directory);
     return openStored(options);
   }
 }
 
-/** Of several only the fullest is kept. With two keyrings in turn the others hold little but what was downloaded since. */
+/**
+ * Moves the unreadable archive aside. If there already is one, only the archive with more files is kept: when two
+ * keyrings alternate, the other holds little but recent downloads.
+ */
 export async function putAside(directory: string): Promise<void> {
   const aside = asideOf(directory);
   const [files, filesAside] = await Promise.all([entriesOf(directory), entriesOf(aside)]);
@@ -76,10 +79,10 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
   await mkdir(directory, { recursive: true, mode: 0o700 });
   let letters: Letters | undefined;
   const path = join(directory, 'archive.sqlite');
-  // The database gives these files its own mode. They would stay protected when it no longer is.
+  // SQLite gives these files the mode of the database. If it was write-protected, they would stay so.
   await Promise.allSettled(['-wal', '-shm'].map((ending) => chmod(path + ending, 0o600)));
   const index = startIndex({ path, isDateOrdered }, () => {
-    // Left alone, its thread would keep the program from ending.
+    // Otherwise its thread would keep the program from exiting.
     letters?.close();
     onLost();
   });
@@ -112,7 +115,7 @@ const areWritable = (paths: string[]) =>
     () => false,
   );
 
-/** Mail whose key is lost is never joined by mail under a new key. */
+/** Fails if there are message files already: their key is lost, and a new key must not be used beside them. */
 async function createKey(ask: AskIndex, blobs: string, secrets: SecretStore): Promise<Uint8Array> {
   if ((await entriesOf(blobs)).length > 0) throw archiveCorrupt('В локальном архиве отсутствует ключ.');
   const masterKey = randomBytes(KEY_BYTES);

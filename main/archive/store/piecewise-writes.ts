@@ -18,7 +18,7 @@ type Dependencies = {
   files: MessageFiles;
   space: DiskSpace;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
-  /** A letter was stored without its words. */
+  /** Called after a letter was stored without a word filter. */
   noteWordless: (archive: OpenArchive) => void;
 };
 
@@ -29,7 +29,7 @@ type Message = {
   expectedSize: number | undefined;
 };
 
-/** Stores messages of any length, piece by piece. What is interrupted leaves nothing behind. */
+/** Stores messages of any length, piece by piece. An interrupted write leaves nothing behind. */
 export function createMessageWrites(dependencies: Dependencies): MailArchive['put'] {
   const { ready, running, staged, files, space, collectGarbage, noteWordless } = dependencies;
 
@@ -66,7 +66,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       assertWriteActive(write);
       await files.finish(blob);
       await running.untilDeleted();
-      // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
+      // No `await` between this check and the call to `addMessage`: a deletion then happens before or after both.
       assertWriteActive(write);
       write.unfinishedBytes = 0;
       const file = { blob, size, storedBytes: share.writtenBytes };
@@ -76,7 +76,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       if (hasReplaced) await collectGarbage(archive);
       return true;
     } catch (error) {
-      // What a cancelled write runs into follows from its cancellation.
+      // If the write was cancelled, report that instead of the error it led to.
       if (progress !== 'stored') assertWriteActive(write);
       throw diskLowOr(error);
     } finally {
@@ -91,7 +91,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
 
   return async (ref, summary, source, { expectedSize, signal } = {}) => {
     requireStream(source);
-    // An early failure waits in the stream until it is read.
+    // Without a listener, an early error would end the program. Reading the stream reports it later.
     source.on('error', () => {});
     let archive: OpenArchive;
     let place: MessageKeys;
@@ -120,7 +120,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
   };
 }
 
-/** Fails instead of handing on more or less than the server announced. */
+/** Fails if the source has more or fewer bytes than the server announced. */
 async function* wholeMessage(
   write: RunningWrite,
   source: Readable,

@@ -6,21 +6,24 @@ import type { MessageKeys } from './archive-keys.ts';
 export type RunningWrite = {
   readonly place: MessageKeys;
   readonly signal: AbortSignal | undefined;
-  /** Absent when the message is held in memory. */
+  /** Undefined if the message is held in memory. */
   readonly source: Readable | undefined;
   isCancelled: boolean;
-  /** On the disk but not yet counted by the index. */
+  /** Bytes on the disk that the index doesn't count yet. */
   unfinishedBytes: number;
-  /** Settles when the message is stored or nothing of it is left. */
+  /** Settles when the message is stored or its partial file is deleted. */
   done: Promise<unknown>;
 };
 
 export type RunningWrites = ReturnType<typeof createRunningWrites>;
 
-/** The messages that are being stored: each is stored once at a time, and a deletion ends it. */
+/**
+ * Tracks the messages that are being stored. It prevents storing one twice at a time and lets a deletion cancel the
+ * write.
+ */
 export function createRunningWrites() {
   const writes = new Map<string, RunningWrite>();
-  /** Deletions that go on; no message may slip in between their steps. */
+  /** Running deletions. No message may be stored between their steps. */
   const deletions = new Set<Promise<unknown>>();
 
   return {
@@ -37,7 +40,7 @@ export function createRunningWrites() {
       writes.delete(place.id);
     },
 
-    /** Ends the writes of messages that are about to be deleted. */
+    /** Cancels the writes of messages that are about to be deleted. */
     cancel(isMeant: (place: MessageKeys) => boolean): void {
       for (const write of writes.values()) {
         if (!isMeant(write.place)) continue;
@@ -46,7 +49,7 @@ export function createRunningWrites() {
       }
     },
 
-    /** Keeps messages from being stored until `deletion` has settled. */
+    /** Delays the storing of messages until `deletion` has settled. */
     holdDuring(deletion: Promise<unknown>): void {
       deletions.add(deletion);
       const release = () => deletions.delete(deletion);
@@ -71,7 +74,7 @@ export function createRunningWrites() {
   };
 }
 
-/** Throws when the message is no longer to be stored. */
+/** Throws if the write was cancelled. */
 export function assertWriteActive({ signal, isCancelled }: RunningWrite): void {
   signal?.throwIfAborted();
   if (isCancelled) throw archiveCancelled();

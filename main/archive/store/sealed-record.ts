@@ -6,7 +6,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 const HEAD_BYTES = NONCE_BYTES + TAG_BYTES;
 
-/** Encrypts a JSON value. It only opens again under the same identity, so a copy in another row is noticed. */
+/** Encrypts a JSON value. Decryption needs the same `identity`, which reveals data copied from another row. */
 export function encryptMetadata(key: KeyObject, identity: string, value: unknown): Uint8Array {
   return encryptBytes(key, identity, Buffer.from(JSON.stringify(value)));
 }
@@ -20,7 +20,7 @@ export function decryptMetadata(key: KeyObject, identity: string, sealed: Uint8A
   }
 }
 
-/** Encrypts bytes, which only open again under the same identity. */
+/** Encrypts bytes. Decryption needs the same `identity`. */
 export function encryptBytes(key: KeyObject, identity: string, bytes: Uint8Array): Uint8Array {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });

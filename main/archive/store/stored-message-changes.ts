@@ -23,11 +23,14 @@ type Changes = Pick<
 >;
 
 /**
- * Changes and deletes stored messages. A message that is just being stored and would be deleted is cancelled first, in
- * one go with the order to delete, so that it can't appear afterwards.
+ * Changes and deletes stored messages. If a message is still being stored, the write is cancelled immediately before
+ * the deletion, so that the message can't appear afterwards.
  */
 export function createStoredMessageChanges({ ready, running, collectGarbage }: Dependencies): Changes {
-  /** Deletes step by step, then the files too. Nothing is stored meanwhile, or a step could take it for old. */
+  /**
+   * Deletes messages step by step, then their files. New messages wait until then, because a step could delete them
+   * as old ones.
+   */
   async function deleteAll(archive: OpenArchive, deleteSome: () => Promise<number>): Promise<number> {
     const deletion = repeat(deleteSome, ready);
     running.holdDuring(deletion);
@@ -71,7 +74,7 @@ export function createStoredMessageChanges({ ready, running, collectGarbage }: D
     async pruneUnseen(accountId, path, uidValidity, scan) {
       const archive = await ready();
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
-      // Only the index knows which of the messages that are being stored the scan has seen.
+      // The index knows which of the messages being stored the scan has seen.
       const positions = running.positionsIn(epoch);
       let last = 0;
       return deleteAll(archive, async () => {

@@ -162,7 +162,7 @@ test('writes leave the reserve of the disk alone together', async () => {
   expect(results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))).toEqual([
     expect.objectContaining({ code: 'ARCHIVE_DISK_LOW', requiredFreeBytes: MIN_FREE_BYTES + encrypted }),
   ]);
-  // Without an announced size a message is begun and given up where the room ends.
+  // If the size is unknown, storing begins and stops when the space runs out.
   const requiredFreeBytes = MIN_FREE_BYTES + 3 * (FRAME + 16);
   await expect(put(4)).rejects.toMatchObject({ code: 'ARCHIVE_DISK_LOW', requiredFreeBytes });
   expect(await archive.storageUsage()).toMatchObject({

@@ -3,14 +3,14 @@ import type { DiskSpace } from './disk-space.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
 import type { OpenArchive } from './open-archive.ts';
 
-/** By then the program has started, and a download has come further. */
+/** Waits until the program has started and a download has progressed. */
 const BEGIN_AFTER_MS = 30_000;
-/** So much longer than a step takes the processor is left to others. */
+/** After each step, the work pauses for this many times the duration of the step. */
 const REST_AFTER_STEP = 2;
 
 /**
- * Finds out which words letters have that were stored without: large ones, and those of earlier versions. Until then
- * each search has to open them.
+ * Creates the word filters that letters still lack: large letters, and those stored by earlier versions. Until then,
+ * every search has to open them.
  */
 export function createWordUpkeep(space: DiskSpace, isClosed: () => boolean, beginAfterMs = BEGIN_AFTER_MS) {
   let begin: NodeJS.Timeout | undefined;
@@ -30,11 +30,11 @@ export function createWordUpkeep(space: DiskSpace, isClosed: () => boolean, begi
   }
 
   return {
-    /** There may be such letters. */
+    /** Schedules the work, because there may be letters without a filter. */
     plan(archive: OpenArchive): void {
       if (begin || isClosed()) return;
       begin = setTimeout(async () => {
-        // A failure leaves the rest to the next time.
+        // After a failure, the next run continues.
         running = makeUp(archive).catch(() => {});
         await running;
         begin = undefined;

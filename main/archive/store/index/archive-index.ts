@@ -15,7 +15,7 @@ import { threadLinkOperations } from './thread-links.ts';
 export type ArchiveIndexOptions = { path: string; isDateOrdered: boolean };
 export type ArchiveIndex = ReturnType<typeof createArchiveIndex>;
 
-/** Everything of an archive but the message files. It runs in a thread of its own, one operation after the other. */
+/** Holds everything of an archive except the message files. It runs in its own thread, one operation at a time. */
 export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions) {
   const index = new IndexDatabase(path, isDateOrdered);
   return {

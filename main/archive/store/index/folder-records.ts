@@ -5,10 +5,11 @@ import type { IndexDatabase } from './index-database.ts';
 
 type SealedRow = { data: Uint8Array } | undefined;
 
-/** What the downloaders keep beside the messages. The archive stores it sealed and doesn't look into it. */
+/** Stores the downloaders' own records. The archive encrypts them and doesn't interpret them. */
 export function folderOperations(index: IndexDatabase) {
   const { sql } = index;
-  // A checkpoint shares its account with the folder list; the label keeps one from opening as the other.
+  // The checkpoint and the folder list are both stored by account. This label keeps one from being decrypted as the
+  // other.
   const checkpointIdentity = (account: string) => `velmora-mail/archive/checkpoint/v1${account}`;
 
   return {
@@ -28,7 +29,7 @@ export function folderOperations(index: IndexDatabase) {
       return row ? (index.open(folder, row.data) as ArchiveFolderState) : null;
     },
 
-    /** Null also for a folder whose record is damaged. */
+    /** Returns null for a folder whose record is missing or damaged. */
     getFolderStates(accountId: string, paths: readonly string[]): (ArchiveFolderState | null)[] {
       const account = accountKey(index.keys, accountId);
       const rows = sql.all`SELECT folder, data FROM folder_state WHERE account = ${account}`;
@@ -51,7 +52,7 @@ export function folderOperations(index: IndexDatabase) {
       const { uidValidity } = state;
       const stored = uidValidity === undefined ? state : { ...state, uidValidity: epochName(uidValidity) };
       const data = index.seal(folder, stored);
-      // After a power failure it may be an earlier state, but never one that is ahead of the messages.
+      // A power failure may bring back an earlier state, but never one that is ahead of the stored messages.
       index.quickTransaction(() => {
         sql.run`INSERT OR REPLACE INTO folder_state (folder, account, data) VALUES (${folder}, ${account}, ${data})`;
       });

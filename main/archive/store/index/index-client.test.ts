@@ -10,7 +10,7 @@ test('a closed index stays closed, also for a late question while another one is
   const [closed, open] = [start('closed.sqlite'), start('open.sqlite')];
   for (const { ask } of [closed, open]) expect(await ask('wrappedKey')).toBeUndefined();
   await closed.close();
-  // With its log beside it, the file would still be open.
+  // A remaining log file would mean that the database is still open.
   expect(await readdir(directory)).not.toContain('closed.sqlite-wal');
   await rm(join(directory, 'closed.sqlite'));
   await expect(closed.ask('wrappedKey')).rejects.toMatchObject({ code: 'ARCHIVE_CLOSED' });

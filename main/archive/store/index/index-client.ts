@@ -3,17 +3,17 @@ import { type AskThread, startThread } from '../threads/thread-client.ts';
 import type { ArchiveIndex, ArchiveIndexOptions } from './archive-index.ts';
 import type { IndexThread } from './index-thread.ts';
 
-/** Asks the index. A change that was asked for first also happens first. */
+/** Calls the index. Calls are carried out in the order in which they are made. */
 export type AskIndex = AskThread<ArchiveIndex>;
 
 export type IndexClient = {
   ask: AskIndex;
-  /** Closes the database. The last one to close ends the thread. */
+  /** Closes the database. The thread ends with the last open database. */
   close(): Promise<void>;
 };
 
 type SharedThread = ReturnType<typeof startThread<IndexThread>> & {
-  /** Called when the thread is lost, one function for each index that is open in it. */
+  /** Called when the thread is lost; one function for each index open in it. */
   users: Set<() => void>;
 };
 
@@ -37,12 +37,12 @@ export function startIndex(options: ArchiveIndexOptions, onLost: () => void): In
   const { users } = thread;
   lastId += 1;
   const id = lastId;
-  // Two indexes may be given the same `onLost`, and a set would keep only one of them.
+  // A new function each time, because two indexes may be given the same `onLost` and a set would keep only one.
   const lose = () => onLost();
   users.add(lose);
   let isClosed = false;
   const ask = ((name: keyof ArchiveIndex, ...args: unknown[]) =>
-    // A late question would make the thread open the database again.
+    // After `close`, another call would make the thread open the database again.
     isClosed ? Promise.reject(archiveClosed()) : thread.ask('call', id, options, name, ...args)) as AskIndex;
   return {
     ask,

@@ -15,20 +15,20 @@ import {
 import { SchemaAddition } from './schema-addition.ts';
 import { createStatements, type Statements } from './statements.ts';
 
-/** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
+/** New messages change pages all over the database. With a longer log, fewer pages are written twice. */
 const LOG_PAGES = 8_000;
-/** What is left of the log after a large deletion. */
+/** The log is cut to this size after a large deletion. */
 const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 
-/** The database of one archive with the keys that open its records. Every call is synchronous. */
+/** The database of one archive, with the keys that decrypt its records. All calls are synchronous. */
 export class IndexDatabase {
   readonly sql: Statements;
   readonly isDateOrdered: boolean;
   /** Links messages to their conversations. */
   readonly threads: SchemaAddition;
-  /** Finds the copies of one letter in several folders. */
+  /** Finds the copies of a letter in several folders. */
   readonly copies: SchemaAddition;
-  /** Lets searches rule letters out. */
+  /** Holds the word filters, which let a search skip letters. */
   readonly words: SchemaAddition;
   readonly #database: DatabaseSync;
   #keys: ArchiveKeys | undefined;
@@ -91,7 +91,7 @@ export class IndexDatabase {
     return decryptMetadata(this.keys.metadata, identity, sealed);
   }
 
-  /** Does all of the work or nothing of it. */
+  /** Runs `work` in a transaction: all of its changes are stored, or none. */
   transaction<Result>(work: () => Result): Result {
     this.#database.exec('BEGIN IMMEDIATE');
     try {
@@ -99,13 +99,13 @@ export class IndexDatabase {
       this.#database.exec('COMMIT');
       return result;
     } catch (error) {
-      // A full database has rolled back by itself.
+      // When the disk is full, SQLite has already rolled back.
       if (this.#database.isTransaction) this.#database.exec('ROLLBACK');
       throw error;
     }
   }
 
-  /** A transaction that doesn't wait for the disk. A power failure undoes such changes, the last ones first. */
+  /** Runs a transaction without waiting for the disk. A power failure may undo the latest of these transactions. */
   quickTransaction<Result>(work: () => Result): Result {
     this.#database.exec('PRAGMA synchronous = NORMAL');
     try {
@@ -115,12 +115,12 @@ export class IndexDatabase {
     }
   }
 
-  /** Makes sure that stored bytes are counted; archives of earlier versions don't do that. */
+  /** Adds the counting of stored bytes, which archives of earlier versions lack. */
   ensureUsageSchema(): void {
     if (this.#hasUsage) return;
     this.transaction(() => {
       this.#addColumn('messages', 'stored_bytes');
-      // The trigger of earlier versions doesn't count.
+      // The trigger of earlier versions doesn't count bytes.
       const isOld = this.#addColumn('garbage', 'stored_bytes');
       if (isOld) this.#database.exec('DROP TRIGGER IF EXISTS message_removed');
       this.#database.exec(USAGE_SCHEMA);

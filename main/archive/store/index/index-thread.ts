@@ -2,7 +2,7 @@ import { serveThread } from '../threads/serve-thread.ts';
 import { type ArchiveIndex, type ArchiveIndexOptions, createArchiveIndex } from './archive-index.ts';
 
 export type IndexThread = {
-  /** Runs one operation of the index with this number. It is open from the first one to `close`. */
+  /** Runs one operation of the index with this id. The first call opens the index, `close` closes it. */
   call(id: number, options: ArchiveIndexOptions, name: keyof ArchiveIndex, ...args: unknown[]): unknown;
 };
 
@@ -15,5 +15,5 @@ const call: IndexThread['call'] = (id, options, name, ...args) => {
   return (index[name] as (...args: unknown[]) => unknown)(...args);
 };
 
-// The database answers synchronously and its commits wait for the disk: here they keep nobody else waiting.
+// The database is synchronous and its commits wait for the disk. In this thread they block nothing else.
 serveThread(() => ({ call }));

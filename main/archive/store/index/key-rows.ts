@@ -10,12 +10,12 @@ export function keyOperations(index: IndexDatabase) {
   };
   return {
     wrappedKey,
-    /** Keeps the key that is there already and gives the one that holds. */
+    /** Stores the key unless there already is one, and returns the stored key. */
     addWrappedKey(wrapped: Uint8Array): Uint8Array {
       sql.run`INSERT OR IGNORE INTO archive_key (id, wrapped) VALUES (1, ${wrapped})`;
       return wrappedKey() ?? wrapped;
     },
-    /** Opens the archive for every other operation. What a crash left half written becomes garbage. */
+    /** Unlocks the archive for all other operations. Files that a crash left half written become garbage. */
     unlock(keys: ArchiveKeys): void {
       index.unlock(keys);
       try {
@@ -24,7 +24,7 @@ export function keyOperations(index: IndexDatabase) {
           sql.run`DELETE FROM staging`;
         });
       } catch (error) {
-        // Mail can still be read on a full or protected disk. The next opening tries again.
+        // Mail can still be read from a full or write-protected disk. The next opening tries the cleanup again.
         if (!isDiskFull(error) && !isReadOnly(error)) throw error;
       }
     },

@@ -5,7 +5,7 @@ import { type MessageRow, openMessage } from './message-record.ts';
 
 export function letterCopyOperations(index: IndexDatabase) {
   return {
-    /** What is stored of one letter in all folders of the account, where the server gives it a lasting id. */
+    /** Returns the copies of a letter in all folders of the account. Needs a server that gives letters lasting ids. */
     findCopies(accountId: string, emailId: string): MessageSummary[] {
       if (!index.copies.ensure()) return [];
       const number = lastingNumber(index.keys, accountKey(index.keys, accountId), emailId);
@@ -17,7 +17,7 @@ export function letterCopyOperations(index: IndexDatabase) {
   };
 }
 
-/** Lets a stored message be found by its lasting id, in the transaction of its caller. */
+/** Stores a message's lasting id, in the caller's transaction. */
 export function writeLastingId(
   index: IndexDatabase,
   account: string,

@@ -5,16 +5,16 @@ import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
 import { joinPacks, type LetterWords, readPack, writeWords } from './word-packs.ts';
 
-/** So few that whoever lists mail meanwhile hardly waits. */
+/** Small enough that a listing hardly has to wait for one step. */
 const MADE_UP_TOGETHER = 64;
 
 export function letterWordOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
-    /** Gives back some of the room of deleted letters. False when there is hardly any. */
+    /** Frees some of the space of deleted letters. Returns false when there is hardly any to free. */
     joinLetterWords: (): boolean => index.words.ensure() && index.quickTransaction(() => joinPacks(index)),
 
-    /** Some of the letters that no search can rule out yet. */
+    /** Returns some of the letters that have no word filter yet. */
     lettersWithoutWords(): StoredLetter[] {
       if (!index.words.ensure()) return [];
       const rows = sql.all`
@@ -23,7 +23,7 @@ export function letterWordOperations(index: IndexDatabase) {
       return rows.map(({ id, blob }) => ({ messageId: id as string, blob: blob as string }));
     },
 
-    /** Adds what the texts of these letters have. One that was deleted or replaced meanwhile is left alone. */
+    /** Stores the word filters of these letters. Letters deleted or replaced in the meantime are skipped. */
     addLetterWords(letters: readonly StoredLetter[], filters: readonly WordFilter[]): void {
       index.quickTransaction(() => {
         const found = letters.flatMap(({ messageId, blob }, position): LetterWords[] => {
@@ -33,7 +33,7 @@ export function letterWordOperations(index: IndexDatabase) {
           const filter = filters[position];
           if (!row || !filter) return [];
           const summary = readableSummary(index, row);
-          // One damaged record must not keep all the others waiting.
+          // A letter with a damaged record gets a filter that matches every word, so that the others aren't held up.
           if (!summary) return [{ message: row.message, filter: ANY_WORD }];
           return [letterWords(row.message, filter, summary)];
         });
@@ -43,13 +43,15 @@ export function letterWordOperations(index: IndexDatabase) {
   };
 }
 
-/** What can be found of a letter. `filter` has the words of its text. */
+/**
+ * Returns a letter's complete word filter. `filter` holds the words of its text; the fields of the summary are added.
+ */
 export function letterWords(message: number, filter: WordFilter, summary: MessageSummary): LetterWords {
   addWords(filter, searchedFields(summary));
   return { message, filter };
 }
 
-/** Lets a changed summary be found by its new words. */
+/** Adds the words of a changed summary to the letter's filter. */
 export function addSummaryWords(index: IndexDatabase, id: string, summary: MessageSummary): void {
   if (!index.words.isMade) return;
   const stored = index.sql.get`

@@ -8,7 +8,7 @@ const MAX_ROWS_PER_LINK = 120;
 
 export function linkedMessageOperations(index: IndexDatabase) {
   const { sql } = index;
-  /** Some messages may not be found by all of their links. */
+  /** True while some messages can't be found by all of their links. */
   const hasUnlinked = (account: string) =>
     sql.get`SELECT 1 FROM messages WHERE thread_indexed IS NULL LIMIT 1` !== undefined ||
     sql.get`SELECT 1 FROM messages WHERE account = ${account} AND thread_indexed = 2 LIMIT 1` !== undefined;

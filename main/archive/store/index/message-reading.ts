@@ -9,10 +9,13 @@ import type { IndexDatabase } from './index-database.ts';
 import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
 import { createWordSearch } from './word-packs.ts';
 
-/** Between two messages of a listing. Only the archive that is ordered by date needs the time of the newer one. */
+/**
+ * A position in a listing: it continues after this message. `time` is only needed when the archive is ordered by
+ * date.
+ */
 export type ListPlace = { uid: number; time?: number | undefined };
 export type ListStep = {
-  /** A list of summaries as JSON. */
+  /** The summaries as a JSON list. */
   messages: string;
   /** Where the next step begins; null at the end of the folder. */
   next: ListPlace | null;
@@ -20,17 +23,20 @@ export type ListStep = {
 type RowPlace = { position: number; sort_time?: number };
 type ListRow = MessageRow & RowPlace;
 type PackedRow = RowPlace & { message: number; pack: number | null };
-/** `last`: the last one looked at; none at the end of the folder. */
+/** `last`: the last row examined; undefined at the end of the folder. */
 type ListedRows = { rows: ListRow[]; last: RowPlace | undefined };
 
 const ABOVE_ALL_UIDS = 2 ** 32;
-/** Letters that one step of a search can rule out. */
+/** The most letters that one step of a search examines. */
 const RULED_OUT_TOGETHER = 4_000;
 
 export function messageReadingOperations(index: IndexDatabase) {
   const { sql } = index;
   const searchWords = createWordSearch(index);
-  /** Neighbours in a folder are neighbours by their position, while their ids lie all over the database. */
+  /**
+   * Looks messages up by position, because neighbours in a folder then share pages. Their ids are spread over the
+   * whole database.
+   */
   const findRow = ({ accountId, folder, uidValidity, uid }: ArchivedRef) => {
     const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
     return sql.get`
@@ -38,7 +44,7 @@ export function messageReadingOperations(index: IndexDatabase) {
       WHERE epoch = ${epoch} AND position = ${origin + requireUid(uid)}` as MessageRow | undefined;
   };
 
-  /** The time to go on from; without one known, from the newest message. */
+  /** Returns the time to continue from. If it is unknown, the listing starts at the newest message. */
   const sortTime = (epoch: string, position: number, { time }: ListPlace): number => {
     if (time !== undefined) return dateOffset(index.keys, epoch) + time;
     const row = sql.get`
@@ -70,7 +76,7 @@ export function messageReadingOperations(index: IndexDatabase) {
       ORDER BY sort_time DESC, listed.position DESC LIMIT ${count}`;
   };
 
-  /** The next rows of a search. No letter is opened that can't have all the pieces. */
+  /** Returns the next rows of a search, skipping letters whose filters rule out the query. */
   const possibleRowsBefore = (
     epoch: string,
     before: number,
@@ -111,7 +117,7 @@ export function messageReadingOperations(index: IndexDatabase) {
   };
 
   return {
-    /** Which of the messages are there with their files. */
+    /** Returns for each message whether it is stored and its file exists. */
     areStored(directory: string, refs: readonly ArchivedRef[]): boolean[] {
       return refs.map((ref) => {
         const row = findRow(ref);
@@ -124,7 +130,7 @@ export function messageReadingOperations(index: IndexDatabase) {
       return row ? openMessage(index, row) : null;
     },
 
-    /** What reading the files of these messages takes; null for one that is not stored. */
+    /** Returns what is needed to read the files of these messages; null for a message that isn't stored. */
     findLetters(refs: readonly ArchivedRef[]): (StoredLetter | null)[] {
       return refs.map((ref) => {
         const row = findRow(ref);
@@ -143,7 +149,9 @@ export function messageReadingOperations(index: IndexDatabase) {
       return known()?.messages as number;
     },
 
-    /** Up to `count` messages of a folder, newest first; with a query only those that may have its words. */
+    /**
+     * Returns up to `count` messages of a folder, newest first. With a query, only those that may contain its words.
+     */
     listBefore(
       accountId: string,
       path: string,
@@ -165,7 +173,7 @@ export function messageReadingOperations(index: IndexDatabase) {
         try {
           messages.push(openMessage(index, row).summary);
         } catch (error) {
-          // A damaged message only fails a listing that gets as far as it.
+          // A damaged message fails the listing only if it is the first; otherwise the page ends before it.
           if (messages.length === 0) throw error;
           last = listed.rows[messages.length - 1];
           break;

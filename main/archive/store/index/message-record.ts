@@ -4,7 +4,7 @@ import { dateOffset, epochName, type MessageKeys } from '../archive-keys.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';
 
-/** What is sealed in the row of a message. */
+/** The encrypted contents of a message's row. */
 export type MessageRecord = { summary: MessageSummary; size: number; blob: string };
 export type MessageRow = { id: string; blob: string; data: Uint8Array };
 
@@ -16,13 +16,13 @@ export function openMessage(index: IndexDatabase, { id, blob, data }: MessageRow
   return record;
 }
 
-/** The summary as it belongs to the place that it is stored under. */
+/** Returns the summary with the account, folder and UID under which it is stored. */
 export function placedSummary(summary: MessageSummary, ref: ArchivedRef): MessageSummary {
   const { accountId, folder, uid, uidValidity } = ref;
   return { ...summary, accountId, folder, uid, uidValidity: epochName(uidValidity) };
 }
 
-/** Keeps the place of a message in the archive that is ordered by date. */
+/** Stores a message's place in the order by date, if the archive is ordered by date. */
 export function writeChronology(
   index: IndexDatabase,
   { id, epoch, position }: Pick<MessageKeys, 'id' | 'epoch' | 'position'>,

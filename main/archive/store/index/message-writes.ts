@@ -18,12 +18,15 @@ export type StoredFile = {
   blob: string;
   size: number;
   storedBytes: number;
-  /** What its text has. Found out later where it is missing. */
+  /** The word filter of the text. If missing, it is added later. */
   words?: WordFilter | undefined;
 };
-/** New mail comes in smaller numbers. Of a download the conversations are noted later, for thousands of letters together. */
+/**
+ * New mail arrives in smaller numbers. Larger batches are downloads, whose thread links are stored later for
+ * thousands of letters together.
+ */
 const DOWNLOADED_TOGETHER = 12;
-/** Of fewer the whole index lies in some pages that are written anyway. */
+/** With fewer messages, the whole index fits into a few pages that are written anyway. */
 const MANY_MESSAGES = 2_000;
 
 type Reconciled = { changed: number; deleted: number; damaged: number[] };
@@ -34,7 +37,7 @@ export function messageWriteOperations(index: IndexDatabase) {
   const deleteMessage = (id: string) => deleteRow(index, id);
 
   return {
-    /** Names files before they are there, so that a crash can't leave one behind. */
+    /** Records the names of files before they are created, so that a crash leaves no unknown file. */
     stage(blobs: readonly string[]): void {
       index.ensureUsageSchema();
       index.threads.ensure();
@@ -45,14 +48,14 @@ export function messageWriteOperations(index: IndexDatabase) {
       });
     },
 
-    /** The staged files are gone. */
+    /** Forgets staged files that have been deleted. */
     unstage(blobs: readonly string[]): void {
       index.transaction(() => {
         for (const blob of blobs) sql.run`DELETE FROM staging WHERE blob = ${blob}`;
       });
     },
 
-    /** The staged files could not be deleted now. */
+    /** Marks staged files that couldn't be deleted as garbage. */
     discard(files: readonly Pick<StoredFile, 'blob' | 'storedBytes'>[]): void {
       index.transaction(() => {
         for (const { blob, storedBytes } of files) {
@@ -62,13 +65,17 @@ export function messageWriteOperations(index: IndexDatabase) {
       });
     },
 
-    /** Makes a staged file the message's own. True when it took the place of another. */
+    /** Stores a message with its staged file. Returns true if it replaced an earlier copy. */
     addMessage(ref: ArchivedRef, summary: MessageSummary, file: StoredFile): boolean {
-      // A power failure may undo the last of these. Their files are then still staged, and are downloaded again.
+      // A power failure may undo the latest additions. Their files are then still staged, and the messages are
+      // downloaded again.
       return index.quickTransaction(() => insertMessage(index, ref, summary, file).hasReplaced);
     },
 
-    /** Adds many messages that were written together, with their summaries as JSON. True when one took another's place. */
+    /**
+     * Stores many messages that were written together. `summaries` is a JSON list. Returns true if one replaced an
+     * earlier copy.
+     */
     addMessages(summaries: string, files: readonly StoredFile[]): boolean {
       const messages = JSON.parse(summaries) as MessageSummary[];
       return index.quickTransaction(() => {
@@ -101,7 +108,7 @@ export function messageWriteOperations(index: IndexDatabase) {
       return index.transaction(() => ids.reduce((deleted, id) => deleted + deleteMessage(id), 0));
     },
 
-    /** `seen` is a list of `SeenMessage` as JSON. */
+    /** `seen` is a JSON list of `SeenMessage`. */
     reconcile(
       accountId: string,
       folder: string,
@@ -141,7 +148,7 @@ export function messageWriteOperations(index: IndexDatabase) {
   };
 }
 
-/** Puts a message into the transaction of its caller. `message` is its row. */
+/** Inserts a message in the caller's transaction. Returns its row number as `message`. */
 function insertMessage(
   index: IndexDatabase,
   ref: ArchivedRef,
@@ -154,7 +161,8 @@ function insertMessage(
   const { id, account, folder, epoch, position } = place;
   const stored = placedSummary(summary, ref);
   const data = index.seal(id, { summary: stored, size, blob });
-  // Replacing the row in one statement would not fire its triggers. Deleting it may delete the usage row too.
+  // Delete before inserting: `REPLACE` would not fire the triggers. The deletion may also delete the account's usage
+  // row, which is then added again.
   const replaced = deleteRow(index, id);
   ensureUsageOwner(index, account, ref.accountId);
   const { lastInsertRowid } = sql.run`
@@ -176,7 +184,7 @@ function deleteRow({ sql }: IndexDatabase, id: string): number {
   return Number(sql.run`DELETE FROM messages WHERE id = ${id}`.changes);
 }
 
-/** False when nothing of the stored summary is different. */
+/** Returns false if the stored summary is already the same. */
 function updateSummary(
   index: IndexDatabase,
   row: PlacedRow,

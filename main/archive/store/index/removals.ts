@@ -5,8 +5,9 @@ import type { IndexDatabase } from './index-database.ts';
 import { DELETED_AT_ONCE, QUERY_BATCH } from './schema.ts';
 
 /**
- * One step of deleting a whole folder or account. It gives the number of messages that it deleted; fewer than
- * `DELETED_AT_ONCE` end it. What is known beside the messages goes last, so that an interrupted deletion is done again.
+ * Deletes a folder or an account step by step. Each call returns the number of deleted messages; fewer than
+ * `DELETED_AT_ONCE` means that it is finished. The other records are deleted last, so that an interrupted deletion is
+ * repeated.
  */
 export function removalOperations(index: IndexDatabase) {
   const { sql } = index;
@@ -27,7 +28,7 @@ export function removalOperations(index: IndexDatabase) {
       });
     },
 
-    /** Deletes what the folder held under any other UIDVALIDITY. */
+    /** Deletes the folder's messages of every other UIDVALIDITY. */
     pruneEpochs(accountId: string, path: string, uidValidity: string | undefined): number {
       const { folder, epoch } = epochKeys(index.keys, accountId, path, uidValidity);
       return index.transaction(() => {
@@ -57,7 +58,7 @@ export function removalOperations(index: IndexDatabase) {
       });
     },
 
-    /** Files to delete, in the order of their names. */
+    /** Returns the next files to delete, ordered by name. */
     garbageAfter(blob: string): string[] {
       const rows = sql.all`SELECT blob FROM garbage WHERE blob > ${blob} ORDER BY blob LIMIT ${QUERY_BATCH}`;
       return rows.map((row) => row.blob as string);
@@ -71,7 +72,7 @@ export function removalOperations(index: IndexDatabase) {
   };
 }
 
-/** Takes the folder off the account's list. */
+/** Removes the folder from the account's folder list. */
 function forgetFolder(index: IndexDatabase, account: string, path: string): void {
   const row = index.sql.get`SELECT data FROM account_folders WHERE account = ${account}`;
   if (!row) return;

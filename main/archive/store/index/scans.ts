@@ -6,7 +6,10 @@ import { DELETED_AT_ONCE } from './schema.ts';
 
 const MAX_SCAN_BATCH = 1000;
 
-/** A full scan marks what it saw on the server. Whatever has no mark of it in the end is gone there. */
+/**
+ * A full scan marks every message that it sees on the server. Messages without its mark at the end no longer exist
+ * there.
+ */
 export function scanOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
@@ -33,8 +36,8 @@ export function scanOperations(index: IndexDatabase) {
     },
 
     /**
-     * Deletes what the scan has not seen, `DELETED_AT_ONCE` messages in one step, and tells where the next one begins.
-     * Of messages that are being stored it gives those that the scan has not seen either.
+     * Deletes up to `DELETED_AT_ONCE` messages that the scan has not seen. Returns the position at which to continue,
+     * and which of the messages in `writing` the scan has not seen either.
      */
     pruneUnseen(
       accountId: string,

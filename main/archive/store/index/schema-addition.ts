@@ -1,12 +1,12 @@
 const RETRY_MS = 60_000;
 
-/** Tables that came after the first version of the archive. Mail is stored and read all the same without them. */
+/** Tables added after the first version of the archive. Without them, mail can still be stored and read. */
 export class SchemaAddition {
   readonly #make: () => void;
   #isMade: boolean;
   #retryAt = 0;
 
-  /** `make` does all of its work or nothing of it. */
+  /** `make` must create everything or nothing. */
   constructor(isMade: boolean, make: () => void) {
     this.#make = make;
     this.#isMade = isMade;
@@ -16,7 +16,7 @@ export class SchemaAddition {
     return this.#isMade;
   }
 
-  /** Makes sure of them where it can. */
+  /** Creates the tables if they are missing. Returns false if that isn't possible now. */
   ensure(): boolean {
     if (this.#isMade || performance.now() < this.#retryAt) return this.#isMade;
     try {

@@ -1,11 +1,14 @@
-/** Rows that one step of a long pass takes. */
+/** The number of rows read in one step of a long pass. */
 export const QUERY_BATCH = 128;
-/** Messages that one step of a deletion takes. Whoever asks for a list meanwhile waits for one step, not for all. */
+/**
+ * The number of messages deleted in one step. A listing requested in the meantime waits for one step, not for the
+ * whole deletion.
+ */
 export const DELETED_AT_ONCE = 512;
 
 /**
- * Every message file is named by exactly one of `staging` (being written), `messages` and `garbage` (to be deleted), so
- * that no crash can leave a file that nothing names. The triggers keep it so.
+ * Every message file is listed in exactly one of `staging` (being written), `messages` and `garbage` (to be deleted),
+ * so a crash can't leave an unlisted file. The triggers ensure this.
  */
 export const BASE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS archive_key (id INTEGER PRIMARY KEY, wrapped BLOB NOT NULL);
@@ -50,8 +53,8 @@ export const BASE_SCHEMA = `
 `;
 
 /**
- * How many messages each account has, as far as anybody has asked. Counting them anew takes longer the more there are.
- * It is in memory only, and still follows every transaction.
+ * Caches the number of messages of each account once it has been asked for, because counting takes longer the more
+ * there are. The cache is in memory only and follows every transaction.
  */
 export const COUNT_SCHEMA = `
   PRAGMA temp_store = MEMORY;
@@ -76,7 +79,7 @@ export const CHRONOLOGY_SCHEMA = `
   CREATE INDEX IF NOT EXISTS message_chronology_uid ON message_chronology (epoch, position);
 `;
 
-/** Needs `stored_bytes` in `messages` and `garbage`; null there means not yet measured. */
+/** Needs the column `stored_bytes` in `messages` and `garbage`; null means not yet measured. */
 export const USAGE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS storage_usage (
     account TEXT PRIMARY KEY,
@@ -97,9 +100,9 @@ export const USAGE_SCHEMA = `
 `;
 
 /**
- * Which words each letter has: the filters of some letters make a pack, and a letter without one is yet to be read. The
- * row of a message goes with it, a pack goes with the last of its letters, and a message that an earlier version stores
- * gets a row too. What is there of another version is made anew.
+ * Word filters: those of several letters are stored together in a pack. A letter without a pack has yet to be read. A
+ * message's row is deleted with the message, and a pack with its last letter. Messages stored by an earlier version
+ * of the program get a row too. Tables of another version are rebuilt.
  */
 export const WORDS_SCHEMA = `
   DROP TRIGGER IF EXISTS letter_words_added;
@@ -126,12 +129,12 @@ export const WORDS_SCHEMA = `
   END;
 `;
 
-/** Needs `lasting_id` in `messages`: null where the server gives letters no lasting ids. */
+/** Needs the column `lasting_id` in `messages`; null if the server gives letters no lasting ids. */
 export const COPIES_SCHEMA = `
   CREATE INDEX IF NOT EXISTS messages_lasting_id ON messages (lasting_id) WHERE lasting_id IS NOT NULL;
 `;
 
-/** Needs `thread_indexed` in `messages`: null without links, 1 with its links, 2 with only some of them. */
+/** Needs the column `thread_indexed` in `messages`: null before linking, 1 with all links, 2 with only some of them. */
 export const THREAD_SCHEMA = `
   CREATE INDEX IF NOT EXISTS messages_pending_threads ON messages (account) WHERE thread_indexed IS NULL;
   CREATE INDEX IF NOT EXISTS messages_truncated_threads ON messages (account) WHERE thread_indexed = 2;

@@ -1,11 +1,11 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
 
-/** Runs one statement, with its values bound. */
+/** Runs one SQL statement with bound values. */
 export type Statements = ReturnType<typeof createStatements>;
 
 /**
- * Each statement is prepared once. Those that Node's own store of them prepares keep the file open after the database is
- * closed: Windows could neither move nor delete it.
+ * Prepares each statement once. Node's own statement cache would keep the file open after the database is closed, and
+ * Windows could then neither move nor delete it.
  */
 export function createStatements(database: DatabaseSync) {
   const known = new Map<TemplateStringsArray, StatementSync>();

@@ -11,7 +11,8 @@ export function storageUsageOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
     /**
-     * Counts messages that an earlier version stored uncounted, some at a time. False when none is left.
+     * Counts some of the messages that an earlier version stored without counting them. Returns false when none is
+     * left.
      */
     measureMessages(): boolean {
       index.ensureUsageSchema();
@@ -50,7 +51,7 @@ export function storageUsageOperations(index: IndexDatabase) {
   };
 }
 
-/** The counting row has to be there before the account's first message is. */
+/** Creates the account's usage row, which must exist before its first message is stored. */
 export function ensureUsageOwner(index: IndexDatabase, account: string, accountId: string): void {
   const { sql } = index;
   if (sql.get`SELECT 1 FROM storage_usage WHERE account = ${account}`) return;

@@ -6,20 +6,20 @@ import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
 import { MAX_INDEXED_THREAD_LINKS } from './thread-links.ts';
 
-// One question stays cheap however large the archive and its conversations are.
+// These limits keep one call fast, however large the archive and its conversations are.
 const MAX_THREAD_ROWS_PER_LINK = 120;
 const MAX_THREAD_PAGE_LINKS = 600;
 const MAX_THREAD_PAGE_ROWS = 1_500;
 const MAX_THREAD_PAGE_ANCHORS = 200;
 const MAX_THREAD_PAGE_VISITS = 24_000;
 
-/** What the count needs of a listed message. */
+/** The fields of a listed message that the count needs. */
 type ThreadAnchor = Pick<MessageSummary, 'accountId' | 'folder' | 'uid'> &
   Partial<Pick<MessageSummary, 'uidValidity' | 'messageId' | 'inReplyTo' | 'references'>>;
 type ThreadCounts = {
-  /** In the order of the anchors; undefined for those without an answer. */
+  /** In the order of the anchors; undefined where there is no answer. */
   counts: (ThreadCount | undefined)[];
-  /** Some messages of the archive still have no links. */
+  /** True while some messages of the archive are not linked yet. */
   isPending: boolean;
 };
 type LinkedRow = MessageRow & { epoch: string; thread_indexed: number | null };
@@ -27,7 +27,7 @@ type Links = ReturnType<typeof summaryThreadLinks>;
 
 export function threadCountOperations(index: IndexDatabase) {
   return {
-    /** `anchors` is a list of `ThreadAnchor` as JSON. */
+    /** `anchors` is a JSON list of `ThreadAnchor`. */
     countThreads(accountId: string, anchors: string, scopes: readonly ThreadScope[]): ThreadCounts {
       if (!index.threads.ensure()) return { counts: [], isPending: false };
       const isPending =
@@ -39,12 +39,12 @@ export function threadCountOperations(index: IndexDatabase) {
   };
 }
 
-/** Counts for one page of messages, which share what was looked up. */
+/** Counts conversations for one page of messages, which share the looked-up rows. */
 class ThreadCounter {
   readonly #index: IndexDatabase;
   readonly #account: string;
   readonly #scopes: Map<string, ThreadScope>;
-  /** Whatever is counted may be too little. */
+  /** True when every count may be too low, because links are missing. */
   readonly #isPartial: boolean;
   readonly #rowsByLink = new Map<string, LinkedRow[]>();
   readonly #linksByRow = new Map<string, Links>();
@@ -69,11 +69,11 @@ class ThreadCounter {
     const { id, links } = summaryThreadLinks({ messageId: '', ...anchor });
     if (links.length === 0 || this.#anchorsLeft === 0 || this.#visitsLeft === 0) return undefined;
     this.#anchorsLeft -= 1;
-    // Copies in several folders are one message. One without an id of its own counts for each copy.
+    // Copies in several folders count as one message. Without a Message-ID, each copy counts.
     const members = new Set([id ?? messageKeys(this.#index.keys, anchor).id]);
     const frontier = new Set(links);
     let isPartial = this.#isPartial || links.length > MAX_INDEXED_THREAD_LINKS;
-    // A set hands out also what is added to it on the way.
+    // The loop also visits links that are added to the set while it runs.
     for (const link of frontier) {
       const rows = this.#lookUp(link);
       if (!rows) return { count: members.size, partial: true };
@@ -91,7 +91,7 @@ class ThreadCounter {
     return { count: members.size, partial: isPartial };
   }
 
-  /** Undefined when this page has looked up enough. */
+  /** Returns undefined when the page has reached its limit. */
   #lookUp(link: string): LinkedRow[] | undefined {
     const known = this.#rowsByLink.get(link);
     if (known) return known;

@@ -5,26 +5,32 @@ import { threadToken } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
 
-/** The links of one message that are stored: the first ones name it and its parent, the last ones its nearest kin. */
+/**
+ * The most links stored for one message: the first ones name the message and its parent, the last ones its closest
+ * ancestors.
+ */
 export const MAX_INDEXED_THREAD_LINKS = 40;
 const FIRST_LINKS = 5;
 /**
- * The links of a message lie all over their table. In a large archive each would cost a page of its own, twice; of so
- * many messages several share one.
+ * The links of one message are spread over the whole table. In a large archive each would cost a page write of its
+ * own, twice. In a batch of this size, several links share a page.
  */
 const LINKED_TOGETHER = 10_000;
-/** A listing that is asked for meanwhile waits until one step of this size is done. */
+/** A listing requested in the meantime waits for one step of this size. */
 const READ_TOGETHER = 1_000;
 
 type Linked = { account: string; message: string; tokens: Uint8Array[]; isTruncated: boolean };
 
 export function threadLinkOperations(index: IndexDatabase) {
   const { sql } = index;
-  /** Links that were read and are not stored yet. */
+  /** Links that have been read but not stored yet. */
   let waiting: Linked[] = [];
 
   return {
-    /** Links messages that were stored without links, many at a time and in several steps. False when none is left. */
+    /**
+     * Links some of the messages stored without links. They are read in several steps and stored together. Returns
+     * false when none is left.
+     */
     linkMessages(): boolean {
       const room = Math.min(READ_TOGETHER, LINKED_TOGETHER - waiting.length);
       const rows = sql.all`
@@ -37,7 +43,7 @@ export function threadLinkOperations(index: IndexDatabase) {
       const linked = waiting;
       waiting = [];
       index.quickTransaction(() => {
-        // Some may have been deleted or linked meanwhile.
+        // Some messages may have been deleted or linked in the meantime.
         const isUnlinked = ({ message }: Linked) =>
           sql.get`SELECT 1 FROM messages WHERE id = ${message} AND thread_indexed IS NULL` !== undefined;
         storeLinks(index, linked.filter(isUnlinked));
@@ -53,12 +59,12 @@ function readableLinks(index: IndexDatabase, row: MessageRow & { account: string
     return linksOf(index, account, message, openMessage(index, row).summary);
   } catch (error) {
     if (errorCode(error) !== 'ARCHIVE_CORRUPT') throw error;
-    // It must not keep the others from their links.
+    // A damaged message gets no links, so that the others can be linked.
     return { account, message, tokens: [], isTruncated: true };
   }
 }
 
-/** Stores which conversations a message belongs to, in the transaction of its caller. */
+/** Stores the links between a message and its conversations, in the caller's transaction. */
 export function writeThreadLinks(
   index: IndexDatabase,
   account: string,
@@ -88,7 +94,7 @@ function storeLinks({ sql }: IndexDatabase, linked: readonly Linked[]): void {
     sql.run`UPDATE messages SET thread_indexed = ${isTruncated ? 2 : 1} WHERE id = ${message}`;
   }
   const rows = linked.flatMap(({ tokens, ...place }) => tokens.map((token) => ({ ...place, token })));
-  // In the order of the table, which then goes through the memory page by page.
+  // Inserting in the table's order loads each of its pages only once.
   rows.sort((one, other) => Buffer.compare(one.token, other.token));
   for (const { account, token, message } of rows) {
     sql.run`INSERT INTO thread_links (account, token, message) VALUES (${account}, ${token}, ${message})`;

@@ -2,19 +2,19 @@ import { mayHave, type WordFilter } from '../letters/word-filter.ts';
 import { decryptBytes, encryptBytes } from '../sealed-record.ts';
 import type { IndexDatabase } from './index-database.ts';
 
-/** `message`: its row. */
+/** `message` is the row number of the message. */
 export type LetterWords = { message: number; filter: WordFilter };
 
-/** The filters of so many letters are sealed together, because to open them one by one takes several times as long. */
+/** The number of filters encrypted together. Decrypting them one by one takes several times as long. */
 const FULL_PACK = 24;
-/** So few letters are no longer worth a pack of their own. */
+/** Packs with this few letters are joined. */
 const HARDLY_USED = FULL_PACK / 3;
 const JOINED_TOGETHER = 8;
 const IDENTITY = 'velmora-mail/archive/word-pack/v1';
-/** Before each filter stand its message and its length. */
+/** Each filter is preceded by its message and its length. */
 const HEAD_BYTES = 8;
 
-/** Stores the filters of letters, in the transaction of its caller. */
+/** Stores the filters of letters, in the caller's transaction. */
 export function writeWords(index: IndexDatabase, letters: readonly LetterWords[]): void {
   if (letters.length === 0) return;
   const { sql } = index;
@@ -22,7 +22,7 @@ export function writeWords(index: IndexDatabase, letters: readonly LetterWords[]
   const joined = letters.length < FULL_PACK ? lastPack(index) : [];
   const all = [...joined.filter(({ message }) => !written.has(message)), ...letters];
   const data = encryptBytes(index.keys.metadata, IDENTITY, packed(all));
-  // A pack is replaced, never changed: a search that knows it knows it for good.
+  // A pack is replaced, never changed, so a search can cache what it has read from it.
   const { lastInsertRowid } = sql.run`INSERT INTO word_packs (data) VALUES (${data})`;
   for (const { message } of all) {
     sql.run`UPDATE letter_words SET pack = ${lastInsertRowid} WHERE message = ${message}`;
@@ -34,7 +34,7 @@ function lastPack(index: IndexDatabase): LetterWords[] {
   return newest ? leftIn(index, newest.id as number) : [];
 }
 
-/** The filters of the letters that a pack still has, as long as there is room in it. */
+/** Returns the filters of a pack's remaining letters; none if the pack is full. */
 function leftIn(index: IndexDatabase, pack: number): LetterWords[] {
   const rows = index.sql.all`SELECT message FROM letter_words WHERE pack = ${pack}`;
   if (rows.length === 0 || rows.length >= FULL_PACK) return [];
@@ -43,8 +43,8 @@ function leftIn(index: IndexDatabase, pack: number): LetterWords[] {
 }
 
 /**
- * Joins some packs that hardly hold anything but filters of deleted letters, in the transaction of its caller. False when
- * there are none.
+ * Joins some packs in which most letters have been deleted, in the caller's transaction. Returns false when there are
+ * none.
  */
 export function joinPacks(index: IndexDatabase): boolean {
   const rows = index.sql.all`
@@ -55,13 +55,13 @@ export function joinPacks(index: IndexDatabase): boolean {
   return letters.length > 0;
 }
 
-/** The filters of a pack. */
+/** Returns the filters of a pack. */
 export function readPack(index: IndexDatabase, pack: number): LetterWords[] {
   const bytes = openPack(index, pack);
   return bytes ? unpacked(bytes) : [];
 }
 
-/** A damaged one gives nothing, and its letters are read anew. */
+/** Decrypts a pack. If it is damaged, it is dropped and its letters are read again later. */
 function openPack(index: IndexDatabase, pack: number): Buffer | undefined {
   const sealed = index.sql.get`SELECT data FROM word_packs WHERE id = ${pack}`?.data as Uint8Array;
   try {
@@ -78,14 +78,16 @@ function forgetPack({ sql }: IndexDatabase, pack: number): void {
   try {
     sql.run`UPDATE letter_words SET pack = NULL WHERE pack = ${pack}`;
   } catch {
-    // Without room on the disk they wait for the next search.
+    // On a full disk, the next search tries again.
   }
 }
 
-/** Tells which letters may have all the pieces that a search looks for. It opens each pack only once for a search. */
+/**
+ * Tells which letters may contain everything a query looks for. During one search, each pack is decrypted only once.
+ */
 export function createWordSearch(index: IndexDatabase) {
   let searched = '';
-  /** The letters of each pack that can't have them. */
+  /** For each pack, the letters that can't match. */
   const ruledOut = new Map<number, number[]>();
 
   function othersIn(pack: number, pieces: readonly number[]): number[] {
@@ -100,7 +102,7 @@ export function createWordSearch(index: IndexDatabase) {
     const search = pieces.join();
     if (search !== searched) ruledOut.clear();
     searched = search;
-    /** `pack` is null while nothing is known of the letter. */
+    /** `pack` is null if the letter has no filter yet. */
     return (message: number, pack: number | null): boolean => {
       if (pack === null) return true;
       const others = ruledOut.get(pack) ?? othersIn(pack, pieces);
@@ -110,7 +112,7 @@ export function createWordSearch(index: IndexDatabase) {
   };
 }
 
-/** Gives memory back at once. Left alone, a search would hold tens of megabytes of such bytes. */
+/** Frees the memory at once. Until the next garbage collection, a search would hold tens of megabytes of such bytes. */
 function release(bytes: Uint8Array | undefined): void {
   (bytes?.buffer as ArrayBuffer | undefined)?.transfer(0);
 }

@@ -8,7 +8,10 @@ import type { LetterOptions } from './letters.ts';
 
 export type StoredLetter = { blob: string; messageId: string };
 
-/** Reads the texts of stored letters, in a thread that nobody waits for: reading at once takes a third of the time. */
+/**
+ * Reads the texts of stored letters. Synchronous reads take a third of the time, and in this thread they block
+ * nothing else.
+ */
 export function createLetterReading() {
   const sealed = Buffer.alloc(FRAME_BYTES + TAG_BYTES);
 

@@ -2,15 +2,15 @@ import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search
 import type { createLetterReading, StoredLetter } from './letter-reading.ts';
 import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
 
-/** `query`: what it was searched for last. */
+/** `query`: the last query that used this text. */
 type KeptText = { text: string; query: string };
 
-/** In UTF-16 code units. The texts are only ever in memory. */
+/** In UTF-16 code units. The texts are never written to disk. */
 const MAX_KEPT = 4 * 1024 * 1024;
 
 /**
- * Looks for words in the texts of stored letters. Those read last are kept for a while, because the next search
- * needs them again. A letter that can't be read gives null.
+ * Searches the texts of stored letters. Recently read texts are cached, because the next search needs them again. The
+ * result is null for a letter that can't be read.
  */
 export function createLetterSearch(read: ReturnType<typeof createLetterReading>) {
   const kept = new Map<string, KeptText>();
@@ -31,7 +31,8 @@ export function createLetterSearch(read: ReturnType<typeof createLetterReading>)
     kept.set(blob, { text, query });
     while (length > MAX_KEPT) {
       const [oldest = blob] = kept.keys();
-      // The next search reads them in the same order, so what this one has read first is worth more than its last.
+      // The next search reads the letters in the same order, so the texts that this search read first are more useful
+      // than its last ones.
       const dropped = kept.get(oldest)?.query === query ? blob : oldest;
       length -= kept.get(dropped)?.text.length ?? 0;
       kept.delete(dropped);

@@ -5,37 +5,41 @@ import type { WordFilter } from './word-filter.ts';
 import type { NewLetter, WrittenText } from './write-letters.ts';
 
 export type LetterOptions = {
-  /** Of the message files. */
+  /** The directory of the message files. */
   directory: string;
   keys: ArchiveKeys;
 };
 
 type LetterOperations = {
-  /** Stores letters of one frame each under their staged names and gives what is kept of their texts, by blob. */
+  /**
+   * Writes letters that fit into one frame under their staged names. Returns the preview and word filter of each, by
+   * `blob`.
+   */
   write(
     options: LetterOptions,
     letters: readonly NewLetter[],
     contents: Uint8Array,
   ): Promise<Map<string, WrittenText>>;
   /**
-   * The surroundings of the first match in the text of each letter, or the empty text; null for one that can't be read.
+   * Returns for each letter the text around the first match; empty without a match, null for a letter that can't be
+   * read.
    */
   search(options: LetterOptions, letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
-  /** The words in the text of each letter. */
+  /** Returns the word filter of each letter's text. */
   readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]>;
 };
 
 export type Letters = ReturnType<typeof createLetters>;
 
-/** Texts of letters that were searched stay in memory this long, because the next search needs them again. */
+/** Searched texts stay in memory this long, because the next search needs them again. */
 export const TEXTS_KEPT_MS = 60_000;
 const KEPT_AFTER_WRITING_MS = 10_000;
 
-/** One thread for all archives: it takes up to 40 MB of memory. */
+/** One thread serves all archives, because each takes up to 40 MB of memory. */
 const thread = createBriefThread<LetterOperations>(new URL('./letters-thread.ts', import.meta.url));
 const users = new Set<LetterOptions>();
 
-/** Writes and searches many message files at once, in a thread of their own. */
+/** Writes and searches many message files at once, in a separate thread. */
 export function createLetters(options: LetterOptions) {
   users.add(options);
   return {
@@ -48,7 +52,7 @@ export function createLetters(options: LetterOptions) {
     search: (letters: readonly StoredLetter[], query: string) =>
       thread.use(TEXTS_KEPT_MS, (ask) => ask('search', options, letters, query)),
 
-    /** The thread ends with the last archive. */
+    /** Closing the last archive ends the thread. */
     async close(): Promise<void> {
       if (users.delete(options) && users.size === 0) await thread.end();
     },

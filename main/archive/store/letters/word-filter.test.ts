@@ -21,7 +21,7 @@ test('a filter has every piece of its words, however short, and few others', () 
   for (const length of [1, 2, 3, 20]) {
     expect(words.filter((word) => !mayHave(filter, queryPieces(word.slice(-length))))).toEqual([]);
   }
-  // Characters that are in none of the words.
+  // Characters that none of the words contains.
   const others = Array.from({ length: 600 }, (_, index) => String.fromCharCode(0x4e00 + index));
   for (const other of [others, others.map((letter) => `${letter}о`), others.map((letter) => `сл${letter}`)]) {
     expect(other.filter((word) => mayHave(filter, queryPieces(word))).length).toBeLessThan(60);

@@ -1,24 +1,27 @@
 /**
- * Tells which pieces of words a letter has, up to three characters each, so that a search opens only the letters that may
- * have its words. Pieces share bits: a filter may promise too much, never too little.
+ * Records which pieces of words a letter contains, up to three characters each, so that a search opens only letters
+ * that may match. Pieces share bits: a filter may match too often, but never misses a letter.
  */
 export type WordFilter = Uint8Array;
 
-/** To be raised whenever the texts of letters are read differently or cut differently: all filters are then made anew. */
+/** Raise this number whenever texts are extracted or cut differently: all filters are then rebuilt. */
 export const WORDS_VERSION = 3;
 
-/** Each piece sets so many bits, and the filter has so many for each: it then promises one piece in twenty too much. */
+/** With these numbers a filter wrongly reports one in twenty of the pieces that a letter lacks. */
 const BITS_SET = 3;
 const BITS_FOR_PIECE = 6;
 const MAX_BYTES = 16 * 1024;
-/** For sender, recipients and subject, which come later. */
+/** Room for the pieces of sender, recipients and subject, which are added later. */
 const MORE_PIECES = 150;
-/** Letters of one template would all promise the same word in vain, if their filters were of the same length. */
+/**
+ * Filters vary in length by up to this many bytes. With equal lengths, all letters made from one template would match
+ * the same wrong word.
+ */
 const LENGTHS = 64;
-/** Of a letter that can't be read: it may have any word. */
+/** Matches every word; for letters that can't be read. */
 export const ANY_WORD: WordFilter = new Uint8Array(1).fill(255);
 
-/** Pieces are told apart by so many bits. */
+/** The number of bits that identify a piece. */
 const PIECE_BITS = 18;
 const seen = new Uint8Array(2 ** PIECE_BITS / 8);
 
@@ -42,14 +45,14 @@ export function wordFilter(text: string): WordFilter {
 
 const FORWARDED_TIME = /^Дата: (\d\d)\.(\d\d)\.(\d{4}), (\d\d:\d\d:\d\d)$/gm;
 const DAY_MS = 86_400_000;
-/** All time zones are whole numbers of these apart. */
+/** All time zones differ by a multiple of 15 minutes. */
 const ZONE_STEP_MS = 900_000;
-/** The first and the last time zone of the earth are 26 hours apart. */
+/** The earliest and the latest time zone are 26 hours apart. */
 const DAYS_APART = [-2, -1, 0, 1, 2];
 
 /**
- * Above a forwarded letter stands its time as the clocks here show it. These are the dates and the times that it may have
- * in other time zones, so that the letter is found there too.
+ * A forwarded letter is preceded by its time in this computer's time zone. Returns the dates and times it may have in
+ * other time zones, so that the letter is found there too.
  */
 function timesElsewhere(text: string): string[] {
   const days = new Set<number>();
@@ -80,7 +83,7 @@ function addPiece(filter: WordFilter, piece: number): void {
   }
 }
 
-/** The pieces that a text with this query has to have. */
+/** Returns the pieces that every text matching this query contains. */
 export function queryPieces(query: string): number[] {
   const pieces = new Set<number>();
   for (const word of query.split(/\s+/)) {
@@ -111,13 +114,14 @@ const BREAK = 0;
 const SURROGATE = 0xd800;
 let folded: Uint16Array | undefined;
 
-/** One code for all the letters that a search takes for the same, whatever their case. */
+/** Maps letters that a search treats as equal, such as upper and lower case, to the same code. */
 function foldedLetters(): Uint16Array {
   return Uint16Array.from({ length: 0x10000 }, (_, code) => {
-    // Outside the first plane there are cases too, in the second half of a character.
+    // Surrogate pairs have upper and lower case too, which differ in their second half.
     if (code >= SURROGATE && code < 0xe000) return SURROGATE;
     const letter = String.fromCharCode(code);
-    // In this order also the letters meet that have two small forms, or no capital of their own.
+    // Lower case first, then upper case: this also unites letters that have two small forms or no capital of their
+    // own.
     return /\s/.test(letter) ? BREAK : letter.toLowerCase().toUpperCase().charCodeAt(0);
   });
 }

@@ -13,12 +13,13 @@ import { ANY_WORD, type WordFilter, wordFilter } from './word-filter.ts';
 
 /** A letter that fits into one frame, with the staged name of its file. */
 export type NewLetter = { blob: string; messageId: string; size: number };
-/** What is kept of the text of a letter beside the letter. */
+/** Data about a letter's text that is stored besides the letter. */
 export type WrittenText = { preview: string; words: WordFilter };
 
 /**
- * Writes letters together, because the disk takes hardly longer to keep many small files than one, and gives the
- * preview and the words of each by its blob. `contents` holds them one after another. After a failure some of the files may be there.
+ * Writes letters together, because flushing many small files at once takes hardly longer than flushing one.
+ * `contents` holds them one after another. Returns the preview and word filter of each, by `blob`. After a failure,
+ * some of the files may exist.
  */
 export async function writeLetters(
   { directory, keys }: LetterOptions,
@@ -38,7 +39,7 @@ export async function writeLetters(
       writeFileSync(file, sealFrame(key, 0, messageId, content));
       texts.push(readText(content).then((text) => [blob, text]));
     }
-    // Only now, and all at once: one takes the others along.
+    // Flush all files at once at the end: the disk then writes them together.
     const flushed = await Promise.allSettled(open.map((file) => flush(file)));
     const failure = flushed.find((result) => result.status === 'rejected');
     if (failure) throw failure.reason;
@@ -57,7 +58,7 @@ const flush = promisify(fsync);
 function readText(content: Uint8Array): Promise<WrittenText> {
   return readArchivedText(content).then(
     (text) => ({ preview: previewOf(text), words: wordFilter(text) }),
-    // It can't be parsed.
+    // The letter can't be parsed.
     () => ({ preview: '', words: ANY_WORD }),
   );
 }

@@ -1,6 +1,6 @@
 import { type AskThread, type Operations, startThread } from './thread-client.ts';
 
-/** A thread that is there only while it is needed, because each takes 50 MB of memory. */
+/** A thread that runs only while it is needed, because each takes 50 MB of memory. */
 export function createBriefThread<Served extends Operations>(file: URL) {
   let thread: ReturnType<typeof startThread<Served>> | undefined;
   let calls = 0;
@@ -22,7 +22,7 @@ export function createBriefThread<Served extends Operations>(file: URL) {
   }
 
   return {
-    /** Does some work in the thread, which stays for `keptMs` afterwards. */
+    /** Runs `work` with the thread and ends the thread `keptMs` after the last use. */
     async use<Result>(keptMs: number, work: (ask: AskThread<Served>) => Promise<Result>): Promise<Result> {
       clearTimeout(ending);
       calls += 1;

@@ -1,7 +1,7 @@
 import { parentPort } from 'node:worker_threads';
 import { packFailure, type ThreadCall, type ThreadReply } from './thread-messages.ts';
 
-/** Answers the calls that reach this thread. What `create` makes is made at the first of them. */
+/** Serves the calls that reach this thread. The first call runs `create`. */
 export function serveThread(create: () => Record<string, unknown>): void {
   let operations: Record<string, unknown> | undefined;
 

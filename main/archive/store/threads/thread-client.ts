@@ -12,15 +12,15 @@ export type AskThread<Served extends Operations> = <Name extends keyof Served>(
 ) => Promise<Awaited<ReturnType<Served[Name]>>>;
 
 /**
- * Starts a thread that serves operations. It begins its calls in the order in which they were made. Many objects go as
- * JSON, which takes a tenth of the time.
+ * Starts a thread that serves operations in the order of the calls. Pass many objects as JSON, which takes a tenth of
+ * the time.
  */
 export function startThread<Served extends Operations>(file: URL, onEnded = () => {}) {
-  // Compiled, it lies in the program's archive, where only this thread is sure to find files.
+  // In the packaged program this file is inside the program's archive, and only this thread can read it reliably.
   const isCompiled = file.pathname.endsWith('.cjs');
   const thread = new Worker(isCompiled ? readFileSync(file, 'utf8') : file, {
     eval: isCompiled,
-    // By itself it lets its short-lived objects grow to 60 MB before it clears them away, and is no faster for it.
+    // By default, short-lived objects grow to 60 MB before they are collected, with no gain in speed.
     resourceLimits: { maxYoungGenerationSizeMb: 4 },
   });
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();

@@ -4,7 +4,7 @@ import { archiveCorrupt, DAMAGED_RECORD, isDamagedDatabase } from '../archive-er
 
 export type ThreadCall = { id: number; name: string; args: unknown[] };
 export type ThreadReply = { id: number; value?: unknown; failure?: ThreadFailure };
-/** An error that goes to another thread keeps its message there, but neither its class nor its code. */
+/** An error sent to another thread keeps its message, but loses its class and code. */
 type ThreadFailure = {
   message: string;
   isForUser: boolean;
