@@ -14,7 +14,10 @@ export async function requireSpace(folder: string, bytes: number): Promise<void>
   }
 }
 
-/** What the user is told of a failure. One of the file system is in English and names the path. */
+/**
+ * Returns the error to show to the user. File system errors are replaced, because they are in English and contain
+ * paths.
+ */
 export function backupFailure(error: unknown): unknown {
   if (!(error instanceof Error && 'syscall' in error)) return error;
   if (isOutOfSpace(error)) return noSpace(error);

@@ -30,7 +30,7 @@ export type BackupSources = {
   account: (id: string) => Promise<MailAccount>;
 };
 
-/** Writes the selected messages into one encrypted file, which takes the place of `path` only when it is complete. */
+/** Writes the selected messages into one encrypted file. `path` is replaced only when the file is complete. */
 export async function exportBackup(
   { mail, account }: BackupSources,
   groups: readonly MessageRef[][],
@@ -124,7 +124,7 @@ class BackupFile {
   }
 }
 
-/** Fails when the source has more or less than it was announced with. */
+/** Fails if the source has more or fewer bytes than announced. */
 async function* exactly(source: Readable, size: number): AsyncGenerator<Buffer> {
   let received = 0;
   for await (const piece of source as AsyncIterable<Buffer>) {

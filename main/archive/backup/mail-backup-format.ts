@@ -44,7 +44,7 @@ export function readBackupHeader(header: Buffer): { salt: Buffer; count: number 
   return { salt: header.subarray(MAGIC.length, MAGIC.length + SALT_BYTES), count };
 }
 
-/** What stands before a frame's encrypted content. */
+/** Returns the unencrypted start of a frame. */
 export function frameStart(length: number, nonce: Uint8Array): Buffer {
   return Buffer.concat([uint32(length), nonce]);
 }
@@ -55,7 +55,10 @@ export function readFrameStart(start: Buffer): { length: number; nonce: Buffer }
   return { length, nonce: start.subarray(LENGTH_BYTES) };
 }
 
-/** Binds a frame to its file, its place and its length, so that none can be moved, dropped or taken from elsewhere. */
+/**
+ * Ties a frame to its file, position and length, so that a frame that was moved, dropped or copied from another file
+ * is detected.
+ */
 function frameBinding(header: Buffer, index: number, length: number): Buffer {
   return Buffer.concat([header, uint32(index), uint32(length)]);
 }
@@ -79,7 +82,7 @@ export function frameDecipher(
   return decipher;
 }
 
-/** The beginning of a frame's content, up to the message itself. */
+/** Returns the start of a frame's content, which precedes the message. */
 export function packMetadata({ email, folder, uid }: BackupMetadata): Buffer {
   const metadata = Buffer.from(JSON.stringify({ email, folder, uid }));
   if (metadata.length > MAX_METADATA_BYTES) throw damagedBackup();

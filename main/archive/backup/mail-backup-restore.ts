@@ -20,7 +20,10 @@ import {
   unpackContent,
 } from './mail-backup-format.ts';
 
-/** Turns a backup back into ordinary letters in a new folder; undefined when `chooseFolder` gave none. */
+/**
+ * Writes the messages of a backup as ordinary `.eml` files into a new folder. Returns undefined if `chooseFolder` was
+ * cancelled.
+ */
 export async function restoreBackup(
   path: string,
   passphrase: string,
@@ -93,7 +96,10 @@ async function readFrame(
   }
 }
 
-/** Numbers accounts and folders as they appear, because two may look the same after their names were made safe. */
+/**
+ * Numbers accounts and folders in order of appearance, because their names may become equal when unsafe characters
+ * are replaced.
+ */
 class RestoredPlaces {
   readonly #accounts = new Map<string, Map<string, string>>();
 
@@ -109,7 +115,7 @@ class RestoredPlaces {
   }
 }
 
-/** A name that every file system takes. */
+/** Returns a name that is valid on every file system. */
 function label(text: string): string {
   const safe = text.replace(/[<>:"/\\|?*\u0000-\u001f\u007f]/g, '_').slice(0, 48);
   return safe.toWellFormed().replace(/[. ]+$/, '') || 'Письма';

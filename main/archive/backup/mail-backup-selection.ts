@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 
-/** The selected messages by the folder version that they are in, each in the order of the selection. */
+/** Groups the selected messages by folder version and keeps their order. */
 export function groupSelection(messages: unknown): MessageRef[][] {
   if (!Array.isArray(messages) || messages.length < 1 || messages.length > MAIL_BACKUP_MAX) {
     throw new UserError('Выберите от 1 до 1000 писем на один файл.');

@@ -10,7 +10,7 @@ import { groupSelection } from './mail-backup-selection.ts';
 
 const FILTERS = [{ name: 'Резервная копия писем Velmora', extensions: ['velmora-mail'] }];
 
-/** Takes chosen messages along in one encrypted file and turns such a file back into ordinary letters. */
+/** Exports selected messages into one encrypted file and restores them from it. */
 export function createMailBackup({ dialogs, ...sources }: BackupSources & { dialogs: FileDialogs }) {
   let isRunning = false;
 

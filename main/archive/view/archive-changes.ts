@@ -7,7 +7,7 @@ import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { type BatchOutcome, preserveMovedContent } from './moved-messages.ts';
 
-/** What became of messages of one folder. Without `changes` they have left it. */
+/** The result of a change to messages of one folder. Without `changes`, the messages have left the folder. */
 type Outcome = { changes?: FlagChanges | undefined; changed: readonly number[]; missing?: readonly number[] };
 
 type Dependencies = LocalMail & {
@@ -19,7 +19,7 @@ type Dependencies = LocalMail & {
   onChange: () => void;
 };
 
-/** Writes every change that the server has accepted into the archive, so that it never shows an older state. */
+/** Applies every change that the server has accepted to the archive, so that it never shows an older state. */
 export function createArchiveChanges({ archive, sync, remoteMail, revisions, onChange }: Dependencies) {
   const local = { archive, sync };
 
@@ -28,7 +28,7 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
     ref: Omit<MessagePlace, 'uid'>,
     { changes, changed, missing = [] }: Outcome,
   ): Promise<void> {
-    // First of all: neither a listing nor a scan that is under way may bring back what was before.
+    // This comes first, so that no running listing or scan can bring back the earlier state.
     revisions.record(account.id, ref.folder, revisions.next());
     sync.wake(account.id, ref.folder, { invalidate: true });
     try {
@@ -38,19 +38,19 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
       const gone = changes ? missing : [...changed, ...missing];
       const hasDeleted = gone.length > 0 && (await archive.applyMessageChanges(refs(gone)));
       if (changes && changed.length > 0) await archive.applyMessageChanges(refs(changed), changes);
-      // Lists take marks from the server, and only what is missing from here.
+      // Lists get changed flags from the server, but deletions only from the archive.
       if (hasDeleted) onChange();
     } catch {
-      // The next scan of the folder brings the archive in line.
+      // The next scan of the folder corrects the archive.
     }
   }
 
   async function reflectBatch(account: MailAccount, input: BatchInput, result: BatchOutcome): Promise<void> {
     const { applied = input.uids, moved, changes, destination } = result;
     const changed = moved || changes ? applied : [];
-    // Without a UIDVALIDITY the UIDs may have meant other messages.
+    // Without a UIDVALIDITY, the UIDs may have belonged to other messages.
     const missing = input.uidValidity ? (result.missing ?? []) : [];
-    // Before anything is waited for, so that one look at the folder list serves both folders.
+    // Called before any `await`, so that one reading of the folder list serves both folders.
     if (destination !== undefined) sync.wake(account.id, destination);
     if (changed.length > 0 || missing.length > 0)
       await reflect(account, input, { changes, changed, missing });
@@ -78,7 +78,7 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
 
     async sendMessage(...[account, ...letter]: Parameters<MailProvider['sendMessage']>) {
       const result = await remoteMail.sendMessage(account, ...letter);
-      // Unless it is ours to file, the sent copy is on the server now.
+      // The server has filed the sent copy, unless `copy` says that the program must do it.
       if (!result.copy) sync.wake(account.id);
       return result;
     },
@@ -88,7 +88,7 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
       sync.wake(account.id);
     },
 
-    /** For a change that the queue has brought to the server. */
+    /** Applies a queued change that has reached the server. */
     async reflectQueuedMutation(
       account: MailAccount,
       operation: MailMutationJob['operation'],

@@ -19,7 +19,7 @@ import { createLivePages } from './live-pages.ts';
 import { SilentServers } from './silent-servers.ts';
 import { createTextSearch } from './text-search.ts';
 
-/** Failures that no new attempt ends soon. They are told beside the stored page. */
+/** Errors that retrying won't solve soon. They are shown together with the stored page. */
 const TOLD_FAILURES = [
   'MAIL_OAUTH_SIGNIN_REQUIRED',
   'MICROSOFT_SIGNIN_REQUIRED',
@@ -30,8 +30,8 @@ const TOLD_FAILURES = [
 ];
 
 /**
- * Who answers: only this computer; the server, and this computer while it is away; or this computer as far as it knows
- * enough, and else the server.
+ * `stored`: only the archive. `server`: the server, or the archive if the server doesn't answer. `any`: the archive
+ * if it is complete enough, otherwise the server.
  */
 export type ListSource = { source: 'stored' | 'server' | 'any' };
 
@@ -41,7 +41,7 @@ type Dependencies = LocalMail & {
   onChange: () => void;
 };
 
-/** Lists messages from the archive or from the server, whichever the caller asked for and can answer. */
+/** Lists messages from the archive or the server, depending on the requested source and on which can answer. */
 export function createArchiveListing({ archive, sync, remoteMail, revisions, onChange }: Dependencies) {
   const local = { archive, sync };
   const archived = createArchivedPages(local, createTextSearch(local), onChange);
@@ -74,7 +74,7 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
     return withStoredPages(account, options, { ...answer, pages });
   }
 
-  /** The folders that the server could not list are listed from the archive. */
+  /** Adds stored pages for the folders that the server could not list. */
   async function withStoredPages(
     account: MailAccount,
     options: AcrossFoldersOptions,
@@ -95,8 +95,8 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
   }
 
   /**
-   * What the server answers, or else what is stored. A search of a mailbox that is known not to answer doesn't wait for
-   * it, except where nothing is stored.
+   * Returns the server's answer or, if it fails, the stored one. If the server didn't answer the last time, a search
+   * waits only briefly for it, unless nothing is stored.
    */
   async function liveOrStored<Answer extends { offline?: boolean; error?: unknown }>(
     { id }: MailAccount,
@@ -110,7 +110,7 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       return await (search ? silent.orSoon(id, answer) : answer);
     } catch (error) {
       answer.catch(() => {});
-      // Nobody waits for this list any more, and a search in stored mail can take long.
+      // The caller has cancelled, and a search in stored mail can take long.
       signal?.throwIfAborted();
       const found = await stored();
       return found ? { ...found, offline: true, ...toldFailure(error) } : answer;

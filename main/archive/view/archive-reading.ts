@@ -22,14 +22,14 @@ type Dependencies = LocalMail & {
   updateFlags: MailProvider['updateFlags'];
 };
 
-/** Loaded with the first letter that is opened: the start of the program has no time for it. */
+/** Loaded when the first letter is opened, to keep the start of the program fast. */
 const letterReading = () => import('../../mail/letter/stored-letter.ts');
 
-/** Reads messages from the archive wherever it has them, and from the server otherwise. */
+/** Reads messages from the archive if they are stored, otherwise from the server. */
 export function createArchiveReading({ archive, sync, remoteMail, updateFlags }: Dependencies) {
   const local = { archive, sync };
 
-  /** The raw message, if it is stored. Whatever goes wrong here, the server is asked instead. */
+  /** Returns the stored raw message. After any error it returns null, and the server is used instead. */
   async function storedCopy(account: MailAccount, ref: MessagePlace) {
     try {
       const summary = await localMessage(local, account, ref);
@@ -47,7 +47,7 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
   }
 
   const reading = {
-    /** `known` is the letter that was listed there. No other one is ever given. */
+    /** `known` is the letter that was listed at this place. If another letter is there now, the call fails. */
     async readMessage(
       account: MailAccount,
       ref: AccountMessageRef & { markRead?: boolean },
@@ -119,7 +119,7 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
       return kept;
     },
 
-    /** Null when the message is not stored. Never asks the server. */
+    /** Returns null if the message isn't stored. Never contacts the server. */
     async withLocalAttachment<Result>(
       account: MailAccount,
       ref: AccountMessageRef & { index: number },

@@ -8,30 +8,30 @@ import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveAccess } from '../store/mail-archive-access.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 
-/** The stored mail and what keeps it up to date. */
+/** The stored mail and the worker that keeps it up to date. */
 export type LocalMail = { archive: MailArchiveAccess; sync: MailArchiveWorker };
 
-/** One folder whose copy may answer listings. */
+/** A folder whose copy is ready for listings. */
 export type LocalFolder = {
   catalog: readonly ArchiveFolderEntry[];
   path: string;
   state: ArchiveFolderState;
 };
 
-/** One version of a folder, with the sign-in method that it was stored under. */
+/** A folder version and the sign-in method under which it was stored. */
 export type LocalScope = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uidValidity'>> & {
   methodEpoch?: number;
 };
 
-/** Whether a stored copy is of the mailbox that the account has now. */
+/** Returns true if a stored copy belongs to the account's current mailbox. */
 export function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
-  // The copy may be from before the sync service took the mailbox over.
+  // The copy may have been made before the mailbox was connected through the sync service.
   return [account, overImap(account)].some((known) => matchesMailboxIdentity(known, mailboxId));
 }
 
 /**
- * The stored folder list, when it is certainly that of the mailbox. One from before the last change of a folder
- * counts only as a fallback: while the server is away or the download is paused, nothing newer comes.
+ * Returns the stored folder list if it belongs to the account's current mailbox. After a folder change the old list
+ * is only a fallback, for when the server doesn't answer or the download is paused.
  */
 export async function localCatalog(
   { archive, sync }: LocalMail,
@@ -43,7 +43,7 @@ export async function localCatalog(
   return catalog?.every((entry) => matchesArchiveMailbox(account, entry)) ? catalog : null;
 }
 
-/** The state of a folder's copy, when it is of the mailbox that the account has now. */
+/** Returns the state of a folder's copy if it belongs to the account's current mailbox. */
 export async function localState(
   { archive }: LocalMail,
   account: MailAccount,
@@ -54,7 +54,7 @@ export async function localState(
   return state && matchesArchiveMailbox(account, state) ? state : null;
 }
 
-/** The states of several folders, by their path, without those that have none. */
+/** Returns the states of several folders by path. Folders without a usable state are left out. */
 export async function localStates(
   { archive }: LocalMail,
   account: MailAccount,
@@ -69,7 +69,7 @@ export async function localStates(
   );
 }
 
-/** The folder of a listing, which may be named by its role. */
+/** Finds the folder of a listing by its path or its role. */
 export async function localFolder(
   local: LocalMail,
   account: MailAccount,
@@ -83,7 +83,7 @@ export async function localFolder(
   return state?.ready ? { catalog, path, state } : null;
 }
 
-/** Where the message of a reference is stored, if its folder's copy can be relied on for it. */
+/** Returns where the message of a reference is stored; null if the folder's copy is of another version or not ready. */
 export async function localMessageScope(
   local: LocalMail,
   account: MailAccount,
@@ -102,7 +102,7 @@ export async function localMessageScope(
   return withMethodEpoch(scope, state.methodEpoch);
 }
 
-/** A stored summary as listings show it: with the role of its folder and the sign-in method it is known under. */
+/** Returns a stored summary for a listing, with its folder's role and the sign-in method. */
 export function asListed(
   summary: MessageSummary,
   catalog: readonly ArchiveFolderEntry[],
@@ -110,7 +110,7 @@ export function asListed(
 ): MessageSummary {
   const { folderRole, ...message } = summary;
   const folder = catalog.find(({ path }) => path === summary.folder);
-  // What is stored may be the role of a folder that the message has left.
+  // The stored role may be that of the message's former folder.
   const role = folder ? folder.specialUse : folderRole;
   return withMethodEpoch(role ? { ...message, folderRole: role } : message, methodEpoch);
 }

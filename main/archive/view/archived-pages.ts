@@ -25,15 +25,15 @@ import type { TextSearch } from './text-search.ts';
 
 const FOLDER_PAGE = 20;
 
-/** How much has to be stored before the archive answers, and what for. */
+/** How complete the archive must be to answer. */
 type Completeness = {
-  /** Also an unfinished copy may answer. */
+  /** An unfinished copy may answer too. */
   allowsPartial: boolean;
-  /** The server has failed: a listing that it began is continued, never started again. */
+  /** The server has failed. A listing that it began may be continued, but not started again from the top. */
   isFallback?: boolean;
 };
 
-/** Listings out of the local archive. They answer null when it can't be relied on for what was asked. */
+/** Lists messages from the local archive. Returns null if the archive isn't complete enough for the request. */
 export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, onChange: () => void) {
   const { archive } = local;
   const withPreviews = createMissingPreviews(archive);
@@ -73,7 +73,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
   }
 
   return {
-    /** A page of one folder. */
+    /** Returns a page of one folder. */
     async cachedMessagePage(
       account: MailAccount,
       options: ListingOptions,
@@ -91,7 +91,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       return { ...listed, messages: await countedMessages(local, listed.messages, listing) };
     },
 
-    /** A page of each folder, or only of the folders at `paths`. */
+    /** Returns a page of each folder, or only of the folders in `paths`. */
     async cachedFolderPages(
       account: MailAccount,
       options: AcrossFoldersOptions,
@@ -100,7 +100,8 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
     ): Promise<FolderPages | null> {
       const catalog = await localCatalog(local, account, isFallback);
       if (!catalog) return null;
-      // Once for all folders: asked for again, an outdated search would end the one that has followed it.
+      // Called once for all folders: each call cancels searches for other words, so a later call of an outdated
+      // search would cancel the newer one.
       const findInTexts = searchTexts(options.search?.query);
       const selected = catalog.filter(({ path }) => !paths || paths.has(path));
       const folders = selected.map(({ path }) => path);

@@ -9,13 +9,13 @@ import { type LocalMail, localCatalog, localStates } from './archive-trust.ts';
 type Listing = {
   account: MailAccount;
   options: ListedMessages;
-  /** The messages come from the archive, with this folder list; otherwise from the server. */
+  /** Set if the messages come from the archive, with its folder list. Missing if they come from the server. */
   archived?: { catalog: readonly ArchiveFolderEntry[] };
-  /** Called when the counts can be given better than now. */
+  /** Called when better counts are available. */
   onChange: () => void;
 };
 
-/** Adds how many messages the conversation of each has, as far as the archive can tell. */
+/** Adds the size of its conversation to each message, if the archive knows it. */
 export async function countedMessages(
   local: LocalMail,
   messages: MessageSummary[],
@@ -27,7 +27,7 @@ export async function countedMessages(
   return countThreads(local, messages, listing).catch(() => messages);
 }
 
-/** Adds the sizes of conversations to the pages of several folders, counted together. */
+/** Adds the sizes of conversations to the pages of several folders, counting them together. */
 export async function countAcrossFolders(
   local: LocalMail,
   pages: readonly FolderPage[],

@@ -5,16 +5,16 @@ import type { MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder } from './archived-folders.ts';
 
-/** How long the present counts are waited for where older ones are stored. */
+/** How long to wait for the server's current counts before using stored ones. */
 const PATIENCE_MS = 1_000;
 
 type Dependencies = LocalMail & {
   remoteMail: Pick<MailProvider, 'listFolders'>;
-  /** Whether the download is paused, so that nothing counts the stored folders anew. */
+  /** Returns true if the download is paused. The stored counts are then outdated. */
   loadPaused: () => Promise<boolean>;
 };
 
-/** Lists folders from the archive as long as that is kept up to date, and else from the server. */
+/** Lists folders from the archive while it is kept up to date, otherwise from the server. */
 export function createFolderListing({ archive, sync, remoteMail, loadPaused }: Dependencies) {
   const startedAt = Date.now();
   const countedAt = new Map<string, number>();
@@ -30,7 +30,7 @@ export function createFolderListing({ archive, sync, remoteMail, loadPaused }: D
     const askedAt = Date.now();
     const folders = await remoteMail.listFolders(account, signal);
     countedAt.set(account.id, askedAt);
-    // The version is for the downloader alone.
+    // Only the downloader needs the version.
     return folders.map(({ version: _, ...folder }) => folder);
   }
 
@@ -46,7 +46,7 @@ export function createFolderListing({ archive, sync, remoteMail, loadPaused }: D
       return listed ?? (await storedFolders(account, true)) ?? live;
     },
 
-    /** When the counts of the folders that were listed last were asked for, by `Date.now()`. */
+    /** Returns when the counts in the last folder list were requested, by `Date.now()`. */
     folderCountsAskedAt: (accountId: string): number => countedAt.get(accountId) ?? startedAt,
   };
 }

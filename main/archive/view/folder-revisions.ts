@@ -1,9 +1,9 @@
-/** Tells which of two pictures of a folder is the newer one. Only the newer may change its copy. */
+/** Numbers the snapshots of folders, so that an older snapshot can't overwrite the changes of a newer one. */
 export class FolderRevisions {
   readonly #byFolder = new Map<string, number>();
   #last = 0;
 
-  /** Taken when a picture begins to be made. */
+  /** Call this before requesting a snapshot. */
   next(): number {
     this.#last += 1;
     return this.#last;

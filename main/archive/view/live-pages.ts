@@ -9,21 +9,21 @@ import type { FolderRevisions } from './folder-revisions.ts';
 type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
 type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: MessagePage };
 
-/** Brings what the server has just answered into the archive, after the answer is on its way. */
+/** Applies the server's answers to the archive after they have been returned to the caller. */
 export function createLivePages(local: LocalMail, revisions: FolderRevisions, onChange: () => void) {
   const { archive, sync } = local;
 
   async function update(account: MailAccount, pages: readonly LivePage[], revision: number): Promise<void> {
     let hasChanged = false;
     for (const page of pages) {
-      // The next scan of the folder sees to whatever fails here.
+      // If this fails, the next scan of the folder corrects the archive.
       hasChanged = (await reconcileLivePage(account, page, revision).catch(() => false)) || hasChanged;
     }
     await compareInbox(account, pages).catch(() => {});
     if (hasChanged) onChange();
   }
 
-  /** Counts are answered from the stored folder list, which must not lag behind what the list already shows. */
+  /** Wakes the download of the inbox if its stored unread count differs from the count just listed. */
   async function compareInbox(account: MailAccount, pages: readonly LivePage[]): Promise<void> {
     const unread = pages.find(({ page }) => typeof page?.inboxUnread === 'number')?.page?.inboxUnread;
     if (unread === undefined || !sync.hasFreshFolderCatalog(account.id)) return;
@@ -32,7 +32,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
     if (inbox && archivedInboxUnread(catalog) !== unread) sync.wake(account.id, inbox.path);
   }
 
-  /** Only what the page says for certain. It may be filtered, so a message that it lacks may still be there. */
+  /** Applies only what the page states about messages. It may be filtered, so a missing message may still exist. */
   async function reconcileLivePage(
     account: MailAccount,
     { path, page, error }: LivePage,
@@ -64,7 +64,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
   }
 
   return {
-    /** Never delays the answer, and its failures reach nobody. */
+    /** Runs later without delaying the caller. Its errors are ignored. */
     reflect(account: MailAccount, pages: readonly LivePage[], revision: number): void {
       if (isManagedGmail(account)) return;
       setImmediate(() => void update(account, pages, revision).catch(() => {}));
@@ -72,7 +72,10 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
   };
 }
 
-/** What the page says about messages of exactly this folder version. What it lists is newer than what it observed. */
+/**
+ * Returns the flags of messages in exactly this folder version. `messages` is newer than `observed` and takes
+ * precedence.
+ */
 function seenMessages(
   { messages, observed = [] }: MessagePage,
   { accountId, folder, uidValidity }: LocalScope,

@@ -8,7 +8,7 @@ import { type LocalMail, localMessageScope } from './archive-trust.ts';
 
 type LocalCopy = { source: Readable; size: number };
 
-/** The stored message of a reference; null when its folder's copy can't answer for it or doesn't hold it. */
+/** Returns the stored message of a reference; null if it isn't stored or the folder's copy can't be used. */
 export async function localMessage(
   local: LocalMail,
   account: MailAccount,
@@ -21,9 +21,7 @@ export async function localMessage(
   return summary && withMethodEpoch(summary, scope.methodEpoch);
 }
 
-/**
- * Opens a stored message after every piece of it has been checked, so that nobody gets the beginning of a damaged one.
- */
+/** Opens a stored message after verifying all of it, so that a damaged message is never returned in part. */
 export function openCopy(local: LocalMail, ref: ArchivedRef): Promise<LocalCopy | null> {
   return unlessDamaged(local, ref, async () => {
     const checked = await local.archive.openRaw(ref);
@@ -34,7 +32,7 @@ export function openCopy(local: LocalMail, ref: ArchivedRef): Promise<LocalCopy 
   });
 }
 
-/** A message that turns out to be damaged counts as not stored, and is downloaded again. */
+/** Treats a damaged message as not stored, and downloads it again. */
 async function unlessDamaged<Result>(
   { archive, sync }: LocalMail,
   ref: ArchivedRef,

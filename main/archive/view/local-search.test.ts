@@ -11,14 +11,14 @@ const WORDS =
   );
 const folder = ['a', 'INBOX', '7'] as const;
 
-/** So different that no filter takes one for another. */
+/** These words share too few characters for a filter to confuse them. */
 const SECRETS = ['birthday', 'quicksand', 'newfoundland'];
 const secretLetter = (secret: string, index: number) => ({
   summary: testMessage(index + 1),
   content: Buffer.from(`\r\n${secret}\r\n`),
 });
 
-/** Always the same row of numbers below `end`. */
+/** Returns a repeatable sequence of pseudo-random numbers below `end`. */
 function numbers(seed: number) {
   let state = seed;
   return (end: number) => {
@@ -63,7 +63,7 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
       await putLetter(archive, summary, content);
     }
     await archive.patch(testMessage(5), { subject: 'Новая тема' });
-    // New mail comes one by one, and some of it goes again or is stored anew.
+    // New mail arrives one by one; some of it is deleted or stored again.
     for (let uid = 71; uid <= 90; uid += 1) {
       await archive.putAll([letter(uid)]);
       if (uid % 3 === 0) await archive.remove(testMessage(uid));

@@ -7,10 +7,10 @@ const DEFAULT_LIMIT = 60;
 const EXAMINED_AT_ONCE = 100;
 
 type Filter = (summary: MessageSummary) => boolean;
-/** The surroundings of the first match in the text of each message, or the empty text. */
+/** Returns for each message the text around the first match; empty without a match. */
 export type FindInTexts = (summaries: readonly MessageSummary[]) => Promise<string[]>;
 
-/** A page of the messages of one folder that a listing shows, newest first. */
+/** Returns a page of the folder's messages that match a search, newest first. */
 export async function searchFolder(
   listPage: (place: ArchivePageOptions) => Promise<ArchivePage>,
   start: ArchivePageOptions,
@@ -24,7 +24,7 @@ export async function searchFolder(
 
   const found: MessageSummary[] = [];
   let place = start;
-  // Most letters have a common word: then a short list is enough, and none is looked at in vain.
+  // For a common word, most letters match: the first step then reads no more letters than needed.
   for (let count = limit + 1; ; count = EXAMINED_AT_ONCE) {
     const { messages, hasMore, dateOrdered } = await listPage({
       ...place,
@@ -42,7 +42,7 @@ export async function searchFolder(
   }
 }
 
-/** The text of a message is only read when nothing else of it matches. */
+/** Returns the matching messages. Their texts are only read if the preview and headers don't match. */
 async function withMatch(
   summaries: readonly MessageSummary[],
   matcher: RegExp,
@@ -66,7 +66,7 @@ function summaryFilters(search: MailSearch): Filter[] {
     unreadOnly && ((summary: MessageSummary) => !summary.read),
     starredOnly && ((summary: MessageSummary) => summary.starred),
     attachmentsOnly && ((summary: MessageSummary) => summary.hasAttachments),
-    // A message without a readable date passes both.
+    // A message without a readable date passes both filters.
     since && (({ date }: MessageSummary) => !(Date.parse(date) < since.getTime())),
     before && (({ date }: MessageSummary) => !(Date.parse(date) >= before.getTime())),
     name && (({ from }: MessageSummary) => isIn(from.name, name) || isIn(from.address, name)),

@@ -10,7 +10,7 @@ import { localMessage } from './local-copies.ts';
 const MAX_MESSAGES = 80;
 const MAX_PASSES = 4;
 
-/** The conversation of a stored message as far as it is stored, oldest first; null without the message itself. */
+/** Returns the stored part of a message's conversation, oldest first; null if the message itself isn't stored. */
 export async function localThread(
   local: LocalMail,
   account: MailAccount,
@@ -37,7 +37,7 @@ export async function localThread(
     const linked = await local.archive.findLinked(account.id, wanted, scopes);
     partial ||= linked.partial;
     wanted = [];
-    // A message that lies in several folders is shown where it is found first.
+    // If a message is in several folders, the copy in the first of `paths` is shown.
     const inOrder = linked.messages.toSorted(
       (one, other) =>
         paths.indexOf(one.folder) - paths.indexOf(other.folder) || instant(other) - instant(one),

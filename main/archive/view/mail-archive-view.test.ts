@@ -38,7 +38,7 @@ const WITH_FILE = [
 ].join('\r\n');
 
 let stored: TestArchive;
-/** What the server answers; without an answer it is away. */
+/** The server's answers. Without one, the server is unreachable. */
 let server: Partial<MailProvider>;
 let sync: MailArchiveWorker;
 let view: MailArchiveView;
@@ -282,7 +282,7 @@ test('a conversation is gathered from all folders, and the server is asked when 
 });
 
 test('a conversation shows a letter that also lies in the archive folder where the inbox has it', async () => {
-  // Several, because the archive hands out its messages in no particular order.
+  // Several replies, because the archive returns messages in no particular order.
   const replies = [11, 12, 13, 14, 15, 16];
   for (const uid of replies) {
     const reply = testMessage(uid, { references: ['<1@velmora.test>'] });
@@ -315,7 +315,7 @@ test('what a live page shows of other devices reaches the archive, unless a chan
   );
   answer.resolve();
   await late;
-  // The unread count is compared when all else of the page is done with.
+  // The unread count is compared after everything else on the page.
   await vi.waitFor(() => expect(sync.wake).toHaveBeenCalledWith('a', 'INBOX'));
   expect(await stored.archive.get(ref(3))).toMatchObject({ read: false, starred: false });
 

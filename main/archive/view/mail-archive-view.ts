@@ -10,14 +10,14 @@ import { FolderRevisions } from './folder-revisions.ts';
 type Dependencies = LocalMail & {
   /** The mail servers of all accounts. */
   remoteMail: MailProvider;
-  /** Whether the download is paused, so that what is stored of folders grows old. */
+  /** Returns true if the download is paused. The stored folder list is then outdated. */
   loadPaused: () => Promise<boolean>;
   onChange: () => void;
 };
 
 export type MailArchiveView = ReturnType<typeof createMailArchiveView>;
 
-/** The mail of all accounts, from this computer where it is stored and from the servers otherwise. */
+/** Provides the mail of all accounts, from the archive if it is stored and otherwise from the servers. */
 export function createMailArchiveView({ archive, sync, remoteMail, loadPaused, onChange }: Dependencies) {
   const shared = { archive, sync, remoteMail, loadPaused, revisions: new FolderRevisions(), onChange };
   const changes = createArchiveChanges(shared);

@@ -6,10 +6,13 @@ import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { openCopy } from './local-copies.ts';
 
 type Place = { uid: number; uidValidity: string };
-/** Passed on as the sync service told it: without `applied` it means all messages, and new UIDs may be unknown. */
+/** The sync service's result. If `applied` is missing, all messages were changed; new UIDs may be unknown. */
 export type BatchOutcome = Partial<BatchResult>;
 
-/** Keeps moved messages readable without the server until their new folder has been scanned. */
+/**
+ * Copies moved messages to their new folder in the archive, so that they can be read offline before that folder is
+ * scanned.
+ */
 export async function preserveMovedContent(
   local: LocalMail,
   account: MailAccount,
@@ -25,7 +28,7 @@ export async function preserveMovedContent(
     const hasStableUid = isManagedGmail(account) && uidValidity !== undefined;
     const place = places.get(uid) ?? (hasStableUid ? { uid, uidValidity } : undefined);
     if (!place) continue;
-    // The scan of the new folder downloads whatever can't be copied.
+    // If copying fails, the scan of the new folder downloads the message.
     await copyMessage(local, account, { ...input, uid }, { folder: destination, ...place }, signal).catch(
       () => {},
     );

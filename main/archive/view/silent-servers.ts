@@ -1,18 +1,18 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 
-/** A server that is back answers most questions sooner. */
+/** A server that works again answers most requests within this time. */
 const PATIENCE_MS = 1_000;
-/** A slow server that is there answers some question within this time. */
+/** A slow but working server answers at least one request within this time. */
 const SILENCE_MS = 20_000;
 
-/** Knows whose server did not answer when it was last asked. */
+/** Remembers which accounts' servers didn't answer the last request. */
 export class SilentServers {
   readonly #failures = new Map<string, unknown>();
-  /** How long its answers have been waited for in vain, in milliseconds. */
+  /** The time spent waiting without any answer, in milliseconds. */
   readonly #waited = new Map<string, number>();
 
-  /** Learns from how a question to the server of an account ends. */
+  /** Records whether the server of an account answers. */
   async listen<Answer>(accountId: string, answer: Promise<Answer>, signal?: AbortSignal): Promise<Answer> {
     const askedAt = Date.now();
     try {
@@ -24,7 +24,7 @@ export class SilentServers {
       else {
         const waited = (this.#waited.get(accountId) ?? 0) + Date.now() - askedAt;
         this.#waited.set(accountId, waited);
-        // Who gives up one search for another would else wait from the beginning each time.
+        // Cancelled requests add up: without this, each new search would wait for a silent server from the beginning.
         if (!signal?.aborted || waited >= SILENCE_MS) this.#failures.set(accountId, error);
       }
       throw error;
@@ -36,7 +36,9 @@ export class SilentServers {
     this.#waited.delete(accountId);
   }
 
-  /** Waits for the answer. Where none came the last time, it fails like then after a moment. */
+  /**
+   * Waits for the answer. If the server didn't answer the last time, it fails after a second with the earlier error.
+   */
   async orSoon<Answer>(accountId: string, answer: Promise<Answer>): Promise<Answer> {
     if (!this.#failures.has(accountId)) return answer;
     const failure = this.#failures.get(accountId);
