@@ -12,14 +12,14 @@ declare module '../profile/profile-document.ts' {
 }
 
 type Dependencies = ProfileStore & {
-  /** Copies of opened messages, encrypted on this computer. */
+  /** Encrypted local copies of opened messages. */
   offlineMail: Pick<OfflineMail, 'ensureAvailable' | 'list' | 'clear'>;
   archiveSync: Pick<MailArchiveWorker, 'status' | 'wake'>;
-  /** Deletes what is left on this computer of removed accounts. */
+  /** Deletes the remaining local data of removed accounts. */
   clearRemovedArchives: () => Promise<void>;
 };
 
-/** What of the mail is kept on this computer. */
+/** The settings for mail kept on this computer. */
 export function createArchivePreferenceOperations(dependencies: Dependencies) {
   const { load, mutate, offlineMail, archiveSync, clearRemovedArchives } = dependencies;
   return {

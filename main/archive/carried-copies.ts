@@ -12,22 +12,28 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/** A mailbox whose copy was begun when somebody else signed in to it: the sync service, or this computer. */
+/**
+ * A copy that is kept although the mailbox is now signed in to in another way: through the sync service, or directly
+ * from this computer.
+ */
 type CarriedCopy = {
-  /** What new copies of the mailbox are marked with. */
+  /** The mark of new copies of the mailbox. */
   mark: CopyMark;
-  /** Identities under which the folders of the copy may still stand, with the same UIDs. */
+  /** Earlier mailbox ids that may still mark folders of the copy. Their UIDs are the same. */
   names: string[];
-  /** Set while there is a copy from when the mailbox was read over the Gmail interface, which has other UIDs. */
+  /**
+   * Set while there is a copy made through Gmail's API, which has other UIDs than IMAP. `stands in`: it is still used
+   * for reading. `left over`: it is being deleted.
+   */
   gmail?: 'stands in' | 'left over';
 };
 
-/** Notes that the copy of one account is the copy of the other, which has its place now. */
+/** Records that the account `after`, which replaces `before`, keeps its copy. */
 export function carryCopy(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const mark = copyMark(after);
   if (isDeepStrictEqual(copyMark(before), mark)) return;
   const carried = profile.carriedCopies?.[before.id];
-  // Another way to sign in to it makes it no other mailbox.
+  // A different sign-in to the same mailbox doesn't change the mailbox.
   const earlier = carried && matchesMailboxIdentity(before, carried.mark.mailboxId) ? carried : undefined;
   const names = [...new Set([...(earlier?.names ?? []), ...mailboxNames(before), ...mailboxNames(after)])];
   const isDirect = !before.cloudConnection && !after.cloudConnection;
@@ -40,8 +46,8 @@ export function carryCopy(profile: ProfileDocument, before: MailAccount, after: 
 }
 
 /**
- * The archive with every carried copy marked as one of the account's present mailbox. The profile changes in one go, and
- * the archive follows whenever a record is written anew.
+ * Makes kept copies appear as copies of the account's current mailbox. The profile changes at once; the records in
+ * the archive are only updated when they are next written.
  */
 export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load']): MailArchive {
   async function presentMark(accountId: string) {
@@ -79,7 +85,7 @@ export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load
   };
 }
 
-/** Whether the account still has the mailbox that the copy was carried to. */
+/** Returns true if the account still has the mailbox for which the copy was kept. */
 export function isCarriedTo(account: MailAccount, { mark }: CarriedCopy): boolean {
   const { methodEpoch } = copyMark(account);
   return methodEpoch === mark.methodEpoch && matchesMailboxIdentity(account, mark.mailboxId);

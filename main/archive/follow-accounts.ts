@@ -9,8 +9,8 @@ import type { LocalArchive } from './local-archive.ts';
 type ArchiveSync = Pick<LocalArchive['sync'], 'wake' | 'connectionChanged' | 'pauseChanged'>;
 
 /**
- * Tells the downloaders of new servers and connections, and of accounts that are gone. Also of the pause, which is another
- * one when another person signs in.
+ * Tells the downloaders about changed servers and connections, removed accounts and the pause, which may differ when
+ * another user signs in.
  */
 export function followAccounts(archiveSync: ArchiveSync): ProfileFollower {
   return (before, after) => {
@@ -43,7 +43,7 @@ function archiveNotices(
         [account, old].some((known) => known && isManagedGmail(known)),
       );
     } else if (!old || !isDeepStrictEqual(withoutAccountGrant(old), withoutAccountGrant(account))) {
-      // A refreshed token is no reason to start a download again.
+      // A refreshed token alone doesn't restart a download.
       archiveSync.wake(account.id);
     }
   });

@@ -3,7 +3,7 @@ import { runEach } from '../kit/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { OfflineMail } from './store/offline-mail.ts';
 
-/** Deletes what was kept of opened letters when an account has another mailbox now. The archive finds that out itself. */
+/** Deletes the saved opened messages of accounts that now have another mailbox. The archive detects this by itself. */
 export function forgetOtherMailboxes(offlineMail: Pick<OfflineMail, 'removeAccount'>): ProfileFollower {
   return (before, after) => {
     if (before.accounts === after.accounts) return;
@@ -11,7 +11,8 @@ export function forgetOtherMailboxes(offlineMail: Pick<OfflineMail, 'removeAccou
     const others = before.accounts.filter((account) => {
       const present = now.get(account.id);
       if (!present) return false;
-      // Of some mailboxes the sync service doesn't tell which they are. Who signs in here afterwards may be somebody else.
+      // The sync service doesn't identify some mailboxes. Without an identity, a connected account keeps its
+      // messages. If it is signed in to directly, they are deleted, because it may be another mailbox.
       const areNamed = [account, present].every((one) => mailboxNames(one).length > 0);
       return (areNamed || !present.cloudConnection) && !hasSameLetters(account, present);
     });

@@ -15,8 +15,8 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 };
 
 /**
- * The copy of a Gmail mailbox from when this computer signed in to it over IMAP. Since the sync service lends the sign-in,
- * another copy is made, with the numbers of Gmail's own interface. It takes the letters from the old one.
+ * The copy of a Gmail mailbox that was made over IMAP, before the mailbox was connected through the sync service. The
+ * new copy uses Gmail's API and its own UIDs, but takes the letters from this one.
  */
 export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies) {
   async function statesOf(account: MailAccount) {
@@ -29,7 +29,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
     return states.flatMap(({ path, state }) => (state ? [{ path, state }] : []));
   }
 
-  /** Whether pending reminders still look for their letters here. */
+  /** Returns true if pending reminders still need this copy to find their letters. */
   async function isNeeded(account: MailAccount): Promise<boolean> {
     const refs = remindedPlaces(await load(), account);
     const letters = await Promise.all(refs.map((ref) => imapArchive.get(ref)));
@@ -37,7 +37,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
   }
 
   return {
-    /** Returns a function that finds the stored letter for one that Gmail lists. */
+    /** Returns a function that finds the stored copy of a letter listed by Gmail. */
     lettersOf(account: MailAccount): (listed: MessageSummary) => Promise<RawLetter | null> {
       let states: ReturnType<typeof statesOf> | undefined;
       return async ({ messageId, emailId }) => {
@@ -50,7 +50,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
       };
     },
 
-    /** Where Gmail has a letter now that is stored under the place it had over IMAP. */
+    /** Returns the current place in Gmail of a letter that was stored under its IMAP place. */
     async findPresentPlace(
       account: MailAccount,
       former: MessageRef,
@@ -62,17 +62,17 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
       const { labels } = await gmail.archiveCatalog(account, signal);
       const [letter] = await gmail.archiveInspect(account, { ids: [emailId], labels }, signal);
       const places = letter?.messages ?? [];
-      // Nobody has to ask for it again, and the copy need not be kept for it.
+      // The letter no longer exists in Gmail. Without its copy, no reminder looks for it again or keeps this archive.
       if (letter && places.length === 0) await imapArchive.remove(former);
       return places.find(({ folder }) => folder === former.folder) ?? places[0];
     },
 
-    /** Deletes this copy once the new one is whole and no reminder needs it any more. */
+    /** Deletes this copy when the new one is complete and no reminder needs it any more. */
     async endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void> {
       const { id } = account;
       const states = await statesOf(account);
       if (states.length === 0 || !(await isWhole()) || (await isNeeded(account))) return;
-      // If the program ends halfway, what is left must not pass for the whole mailbox.
+      // If the program ends during the deletion, the remaining part must not count as a complete copy.
       for (const { path, state } of states) {
         await imapArchive.setFolder(id, path, { ...state, uidValidity: '0', ready: false });
       }
@@ -81,7 +81,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
   };
 }
 
-/** The letters of pending reminders that still have the places they had over IMAP. */
+/** Returns the letters of pending reminders that still refer to their IMAP places. */
 function remindedPlaces(profile: ProfileDocument, account: MailAccount): ArchivedRef[] {
   const mailbox = reminderMailbox(account);
   return remindersOf(profile)

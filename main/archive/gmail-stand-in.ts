@@ -7,7 +7,7 @@ import type { MailArchive } from './store/mail-archive.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { gmailArchive: MailArchive };
 
-/** Whether the mailbox still has a copy from when it was read over the Gmail interface, and none that is whole since. */
+/** Returns true if the mailbox still has a copy made through Gmail's API and no complete one over IMAP yet. */
 export function hasStandIn({ accounts, carriedCopies }: ProfileDocument, accountId: string): boolean {
   const carried = carriedCopies?.[accountId];
   if (carried?.gmail !== 'stands in') return false;
@@ -15,11 +15,11 @@ export function hasStandIn({ accounts, carriedCopies }: ProfileDocument, account
 }
 
 /**
- * Over its own interface Gmail has other folders and numbers than over IMAP. When a mailbox that was read that way signs in
- * here, its copy stands in for the mail server until the copy over IMAP is whole, which takes the letters from there.
+ * Gmail's API has other folders and UIDs than IMAP. When such a mailbox is signed in to directly, its old copy is
+ * used for reading until the copy over IMAP is complete. The new copy takes the letters from the old one.
  */
 export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies) {
-  /** False when the mailbox has gone back to the Gmail interface meanwhile, and needs the copy. */
+  /** Returns false if the mailbox is read through Gmail's API again and needs the copy. */
   const noteGmail = (accountId: string, gmail: 'left over' | undefined) =>
     mutate(({ carriedCopies }) => {
       const carried = carriedCopies?.[accountId];
@@ -30,7 +30,7 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
     });
 
   return {
-    /** The same letter as the mail server lists it, if it is stored. */
+    /** Returns the stored copy of a letter listed by the mail server. */
     async find({ id }: MailAccount, listed: ArchiveSummary): Promise<FoundLetter | null> {
       const { emailId = '', messageId, size } = listed;
       if (emailId === '' || messageId === '' || !hasStandIn(await load(), id)) return null;
@@ -48,13 +48,13 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
       return null;
     },
 
-    /** The copy over IMAP is whole. */
+    /** Deletes the old copy when the copy over IMAP is complete. */
     async end({ id }: MailAccount): Promise<void> {
       const { carriedCopies } = await load();
       if (!carriedCopies?.[id]?.gmail) return;
-      // Nobody may see it while it is being deleted, and a crash must not leave the rest for ever.
+      // Marked first, so that a half-deleted copy isn't read and the deletion continues after a crash.
       if (!(await noteGmail(id, 'left over'))) return;
-      // Should the mailbox go back to the Gmail interface meanwhile, what is left of the copy is compared letter by letter.
+      // If the mailbox returns to Gmail's API in the meantime, the missing checkpoint causes a complete comparison.
       await gmailArchive.setSyncCheckpoint(id, null);
       await gmailArchive.removeAccount(id);
       await noteGmail(id, undefined);
@@ -62,7 +62,7 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
   };
 }
 
-/** IMAP tells the number in decimal digits. */
+/** Converts the id that IMAP returns as a decimal number to the form of Gmail's API. */
 export function gmailId(emailId = ''): string | undefined {
   return /^\d+$/.test(emailId) ? BigInt(emailId).toString(16) : undefined;
 }

@@ -5,18 +5,18 @@ import type { MailArchiveWorker } from './store/mail-archive-worker.ts';
 type Dependencies = {
   imap: MailArchiveSync;
   gmail: MailArchiveWorker;
-  /** By the profile as it is stored. */
+  /** Uses the stored profile. */
   isManagedGmail: (accountId: string) => boolean;
-  /** Whether another copy stands in for the one that is being downloaded. */
+  /** Returns true if another copy is used for reading until the download is complete. */
   hasStandIn: (accountId: string) => boolean;
 };
 
 type JointSync = Required<MailArchiveWorker> & {
-  /** The account's connection, or the sync session behind it, is another one now. */
+  /** Called when the account's connection or the sync session behind it has changed. */
   connectionChanged(accountId: string, managedGmail: boolean): void;
 };
 
-/** Both downloaders as one: each account is looked after by its own. */
+/** Combines both downloaders. Each account is handled by the one that fits it. */
 export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dependencies): JointSync {
   const all = [imap, gmail];
   const ownOf = (accountId: string) => (isManagedGmail(accountId) ? gmail : imap);
@@ -33,7 +33,8 @@ export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dep
     },
     status: async () => combineArchiveStatus(await Promise.all([imap.status(), gmail.status()])),
     async removeAccount(accountId) {
-      // What the mailbox was before may have left a copy too. Each must have ended before a failure is told.
+      // Both may have a copy, because the account may have changed its type. Wait for both before reporting a
+      // failure.
       const removals = await Promise.allSettled(all.map((sync) => sync.removeAccount(accountId)));
       for (const removal of removals) if (removal.status === 'rejected') throw removal.reason;
     },
@@ -41,13 +42,13 @@ export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dep
       for (const sync of all) sync.pauseChanged(paused);
     },
     invalidateFolderCatalog: (accountId) => ownOf(accountId).invalidateFolderCatalog(accountId),
-    // Its folders count only while the mail server can't be asked.
+    // The folders of the older copy are only used while the mail server can't answer.
     isFolderCatalogInvalidated: (accountId) =>
       hasStandIn(accountId) || ownOf(accountId).isFolderCatalogInvalidated(accountId),
     hasFreshFolderCatalog: (accountId) => ownOf(accountId).hasFreshFolderCatalog(accountId),
     folderCatalogAskedAt: (accountId) => ownOf(accountId).folderCatalogAskedAt?.(accountId),
     downloadAgain(ref) {
-      // The mail server has another letter under this number.
+      // For the mail server, this UID belongs to another letter.
       if (!hasStandIn(ref.accountId)) ownOf(ref.accountId).downloadAgain?.(ref);
     },
     connectionChanged(accountId, managedGmail) {

@@ -20,10 +20,10 @@ import { archivedFolder } from './view/archived-folders.ts';
 import { createMailArchiveView } from './view/mail-archive-view.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
-  /** The profile as it is stored; undefined before it was read. */
+  /** Returns the stored profile; undefined until it has been read. */
   current: () => ProfileDocument | undefined;
   archive: MailArchive;
-  /** For the connected Gmail mailboxes. */
+  /** For connected Gmail mailboxes. */
   gmailArchive: MailArchive;
   gmail: GmailArchiveSource;
   /** The mail servers of all accounts. */
@@ -33,7 +33,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 
 export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
-/** The local copy of all mail: its download, and the mail as it is read through it. */
+/** The local copy of all mail: its download, and reading mail through it. */
 export function createLocalArchive(dependencies: Dependencies) {
   const { load, mutate, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
   const imapArchive = withCarriedCopies(dependencies.archive, load);
@@ -77,7 +77,8 @@ export function createLocalArchive(dependencies: Dependencies) {
       ...sync,
       async removeAccount(accountId: string) {
         await sync.removeAccount(accountId);
-        // It may have letters of other mailboxes that no server has any more.
+        // An unreadable archive may hold letters of other mailboxes that no longer exist on any server. It is kept
+        // until the last account is removed.
         if (hasMailboxes(await load())) return;
         await Promise.all([imapArchive, gmailArchive].map((archive) => archive.removeUnreadable()));
       },
@@ -90,7 +91,7 @@ export function createLocalArchive(dependencies: Dependencies) {
       onChange: archiveChanged,
     }),
 
-    /** The stored folders of the account's mailbox; empty when there are none. */
+    /** Returns the stored folders of the account's mailbox; empty if there are none. */
     async folders(account: MailAccount): Promise<MailFolder[]> {
       return ((await localCatalog({ archive, sync }, account)) ?? []).map(archivedFolder);
     },
@@ -101,13 +102,13 @@ export function createLocalArchive(dependencies: Dependencies) {
 
     async stop(): Promise<void> {
       await sync.stop();
-      // A damaged one must not keep the other from ending well.
+      // If one archive fails to close, the other is still closed properly.
       await Promise.allSettled([imapArchive.close(), gmailArchive.close()]);
     },
   };
 }
 
-/** Also those of another user of this computer, whose profile is parked. */
+/** Also counts the accounts of other users of this computer, whose profiles are set aside. */
 function hasMailboxes({ accounts, savedSyncProfiles = {} }: ProfileDocument): boolean {
   return (
     accounts.length > 0 || Object.values(savedSyncProfiles).some((parked) => parked.accounts?.length > 0)

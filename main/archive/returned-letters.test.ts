@@ -30,13 +30,13 @@ test('a letter comes back to the inbox when it has left the place where it is st
   const returned = await returnedLetters(
     { archive, sync: {} as MailArchiveWorker },
     {
-      // The second one lies in both folders.
+      // The second letter is in both folders.
       async resolveMailReminder({ id }, place) {
         return place.uid === 2 ? { accountId: id, ...place } : fail('Письма нет.', 'NOT_FOUND');
       },
     },
     account,
-    // The third has the id of another one, as what a mailing list sends has.
+    // The third letter has the id of another one, as letters from a mailing list do.
     [inTheInbox(1), inTheInbox(2), inTheInbox(3, 120), inTheInbox(4)],
   );
   expect([...returned]).toEqual([11]);

@@ -7,8 +7,8 @@ import { type LocalMail, localCatalog, localStates } from './view/archive-trust.
 const SERVER_MS = 10_000;
 
 /**
- * The UIDs of those new letters in the inbox that have only come back to it: they are stored at a place which they have
- * left. The server is asked about that place, as a letter can also lie in several folders at once.
+ * Returns the UIDs of new letters in the inbox that were only moved back to it: they are stored at another place,
+ * which they have left. The server is asked about that place, because a letter can be in several folders at once.
  */
 export async function returnedLetters(
   local: LocalMail,
@@ -37,7 +37,8 @@ export async function returnedLetters(
   const returned = new Set<number>();
   for (const letter of letters) {
     const { messageId, size, uid } = letter;
-    // Some senders give all their letters the same id, and a mailing list keeps that of the letter.
+    // The size is compared too: some senders give all their letters the same id, and a mailing list keeps the
+    // original id.
     const copies = stored.filter(
       (copy) => copy.messageId === messageId && copy.size === size && copy.id !== letter.id,
     );

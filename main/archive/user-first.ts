@@ -2,10 +2,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { mailProviderThrough, perform } from '../mail/mail-provider-through.ts';
 
-/** A server that doesn't answer the user must not stop the background work for ever. */
+/** Background work waits at most this long, so that a server that doesn't answer can't stop it. */
 const PATIENCE_MS = 5_000;
 
-/** The mail servers as the user asks them, and a way for the background work to let those questions go first. */
+/** Wraps the mail servers for the user's requests, so that background work can let those go first. */
 export function createUserFirst(remoteMail: MailProvider) {
   const asked = new Set<Promise<unknown>>();
 
@@ -19,7 +19,7 @@ export function createUserFirst(remoteMail: MailProvider) {
 
   return {
     askedMail,
-    /** Waits while the user waits for a server. */
+    /** Waits while a request of the user is running, but at most `PATIENCE_MS`. */
     async myTurn(): Promise<void> {
       if (asked.size === 0) return;
       const patience = new AbortController();

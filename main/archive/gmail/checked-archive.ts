@@ -1,6 +1,6 @@
 import type { MailArchive } from '../store/mail-archive.ts';
 
-/** The archive for work that may be overtaken by events: before each change `check` tells whether it still counts. */
+/** Returns an archive that calls `check` before every change. `check` throws if the account has changed. */
 export function checkedArchive(archive: MailArchive, check: () => Promise<void>): MailArchive {
   const checked =
     <Args extends unknown[], Result>(change: (...args: Args) => Promise<Result>) =>

@@ -57,7 +57,7 @@ async function openComputer(options: { indexFile?: string } = {}) {
   };
 }
 
-/** The ids in each stored folder, in the order of the alphabet, without the empty folders. */
+/** Returns the stored ids of each folder in alphabetical order, without empty folders. */
 async function storedIds(archive: MailArchive, { id }: MailAccount): Promise<Record<string, string[]>> {
   const folders: Record<string, string[]> = {};
   for (const { path } of (await archive.getFolders(id)) ?? []) {
@@ -76,7 +76,7 @@ async function storedIds(archive: MailArchive, { id }: MailAccount): Promise<Rec
   return folders;
 }
 
-/** What Gmail itself shows in each folder. */
+/** Returns the ids that Gmail lists in each folder. */
 async function listedIds({ archiveSource, account }: Computer): Promise<Record<string, string[]>> {
   const folders: Record<string, string[]> = {};
   for (const folder of (await archiveSource.archiveCatalog(account)).labels) {
@@ -113,7 +113,7 @@ test('a first download goes on after a kill, downloads every letter once and bri
     letters(60).map((letter) => ({ source: plainLetter(letter), labelIds: ['INBOX', work] })),
   );
   const total = mailbox.messages.size;
-  // The program ends when some letters are stored and that isn't noted yet.
+  // The program ends after storing some letters, before the checkpoint is saved.
   const dying: MailArchive = {
     ...stored.archive,
     async setSyncCheckpoint(...note) {
@@ -134,7 +134,7 @@ test('a first download goes on after a kill, downloads every letter once and bri
 
   const second = computer.start();
   await wholeCopy(second);
-  // All that were there, and the new one.
+  // All earlier letters and the new one.
   expect(downloads(computer)).toBe(total + 1);
   await expectSame(computer);
   const { messages } = await stored.archive.listPage(
@@ -157,7 +157,7 @@ test('a download in whose middle all letters get new numbers begins anew by itse
   mailbox.fill(letters(40).map((letter) => ({ source: plainLetter(letter) })));
   const sync = computer.start();
   await vi.waitUntil(async () => (await stored.archive.count(account.id)) > 5, { interval: 5 });
-  // The index lies in memory, and the next to ask finds an empty one.
+  // The index is in memory, so after reopening it is empty.
   await computer.close();
   await wholeCopy(sync);
   await expectSame(computer);
@@ -169,7 +169,7 @@ test('an index from a backup, which gives numbers that belong to others in the c
   const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
   const computer = await openComputer({ indexFile: join(now, 'index.sqlite') });
   const { mailbox, mail, stored, account } = computer;
-  /** One run of the program, which finds a new letter. */
+  /** One run of the program, in which a new letter arrives. */
   const run = async () => {
     mailbox.receive({ source: plainLetter() });
     const sync = computer.start();
@@ -185,7 +185,7 @@ test('an index from a backup, which gives numbers that belong to others in the c
   await rm(now, { recursive: true });
   await cp(backup, now, { recursive: true });
 
-  // The newest letter gets the number that another one has in the copy.
+  // The newest letter gets the UID that another letter has in the copy.
   const [, deleted] = mailbox.newestFirst();
   mailbox.deleteForever(deleted?.id ?? '');
   const { messages } = await mail.listMessages(account, { folder: 'INBOX' });
@@ -384,13 +384,13 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
   const sync = computer.start(undefined, copy);
   await wholeCopy(sync);
   expect(downloads(computer)).toBe(3);
-  // The reminder has yet to learn where its letter is now.
+  // The reminder still has the letter's former place.
   const place = await copy.findPresentPlace(account, first);
   expect(place).toMatchObject({ folder: 'INBOX', emailId: all[0]?.id });
   await profile.mutate(({ localMailReminders: [entry] = [] }) => {
     Object.assign(entry?.locator ?? {}, { uid: place?.uid, uidValidity: place?.uidValidity });
   });
-  // Gmail is asked once for a letter that it no longer has, and nothing is kept for its reminder.
+  // Gmail is asked only once about a letter that no longer exists, and no copy is kept for its reminder.
   expect(await copy.findPresentPlace(account, gone)).toBeUndefined();
   const asked = computer.google.requests.length;
   expect(await copy.findPresentPlace(account, gone)).toBeUndefined();

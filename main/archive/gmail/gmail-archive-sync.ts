@@ -22,18 +22,18 @@ const LONGEST_LIMIT_MS = 3_600_000;
 
 type Options = DownloadOptions & {
   mail: GmailArchiveSource;
-  /** What the download of one mailbox may ask of Gmail. */
+  /** The quota units that the download may use per minute, for each mailbox. */
   unitsPerMinute?: number;
   otherCopy?: OtherCopy;
 };
-/** A copy of the same mailbox that came here by another way. */
+/** An older copy of the same mailbox, made over IMAP. */
 type OtherCopy = {
   lettersOf(account: MailAccount): GmailStep['find'];
-  /** Deletes that copy once this one is whole. */
+  /** Deletes the older copy when this one is complete. */
   endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void>;
 };
 
-/** Downloads the connected Gmail mailboxes in the background, one small step of one mailbox at a time. */
+/** Downloads the connected Gmail mailboxes in the background, in small steps for one mailbox at a time. */
 export function createGmailArchiveSync(options: Options): MailArchiveWorker {
   const {
     archive,
@@ -65,7 +65,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
         throw new UserError('Gmail вернул неполные данные архива.', { code: 'GMAIL_API_RESPONSE', cause });
       });
       job.failures = 0;
-      // What fails here is tried again after the next step.
+      // After a failure, this is tried again after the next step.
       if (!job.isUnderWay) await otherCopy?.endAfter(account, () => isWhole(account)).catch(() => {});
       const restMs = quota.restUntil(account.id) - performance.now();
       return job.isUnderWay ? Math.max(CONTINUE_MS, restMs) : REFRESH_MS;
@@ -76,7 +76,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
         job.failures += 1;
         onChange();
       }
-      // Gmail may say itself when it wants to be asked again.
+      // Gmail may return the time of the next allowed request.
       const { retryAt = 0 } = Object(error) as { retryAt?: number };
       const limitMs = Math.min(retryAt - Date.now(), LONGEST_LIMIT_MS);
       return Math.max(limitMs, REFRESH_MS * 2 ** Math.min(4, Math.max(1, job.failures) - 1));
@@ -91,7 +91,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
   const { invalidated, cancel } = scheduler;
 
   function stepOf(job: GmailArchiveJob, account: MailAccount, signal: AbortSignal): GmailStep {
-    /** Stopping, pausing and removing cancel the step, so only the connection is left to look at. */
+    /** Throws if the account's connection has changed. Stopping, pausing and removing are covered by `signal`. */
     async function check(): Promise<void> {
       signal.throwIfAborted();
       const current = (await loadAccounts()).find(({ id }) => id === account.id);
@@ -134,7 +134,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       current !== undefined &&
       isConnected(current) &&
       folders.length > 0 &&
-      // Letters that are too large are in no copy.
+      // Letters that are too large are in neither copy.
       states.every((state) => state && isCompleteFolder({ ...state, failed: state.failed.filter(mayArrive) }))
     );
   }
@@ -156,7 +156,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     wake,
     status: () =>
       scheduler.status(
-        // It also rests between two steps, and must not seem to be done each time.
+        // The download also pauses between two steps. It must not look finished then.
         () => [...jobs.values()].some(({ isUnderWay }) => isUnderWay),
         (account) => copyOf(archive, account),
       ),
@@ -170,12 +170,15 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     isFolderCatalogInvalidated: (accountId) => invalidated.has(accountId),
     hasFreshFolderCatalog: (accountId) => scheduler.isFresh(accountId, jobs.get(accountId)),
 
-    /** Which letter it was only Gmail's own list tells. What is there stays and is not downloaded again. */
+    /**
+     * Only a comparison with Gmail's list can find the damaged letter. Letters that are stored aren't downloaded
+     * again.
+     */
     downloadAgain: ({ accountId }) => wake(accountId, undefined, { retryFailures: true }),
   };
 }
 
-/** The archive without what was stored of another mailbox that the account once was. */
+/** Returns the archive without data of another mailbox that the account had before. */
 function copyOf(archive: MailArchive, account: MailAccount): MailArchive {
   const mailboxId = mailboxIdentity(account);
   async function getFolders(accountId: string) {

@@ -7,43 +7,49 @@ import { archiveMethodChanged, copyMark } from '../store/copy-mark.ts';
 
 type Basis = {
   version: 1;
-  /** The mailbox and the connection that the copy is made through. */
+  /** The mailbox and the connection used for the copy. */
   mailboxId: string;
   ownerId: string;
   connectionId: string;
   methodEpoch?: number;
-  /** The `uidValidity` of everything stored. */
+  /** The `uidValidity` of all stored letters. */
   epoch: string;
-  /** The folders as they were when the comparison began. */
+  /** The folders at the start of the comparison. */
   labels: GmailArchiveCatalog['labels'];
-  /** What has happened since then is still to be brought into the copy. */
+  /** Changes after this point of Gmail's history have yet to be applied. */
   startHistoryId: string;
-  /** The next page to ask for: of a folder or, afterwards, of the history. */
+  /** The next page to request, first of a folder's letters, later of the history. */
   pageToken: string | null;
-  /** What happens while the history is read page by page may be on none of them: the next look begins at the first. */
+  /**
+   * The history id of the first page. Changes made while the pages are read may be missing from all of them, so the
+   * next update starts here.
+   */
   firstPageHistoryId?: string;
 };
 
-/** A comparison of the whole mailbox with its copy. What it has not seen at its end is deleted. */
+/** The state of a complete comparison between the mailbox and its copy. Letters not seen by its end are deleted. */
 type Comparison = {
   scanId: string;
   folderIndex: number;
-  /** Folders that Gmail no longer has. Their copies go at the end: until then letters may be taken from them. */
+  /**
+   * Folders that no longer exist in Gmail. Their copies are deleted last, because letters may be copied from them
+   * until then.
+   */
   removedFolders: string[];
 };
 
 export type PreparingCheckpoint = Basis & Comparison & { phase: 'prepare' };
-/** A page is kept until all of it is stored, so that an interrupted step goes on with just the same letters. */
+/** The page is kept until all of it is stored, so that an interrupted step continues with the same letters. */
 export type FullCheckpoint = Basis & Comparison & { phase: 'full'; page: GmailArchivePage | null };
 export type CatchupCheckpoint = Basis & Comparison & { phase: 'catchup'; page: GmailChangesPage | null };
 export type PruningCheckpoint = Basis & Comparison & { phase: 'prune' };
 export type HistoryCheckpoint = Basis & { phase: 'history'; page: GmailChangesPage | null };
 
-/** How far the copy of a mailbox has come. It is stored after every piece of work, and nothing else is needed to go on. */
+/** The progress of a mailbox's copy. It is saved after every step and holds all that is needed to continue. */
 export type GmailArchiveCheckpoint =
   PreparingCheckpoint | FullCheckpoint | CatchupCheckpoint | PruningCheckpoint | HistoryCheckpoint;
 
-/** Whether a stored checkpoint is of the account's present mailbox and connection. */
+/** Returns true if a stored checkpoint belongs to the account's current mailbox and connection. */
 export function isCurrentCheckpoint(
   account: MailAccount,
   stored: GmailArchiveCheckpoint | null,
@@ -57,7 +63,7 @@ export function isCurrentCheckpoint(
   );
 }
 
-/** Begins a comparison. `known` are the paths that copies may be stored under. */
+/** Starts a comparison. `known` lists the folders that may have stored letters. */
 export function newComparison(
   account: MailAccount,
   { epoch, labels, historyId }: GmailArchiveCatalog,
@@ -81,7 +87,7 @@ export function newComparison(
   };
 }
 
-/** Whether the copy was made of another mailbox or of other folders. Gmail may list the same ones in any order. */
+/** Returns true if the copy was made of another mailbox or other folders. The order of Gmail's list doesn't matter. */
 export function catalogChanged(checkpoint: GmailArchiveCheckpoint, catalog: GmailArchiveCatalog): boolean {
   const byPath = new Map(catalog.labels.map((folder) => [folder.path, folder]));
   return (

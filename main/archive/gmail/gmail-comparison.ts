@@ -12,8 +12,8 @@ import { finishFull, followHistory, fullPage, prepareFull } from './gmail-phases
 import type { GmailStep } from './gmail-step.ts';
 
 /**
- * Brings the copy of a mailbox one piece further and tells whether there is more to do. First the whole mailbox is
- * compared with the copy, folder by folder; from then on the copy follows Gmail's history.
+ * Continues the copy of a mailbox by one step. Returns true if more remains to be done. First the whole mailbox is
+ * compared folder by folder; then the copy follows Gmail's history.
  */
 export async function runGmailStep(step: GmailStep): Promise<boolean> {
   const { archive, account, job, signal } = step;
@@ -43,7 +43,10 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   }
 }
 
-/** After an older index was put in its place, Gmail's letters get numbers that belong to others in the copy. */
+/**
+ * Returns true if Gmail's letters now have other UIDs than in the copy. This happens when an older index file was
+ * restored.
+ */
 async function hasOtherNumbers(
   { archive, mail, account, signal }: GmailStep,
   { labels, epoch }: GmailArchiveCheckpoint,
@@ -58,7 +61,7 @@ async function hasOtherNumbers(
 }
 
 async function storedCheckpoint({ archive, account }: GmailStep): Promise<GmailArchiveCheckpoint | null> {
-  // Only this program writes it, and the archive is sealed.
+  // No validation needed: only this program writes the checkpoint, and the archive encrypts it.
   return (await intactRecord(archive.getSyncCheckpoint(account.id))) as GmailArchiveCheckpoint | null;
 }
 
@@ -81,7 +84,7 @@ async function continueFrom(step: GmailStep, checkpoint: GmailArchiveCheckpoint)
   if (checkpoint.phase === 'full') return fullPage(step, checkpoint);
   if (checkpoint.phase !== 'prune') return followHistory(step, checkpoint);
   if (checkpoint.folderIndex === 0) {
-    // Letters of folders that were made or renamed meanwhile have been passed by.
+    // Letters in folders that were created or renamed during the comparison may have been missed.
     const catalog = await step.getCatalog();
     if (catalogChanged(checkpoint, catalog)) {
       await startFull(step, catalog);
@@ -91,7 +94,9 @@ async function continueFrom(step: GmailStep, checkpoint: GmailArchiveCheckpoint)
   return finishFull(step, checkpoint);
 }
 
-/** Finds another way on when Gmail or the archive has lost what the step relied on. */
+/**
+ * Decides after an error whether the copy can continue: from the first page of the history, or with a new comparison.
+ */
 async function canGoOn(step: GmailStep, error: unknown): Promise<boolean> {
   const code = errorCode(error) ?? '';
   const checkpoint = await storedCheckpoint(step);
@@ -101,10 +106,10 @@ async function canGoOn(step: GmailStep, error: unknown): Promise<boolean> {
     await step.archive.setSyncCheckpoint(step.account.id, restarted);
     return true;
   }
-  // The last is said of letters that were noted before their numbers were made anew.
+  // `STALE_MAILBOX` concerns letters whose UIDs have been assigned again since they were recorded.
   const mustCompare =
     hasLostPage || ['GMAIL_HISTORY_EXPIRED', 'GMAIL_ARCHIVE_LOST', 'STALE_MAILBOX'].includes(code);
-  // What Gmail says when it is asked for a label that was deleted or renamed.
+  // Gmail's errors for a label that was deleted or renamed.
   const mayLackFolder = ['FOLDER_MISSING', 'GMAIL_API_INVALID'].includes(code);
   if (!mustCompare && !mayLackFolder) return false;
   const catalog = await step.getCatalog();

@@ -9,7 +9,7 @@ import type { ArchivedRef, RawLetter } from '../store/mail-archive.ts';
 import type { GmailArchiveCheckpoint } from './gmail-checkpoint.ts';
 import type { GmailStep } from './gmail-step.ts';
 
-/** What Gmail may answer for a single letter, whatever it answers for the others. */
+/** Errors that may concern a single letter while Gmail works for the others. */
 const LETTER_FAILURES = [
   'GMAIL_API_RESPONSE',
   'GMAIL_API_INVALID',
@@ -17,13 +17,13 @@ const LETTER_FAILURES = [
   'GMAIL_API_NETWORK',
   'ARCHIVE_INCOMPLETE',
 ];
-/** A line that was lost for a moment is no fault of the letter. */
+/** A short network failure isn't the letter's fault, so it is tried several times. */
 const TRIES_OF_A_LETTER = 3;
 const RETRY_MS = 3_600_000;
 
 type Change = { isReady?: boolean; failure?: FailedMessage };
 
-/** The stored letters of one mailbox, each under every folder that it is in. */
+/** Writes the letters of one mailbox to the archive, each in every folder that contains it. */
 export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheckpoint) {
   const { archive, mail, account, job, signal, myTurn, find } = step;
   const { epoch, mailboxId, labels } = checkpoint;
@@ -33,7 +33,10 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     ...('removedFolders' in checkpoint ? checkpoint.removedFolders : []),
   ];
 
-  /** Notes how a letter of a folder fared; without a change, that the folder no longer has it. */
+  /**
+   * Records whether a letter of a folder was stored or failed. Without either, earlier failures of the letter are
+   * forgotten.
+   */
   async function updateFolder(path: string, uid: number, { isReady, failure }: Change): Promise<boolean> {
     const state = await folderState(path);
     const others = state.failed.filter((message) => message.uid !== uid);
@@ -50,7 +53,10 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     throw new UserError('Копия папки Gmail повреждена.', { code: 'GMAIL_ARCHIVE_LOST' });
   }
 
-  /** A letter with several labels, or with one that was renamed, is already here and need not be downloaded again. */
+  /**
+   * Copies a letter that is already stored in another folder, because it has several labels or a label was renamed.
+   * This saves a download.
+   */
   async function takeFromOtherFolder(summary: MessageSummary): Promise<boolean> {
     const others = knownFolders
       .filter((path) => path !== summary.folder)
@@ -63,17 +69,20 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     return false;
   }
 
-  /** The numbers come from an index of their own, which may be older than the copy. */
+  /**
+   * UIDs come from a separate index, which may be older than the copy. The same UID may then belong to another
+   * letter.
+   */
   async function isOtherLetter(stored: ArchivedRef, { emailId }: MessageSummary): Promise<boolean> {
     return (await intactRecord(archive.get(stored)))?.emailId !== emailId;
   }
 
   async function takeFromOtherCopy(summary: MessageSummary): Promise<boolean> {
-    // Gmail has the letter, whatever is wrong with the other copy.
+    // If the older copy fails, the letter is downloaded from Gmail.
     return take(summary, async () => (await find?.(summary).catch(() => null)) ?? null);
   }
 
-  /** False when there is no such letter, or none that can be read. */
+  /** Returns false if the letter doesn't exist or can't be read. */
   async function take(summary: MessageSummary, open: () => Promise<RawLetter | null>): Promise<boolean> {
     try {
       const copy = await open();
@@ -108,13 +117,13 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
       const tries = job.obstacle?.id === emailId ? job.obstacle.tries + 1 : 1;
       job.obstacle = { id: emailId, tries };
       if (code === 'GMAIL_API_NETWORK' && tries < TRIES_OF_A_LETTER) throw error;
-      // Only when Gmail answers otherwise is it the letter, and then it must not keep the others from coming.
+      // If this request succeeds, only the letter is at fault: it is recorded as failed, and the others continue.
       await mail.archiveInspect(account, { ids: [emailId], labels }, signal);
       return { uid, emailId, tries, retryAt: Date.now() + RETRY_MS };
     }
   }
 
-  /** Stores the letter under its folder, or what has changed of it. True when listings may show something new. */
+  /** Stores a letter in its folder or updates it. Returns true if listings may change. */
   async function writeMessage(summary: MessageSummary): Promise<boolean> {
     const { folder, uid } = summary;
     let [isStored] = await archive.areStored([summary]);
@@ -135,7 +144,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     folderState,
     writeMessage,
 
-    /** Makes the letter stand in just the folders where it is now. */
+    /** Stores the letter in the folders that contain it now and removes it from all others. */
     async writeEverywhere({ uid, messages }: GmailMessageInspection): Promise<boolean> {
       let hasChanged = false;
       for (const message of messages) hasChanged = (await writeMessage(message)) || hasChanged;

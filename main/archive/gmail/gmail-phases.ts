@@ -21,7 +21,10 @@ const LONGEST_PAUSE_MS = 3_600_000;
 const save = ({ archive, account }: GmailStep, checkpoint: GmailArchiveCheckpoint) =>
   archive.setSyncCheckpoint(account.id, checkpoint);
 
-/** Notes the folders. What is there of this very mailbox can be read on while it is compared. */
+/**
+ * Stores the list of folders. Letters of the same mailbox that are already stored stay readable during the
+ * comparison.
+ */
 export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, mailboxId, methodEpoch } = checkpoint;
@@ -46,7 +49,7 @@ export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoi
   return true;
 }
 
-/** Stores some letters of the folder whose turn it is. */
+/** Stores some letters of the current folder. */
 export async function fullPage(step: GmailStep, checkpoint: FullCheckpoint): Promise<boolean> {
   const { mail, account, signal } = step;
   const { folderIndex, labels, pageToken } = checkpoint;
@@ -70,7 +73,7 @@ export async function fullPage(step: GmailStep, checkpoint: FullCheckpoint): Pro
   return true;
 }
 
-/** Brings some of the changes since the last time into the copy. */
+/** Applies some of the changes since the last update. */
 export async function followHistory(
   step: GmailStep,
   checkpoint: CatchupCheckpoint | HistoryCheckpoint,
@@ -106,7 +109,7 @@ export async function followHistory(
   return hasMore;
 }
 
-/** Letters that Gmail could not deliver, and that are worth another try now. */
+/** Returns the letters that failed earlier and may be tried again now. */
 async function dueLetters({ archive, account }: GmailStep, { labels }: GmailArchiveCheckpoint) {
   const states = await Promise.all(
     labels.map(({ path }) => intactRecord(archive.getFolder(account.id, path))),
@@ -117,7 +120,9 @@ async function dueLetters({ archive, account }: GmailStep, { labels }: GmailArch
   );
 }
 
-/** Deletes what the comparison has not seen of one folder, then the folders that are gone. */
+/**
+ * Deletes the letters of one folder that the comparison has not seen. After the last folder, deletes removed folders.
+ */
 export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, scanId, folderIndex, removedFolders, phase: _, ...rest } = checkpoint;
@@ -137,13 +142,13 @@ export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint)
     await save(step, { ...rest, labels, epoch, phase: 'history', page: null });
   }
   onChange();
-  // At the end there is what has happened since the comparison was complete.
+  // Continue in any case: after the end, changes made since the comparison remain to be applied.
   return true;
 }
 
 /**
- * Writes rows until there are enough for one step, then notes what is left. What was written before a failure counts:
- * the failure is raised after that.
+ * Writes as many rows as one step allows, then saves the remaining ones. Rows written before an error are kept, and
+ * the error is thrown afterwards.
  */
 async function processPagePrefix<Row>(
   step: GmailStep,

@@ -1,11 +1,11 @@
 import type { GmailArchiveSource } from '../../gmail/archive-source.ts';
 
-/** Of the 15,000 units that Gmail gives each person a minute, the rest is left for the user's own work. */
+/** Gmail allows 15,000 units per user and minute. The rest is left for the user's own actions. */
 const UNITS_PER_MINUTE = 10_000;
 const LETTER = 5;
 const OVERVIEW = 2;
 
-/** Counts what the download costs, so that it can be spread over time instead of running into Gmail's limit. */
+/** Counts the quota units of the download, so that it is spread over time instead of reaching Gmail's limit. */
 export function createGmailQuota(mail: GmailArchiveSource, unitsPerMinute = UNITS_PER_MINUTE) {
   const restUntil = new Map<string, number>();
   function spend(accountId: string, units: number): void {
@@ -37,7 +37,7 @@ export function createGmailQuota(mail: GmailArchiveSource, unitsPerMinute = UNIT
   };
   return {
     mail: counted,
-    /** When the download has earned its next request, by the clock of `performance.now`. */
+    /** Returns when the next request is allowed, by `performance.now`. */
     restUntil: (accountId: string) => restUntil.get(accountId) ?? 0,
   };
 }

@@ -4,30 +4,30 @@ import type { GmailArchiveCatalog, GmailArchiveSource } from '../../gmail/archiv
 import type { DownloadJob } from '../download/download-scheduler.ts';
 import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
 
-/** What there is to do for one mailbox. To try its failures again, the whole mailbox is compared anew. */
+/** The pending download of one mailbox. To retry failed letters, the whole mailbox is compared again. */
 export type GmailArchiveJob = DownloadJob & {
-  /** The next step goes on with what the last one began. */
+  /** True if the next step continues the last one. */
   isUnderWay: boolean;
-  /** Steps that have failed one after another. */
+  /** The number of consecutive failed steps. */
   failures: number;
-  /** The letter that has stopped the last steps. */
+  /** The letter at which the last steps failed. */
   obstacle?: { id: string; tries: number };
 };
 
-/** One piece of work on the copy of one mailbox. */
+/** What one step of the download of a mailbox needs. */
 export type GmailStep = {
-  /** Takes in nothing once the account is another one than at the beginning. */
+  /** Rejects changes if the account has changed since the step began. */
   archive: MailArchive;
   mail: GmailArchiveSource;
   account: MailAccount;
   job: GmailArchiveJob;
   signal: AbortSignal;
-  /** The letter from another copy of the same mailbox; null when only Gmail has it. */
+  /** Returns the letter from an older copy of the mailbox; null if it must be downloaded from Gmail. */
   find?: ((listed: MessageSummary) => Promise<RawLetter | null>) | undefined;
   getCatalog: () => Promise<GmailArchiveCatalog>;
-  /** Something has changed the folders. */
+  /** Returns true if the folders have changed since they were read. */
   isCatalogInvalidated: () => boolean;
-  /** Settles when the user waits for no mail server. */
+  /** Resolves when no request of the user is waiting for a mail server. */
   myTurn: () => Promise<void>;
   onChange: () => void;
 };
