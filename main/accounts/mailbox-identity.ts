@@ -144,8 +144,8 @@ export function mailboxKey(account: MailAccount): string {
 /** The mailbox id in reminders. The format must not change, because stored reminders use it. */
 export function reminderMailbox(account: MailAccount): string {
   const { provider, email, username, imap, cloudConnection: connection } = account;
-  const wayThere = connection ? [connection.id, connection.methodEpoch ?? 0] : [];
-  return fingerprint([provider, email, ...serverLogin(username, imap), ...wayThere]);
+  const connectionParts = connection ? [connection.id, connection.methodEpoch ?? 0] : [];
+  return fingerprint([provider, email, ...serverLogin(username, imap), ...connectionParts]);
 }
 
 /** Identifies how a mailbox is opened. Refreshed tokens and other display names don't change it. */

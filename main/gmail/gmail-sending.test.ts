@@ -48,18 +48,15 @@ test.each([
   ['is that the letter is too large', refused(413), 'TOO_LARGE'],
   ['is a refusal', refused(400), 'GMAIL_API_INVALID'],
   ['names a limit', refusedFor('rateLimitExceeded', 429), 'GMAIL_API_RATE'],
-])(
-  'when the answer to a sent letter %s, the failure is %s and nothing is sent again',
-  async (_, play, code) => {
-    const { google, mail, account } = openGmail();
-    google.next('POST /messages/send', play);
-    const failure = await mail.sendRawMessage(account, outgoing()).catch((error: unknown) => error);
-    expect(failure).toMatchObject({ code });
-    // This error type makes the composer ask before it sends the letter again.
-    expect(failure instanceof UnconfirmedDelivery).toBe(code === 'GMAIL_API_SEND_UNCERTAIN');
-    expect(google.countRequests()).toEqual({ 'POST /messages/send': 1 });
-  },
-);
+])('when the answer to a sent letter %s, nothing is sent again', async (_, play, code) => {
+  const { google, mail, account } = openGmail();
+  google.next('POST /messages/send', play);
+  const failure = await mail.sendRawMessage(account, outgoing()).catch((error: unknown) => error);
+  expect(failure).toMatchObject({ code });
+  // This error type makes the composer ask before it sends the letter again.
+  expect(failure instanceof UnconfirmedDelivery).toBe(code === 'GMAIL_API_SEND_UNCERTAIN');
+  expect(google.countRequests()).toEqual({ 'POST /messages/send': 1 });
+});
 
 test("a letter above Gmail's limits is not sent", async () => {
   const { google, mail, account } = openGmail();

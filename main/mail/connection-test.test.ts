@@ -88,26 +88,26 @@ test('a server that accepts the connection and stays silent', async () => {
   await using silent = await serveLocally(createServer());
   const { port } = silent;
   // The real timeout is 20 s; the test uses a shorter one.
-  const hasty = mailServiceContext({
+  const quick = mailServiceContext({
     createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
     createTransport: (options) =>
       context.createTransport({ ...options, connectionTimeout: 300, greetingTimeout: 300 }),
   });
   const late = 'сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.';
-  expect(await failure({ imap: at(port) }, hasty)).toBe(`IMAP localhost:${port} (TLS): ${late}`);
+  expect(await failure({ imap: at(port) }, quick)).toBe(`IMAP localhost:${port} (TLS): ${late}`);
   const mode = 'не удалось установить TLS. Сверьте порт и режим шифрования с настройками сервера.';
-  expect(await failure({ smtp: at(port) }, hasty)).toBe(`SMTP localhost:${port} (TLS): ${mode}`);
-  expect(await failure({ smtp: at(port, false) }, hasty)).toBe(`SMTP localhost:${port} (STARTTLS): ${late}`);
+  expect(await failure({ smtp: at(port) }, quick)).toBe(`SMTP localhost:${port} (TLS): ${mode}`);
+  expect(await failure({ smtp: at(port, false) }, quick)).toBe(`SMTP localhost:${port} (STARTTLS): ${late}`);
 });
 
 test('an SMTP server without STARTTLS is refused before the password is sent', async () => {
-  let heardPassword = false;
+  let receivedPassword = false;
   const plain = new SMTPServer({
     hideSTARTTLS: true,
     disabledCommands: ['STARTTLS'],
     allowInsecureAuth: true,
     onAuth(_auth, _session, callback) {
-      heardPassword = true;
+      receivedPassword = true;
       callback(null, { user: 'anyone' });
     },
   });
@@ -116,7 +116,7 @@ test('an SMTP server without STARTTLS is refused before the password is sent', a
   expect(await failure({ smtp: at(port, false) })).toBe(
     `SMTP localhost:${port} (STARTTLS): не удалось установить STARTTLS. Сверьте порт и режим шифрования с настройками сервера.`,
   );
-  expect(heardPassword).toBe(false);
+  expect(receivedPassword).toBe(false);
   await new Promise<void>((resolve) => plain.close(resolve));
 });
 

@@ -21,7 +21,7 @@ type Listing = {
   client: ImapClient;
   folders: readonly ImapFolder[];
   /** Whether network latency takes more time than the server's own work. */
-  isFar: boolean;
+  isSlowLine: boolean;
   /** Returns a failure as part of the page instead of rejecting. */
   pageOf: (client: ImapClient, folder: ImapFolder) => Promise<FolderPage>;
   signal: AbortSignal;
@@ -33,8 +33,8 @@ type Listing = {
  * once more at the end.
  */
 export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
-  const { context, account, client, folders, isFar, pageOf, signal } = listing;
-  const atOnce = isFar ? FOLDERS_AT_ONCE : 1;
+  const { context, account, client, folders, isSlowLine, pageOf, signal } = listing;
+  const atOnce = isSlowLine ? FOLDERS_AT_ONCE : 1;
   const pages = new Map<ImapFolder, FolderPage>();
   const waiting = [...folders];
   const helpers: Promise<void>[] = [];

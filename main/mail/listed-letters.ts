@@ -17,7 +17,7 @@ type ShownFolder = {
   /** Until then, an unchanged version needs no new request. */
   trustedUntil: number;
   /** The connection that reported the version. It ends if the server is restored from a backup. */
-  toldOn?: Pick<ImapClient, 'isOpen'>;
+  source?: Pick<ImapClient, 'isOpen'>;
   /** The newest letters of that version. */
   newest?: { range: string; rows: FetchedMessage[] };
 };
@@ -91,11 +91,11 @@ export class ListedLetters {
         : { uidValidity, letters: new Map(), marks: new Map(), version: undefined, trustedUntil: 0 };
     const version = versionOf(mailbox);
     const isTrusted =
-      version !== undefined && folder.toldOn?.isOpen === true && !isPauseOver(folder.trustedUntil, TRUST_MS);
+      version !== undefined && folder.source?.isOpen === true && !isPauseOver(folder.trustedUntil, TRUST_MS);
     if (!isTrusted || version !== folder.version) {
       folder.version = version;
       folder.trustedUntil = Date.now() + TRUST_MS;
-      folder.toldOn = client;
+      folder.source = client;
       folder.marks.clear();
       delete folder.newest;
     }

@@ -73,21 +73,21 @@ test('a refused token from the sync service is reported to the service', async (
 test.each([
   ['access was withdrawn', () => signInRequired(yandex), 'Войдите через браузер в настройках'],
   ['access still lasts', async () => false, 'Проверьте доступ IMAP в настройках почты'],
-])('a refused token is explained when the %s', async (_, rejectAccessToken, told) => {
+])('a refused token is explained when the %s', async (_, rejectAccessToken, message) => {
   await using server = await scripted(refusesTokens, { rejectAccessToken });
   const error: unknown = await withClient(server.context, yandex, async () => {}).catch((why) => why);
-  expect(mailError(error)).toContain(told);
+  expect(mailError(error)).toContain(message);
 });
 
 test.each([
   ['[UNAVAILABLE] Temporary authentication failure', 'временно недоступен'],
   ['[ALERT] Account exceeded command or bandwidth limits. (Failure)', 'временно ограничил доступ'],
   ['[LIMIT] LOGIN Rate limit hit.', 'временно ограничил доступ'],
-])('the answer "%s" to a sign-in is not reported as a wrong password', async (answer, told) => {
+])('the answer "%s" to a sign-in is not reported as a wrong password', async (answer, message) => {
   await using server = await scripted({ LOGIN: `$ NO ${answer}` });
   const error: unknown = await withClient(server.context, withPassword, async () => {}).catch((why) => why);
   expect(error).toMatchObject({ authenticationFailed: false });
-  expect(mailError(error)).toContain(told);
+  expect(mailError(error)).toContain(message);
 });
 
 test('a listing ends at its deadline even if the server never answers', async () => {
@@ -107,8 +107,8 @@ test('a cancelled listing sends no further commands, and its connection is reuse
   const listing = withListClient(server.context, withPassword, open, 5_000, cancelled.signal);
   await expect(listing).rejects.toThrow('Список больше не нужен.');
   await withListClient(server.context, withPassword, (client) => client.openMailbox('Next'), 5_000);
-  const told = server.commands.filter((command) => /^(LOGIN|SELECT)/.test(command));
-  expect(told.map((command) => command.split(' ').slice(0, 2).join(' '))).toEqual([
+  const signInsAndFolders = server.commands.filter((command) => /^(LOGIN|SELECT)/.test(command));
+  expect(signInsAndFolders.map((command) => command.split(' ').slice(0, 2).join(' '))).toEqual([
     expect.stringMatching('LOGIN'),
     'SELECT INBOX',
     'SELECT Next',

@@ -64,8 +64,8 @@ export async function withClient<Result>(
   const failure = async (error: unknown) => {
     // After a cancellation, its reason is reported instead of the resulting connection error.
     signal?.throwIfAborted();
-    const told = await accessFailure(context, direct, settings, error);
-    if (told !== error || !direct.oauth || !authRejected(error)) return told;
+    const reported = await accessFailure(context, direct, settings, error);
+    if (reported !== error || !direct.oauth || !authRejected(error)) return reported;
     const text =
       'Почтовый сервер отклонил вход. Проверьте доступ IMAP в настройках почты или войдите через браузер снова.';
     const refusal = new UserError(text, { code: 'MAIL_OAUTH_REJECTED', cause: error });

@@ -248,9 +248,9 @@ test('every folder has its own page and position', async () => {
 test.each([
   { what: 'a slow server, when further connections help', most: 3 },
   { what: 'a slow server, when they are refused', most: 1 },
-  { what: 'a slow line, when one connection is asked everything at once', isFar: true, most: 1 },
+  { what: 'a slow line, when one connection is asked everything at once', isSlowLine: true, most: 1 },
   // Repeated, because on a busy machine any connection may seem slow.
-])('every folder is listed once over $what', { retry: 3 }, async ({ isFar = false, most }) => {
+])('every folder is listed once over $what', { retry: 3 }, async ({ isSlowLine = false, most }) => {
   await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
   let opened = 0;
   const slow = mailServiceContext({
@@ -262,13 +262,13 @@ test.each([
         const folder = view(...listed);
         const { openMailbox } = folder;
         folder.openMailbox = async (...path) => {
-          await pause(isFar ? 0 : 300);
+          await pause(isSlowLine ? 0 : 300);
           return openMailbox(...path);
         };
         return folder;
       };
       client.listFolders = async (...options) => {
-        await pause(isFar ? 150 : 0);
+        await pause(isSlowLine ? 150 : 0);
         return listFolders(...options);
       };
       if (opened > most) client.connect = () => Promise.reject(new Error('Too many connections'));
@@ -280,7 +280,7 @@ test.each([
     return pages.map(({ path, page }) => [path, page?.messages.map(({ uid }) => uid)].join()).toSorted();
   };
   expect(await listed(slow)).toEqual(await listed(context));
-  expect(opened > 1).toBe(!isFar);
+  expect(opened > 1).toBe(!isSlowLine);
 });
 
 test.each([

@@ -70,9 +70,9 @@ export async function listAcrossFolders(
 
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const askedAt = performance.now();
-    const folders = await client.listFolders({ counts: 'told' });
-    const isFar =
-      performance.now() - askedAt > SLOW_LINE_MS && (client.takesWords || isPlain(request.search.query));
+    const folders = await client.listFolders({ counts: 'included' });
+    const isSlowLine =
+      performance.now() - askedAt > SLOW_LINE_MS && (client.canSendLiterals || isPlain(request.search.query));
     const spam = findSpamFolder(folders);
     async function pageOf(client: ImapClient, folder: ImapFolder): Promise<FolderPage> {
       const { path, specialUse } = folder;
@@ -88,7 +88,7 @@ export async function listAcrossFolders(
     }
     const selectable = folders.filter(isSelectableFolder);
     const inboxUnread = inboxStatus ? countInboxUnread(client) : null;
-    const work = { context, account, client, folders: selectable, isFar, pageOf, signal };
+    const work = { context, account, client, folders: selectable, isSlowLine, pageOf, signal };
     const pages = await pagesOfFolders(work);
     return { pages, inboxUnread: await inboxUnread };
   };

@@ -5,7 +5,7 @@ import { createLetterTroubles } from './letter-troubles.ts';
 test('each failed letter is announced once; those from before the start are not', async () => {
   const notices: string[] = [];
   const notificationPreferences = { showPreview: true } as never;
-  const tellOfTroubles = createLetterTroubles({
+  const reportTroubles = createLetterTroubles({
     load: async () => ({ accounts: [], notificationPreferences }),
     notify: async ({ body }) => void notices.push(body),
   });
@@ -17,12 +17,12 @@ test('each failed letter is announced once; those from before the start are not'
   });
 
   // The sync service's letters are listed later.
-  tellOfTroubles([letter('Старое здесь', 'attention'), letter('Смета', 'pending')], false);
+  reportTroubles([letter('Старое здесь', 'attention'), letter('Смета', 'pending')], false);
   const before = [letter('Старое здесь', 'attention'), shared('Старое', 'rejected')];
-  tellOfTroubles([...before, letter('Смета', 'sending'), shared('Счёт', 'sending')], true);
+  reportTroubles([...before, letter('Смета', 'sending'), shared('Счёт', 'sending')], true);
   for (let count = 0; count < 2; count += 1) {
     const late = letter('Поздно', 'pending', 'Письмо уйдёт, когда появится связь.');
-    tellOfTroubles([...before, letter('Смета', 'attention'), shared('Счёт', 'rejected'), late], true);
+    reportTroubles([...before, letter('Смета', 'attention'), shared('Счёт', 'rejected'), late], true);
   }
   await expect.poll(() => notices).toEqual(['Смета', 'Счёт']);
 });

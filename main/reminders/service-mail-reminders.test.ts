@@ -227,15 +227,15 @@ test("a computer without the mailbox announces nothing and can't open the letter
 
 test('a reminder can be set again after its answer was lost', async () => {
   const first = computer();
-  const wish = {
+  const creation = {
     syncOwner,
     id: ID,
     message: first.message,
     dueAt: new Date(Date.now() + HOUR).toISOString(),
   };
   service.next('POST /v1/mail-reminders', lost);
-  await expect(first.createMailReminder(wish)).rejects.toThrow(code('mail_reminders_unavailable'));
-  await first.createMailReminder(wish);
+  await expect(first.createMailReminder(creation)).rejects.toThrow(code('mail_reminders_unavailable'));
+  await first.createMailReminder(creation);
   expect(await first.listMailReminders({ syncOwner })).toHaveLength(1);
 });
 

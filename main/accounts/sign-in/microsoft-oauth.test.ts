@@ -63,7 +63,7 @@ test.each([
   ['network', 'Не удалось получить ответ от Microsoft. Проверьте подключение и попробуйте снова.'],
   ['page', 'Не удалось прочитать ответ Microsoft. Попробуйте снова.'],
   ['flood', 'Microsoft вернул слишком большой ответ.'],
-])('a failure of the token server (%s) reads "%s"', async (failure, text) => {
+])('after a failure of the token server (%s) the message is "%s"', async (failure, text) => {
   const service = createMicrosoftOAuth({
     ...createProfileInMemory(),
     openExternal: server.openBrowser,

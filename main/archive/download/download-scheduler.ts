@@ -127,8 +127,8 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
     while (active.size > MAX_STORING) await Promise.race(activeEnds());
   }
 
-  const activeEnds = (isMeant = (_job: Job) => true) =>
-    [...active].filter(({ job }) => isMeant(job)).map(({ ended }) => ended);
+  const activeEnds = (isAffected = (_job: Job) => true) =>
+    [...active].filter(({ job }) => isAffected(job)).map(({ ended }) => ended);
 
   async function run(job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) {
     const { generation } = job;
@@ -166,9 +166,9 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
     return pausedNow ?? loadPaused();
   }
 
-  function cancel(isMeant: (job: Job) => boolean): void {
+  function cancel(isAffected: (job: Job) => boolean): void {
     for (const { job, cancellation } of active) {
-      if (!isMeant(job)) continue;
+      if (!isAffected(job)) continue;
       cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
     }
   }

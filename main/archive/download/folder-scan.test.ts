@@ -36,9 +36,9 @@ async function scanToEnd({ mail, account, archive, ...copy }: Copy): Promise<Ima
   const listed = folders.find((folder) => folder.path === path)?.version;
   const { signal } = new AbortController();
   const quiet = () => {};
-  const wishes = { retriesFailures: false, wanted: [], myTurn: async () => {} };
-  const told = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
-  const step = { archive, mail, account, path, signal, listed, ...wishes, ...told, ...copy };
+  const requests = { retriesFailures: false, wanted: [], myTurn: async () => {} };
+  const callbacks = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
+  const step = { archive, mail, account, path, signal, listed, ...requests, ...callbacks, ...copy };
   while ((await scanFolder(step)) === 'more');
   return (await archive.getFolder(account.id, path)) as ImapFolderState;
 }
@@ -55,7 +55,7 @@ test.each([
   },
   { server: 'names none of them', without: [], newMark: true, oldMark: false, createImap: refusing },
 ])(
-  'a whole copy follows old letters too, and takes no headers again, where the server $server',
+  'a complete copy also updates old letters without loading headers again, if the server $server',
   async ({ without, newMark, oldMark, staysClosed = false, ...counting }) => {
     await using server = await startDovecot({ users: [user], without });
     const letter = (_: unknown, index: number) => ({ source: `Subject: ${index + 1}\r\n\r\nТекст\r\n` });

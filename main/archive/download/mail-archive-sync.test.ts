@@ -236,28 +236,25 @@ const range = (first: number, last: number) =>
 test.each([
   { server: 'counts its changes', without: [] },
   { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const },
-])(
-  'marks that a late answer has set back are put right at once where the server $server',
-  async ({ without }) => {
-    const user = { email: 'anna@velmora.test', password: 'secret' };
-    await using server = await startDovecot({ users: [user], without });
-    await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: 1\r\n\r\nТекст\r\n' }]);
-    const account = testAccount(user, server);
-    const mail = createMailService();
-    const { sync, archive } = await startDownload(mail, [account]);
-    await wholeCopy(sync);
-    const { uidValidity = '' } = (await archive.getFolder(account.id, 'INBOX')) ?? {};
-    const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity };
-    const isRead = async () => (await archive.get(letter))?.read;
+])('flags reset by a late answer are corrected at once if the server $server', async ({ without }) => {
+  const user = { email: 'anna@velmora.test', password: 'secret' };
+  await using server = await startDovecot({ users: [user], without });
+  await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: 1\r\n\r\nТекст\r\n' }]);
+  const account = testAccount(user, server);
+  const mail = createMailService();
+  const { sync, archive } = await startDownload(mail, [account]);
+  await wholeCopy(sync);
+  const { uidValidity = '' } = (await archive.getFolder(account.id, 'INBOX')) ?? {};
+  const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity };
+  const isRead = async () => (await archive.get(letter))?.read;
 
-    await mail.updateFlags(account, { folder: 'INBOX', uid: 1, read: true });
-    sync.wake(account.id, 'INBOX');
-    await expect.poll(isRead).toBe(true);
-    await archive.patch(letter, { read: false });
-    sync.wake(account.id, 'INBOX', { invalidate: true });
-    await expect.poll(isRead).toBe(true);
-  },
-);
+  await mail.updateFlags(account, { folder: 'INBOX', uid: 1, read: true });
+  sync.wake(account.id, 'INBOX');
+  await expect.poll(isRead).toBe(true);
+  await archive.patch(letter, { read: false });
+  sync.wake(account.id, 'INBOX', { invalidate: true });
+  await expect.poll(isRead).toBe(true);
+});
 
 test('the newest messages come first, and a gap between UIDs costs one request', async () => {
   const folder = new ScriptedFolder([...range(1, 10), ...range(90_000, 90_010)]);

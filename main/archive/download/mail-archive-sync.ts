@@ -40,7 +40,7 @@ export type MailArchiveSync = Required<MailArchiveWorker> & {
 const UNCHANGED_REST_MS = 30 * REFRESH_MS;
 /** The pause after a server has refused because of too many requests. */
 const LIMIT_REST_MS = 15 * REFRESH_MS;
-const RESTS_TODAY =
+const DAILY_LIMIT_REACHED =
   'Google ограничивает загрузку почты за сутки. Остальные письма загрузятся позже, а новые приходят как обычно.';
 
 /** Downloads every message of every folder in the background. */
@@ -96,7 +96,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         folders.map(({ path }) => folderJobs.get(path)?.error).find((text) => text !== undefined) ??
         (states.some((state) => state && state.backfillTo > 0) &&
         (await allowanceOf(account))?.isUsedUp('history')
-          ? RESTS_TODAY
+          ? DAILY_LIMIT_REACHED
           : undefined)
       );
     },

@@ -77,23 +77,23 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
 
 /** Opens a folder for reading without the library noticing. */
 async function examine(session: ImapSession, path: string): Promise<OpenMailbox> {
-  const told: Record<string, string> = {};
+  const reported: Record<string, string> = {};
   await session.execute('EXAMINE', [encodePath(session, path)], {
     EXISTS: async ({ command }: ImapResponse) => {
-      told.EXISTS = command ?? '';
+      reported.EXISTS = command ?? '';
     },
     OK: async ({ attributes }: ImapResponse) => {
       const [name, value] = attributes?.[0]?.section ?? [];
       const number = textOf(value) ?? '';
-      if (name && /^\d{1,20}$/.test(number)) told[String(textOf(name)).toUpperCase()] = number;
+      if (name && /^\d{1,20}$/.test(number)) reported[String(textOf(name)).toUpperCase()] = number;
     },
   });
   // If a server processes several commands at once, this line may have arrived with another answer.
-  if (told.EXISTS === undefined) return incompleteAnswer();
-  const { UIDNEXT: uidNext, UIDVALIDITY: uidValidity = '', HIGHESTMODSEQ: highestModseq } = told;
+  if (reported.EXISTS === undefined) return incompleteAnswer();
+  const { UIDNEXT: uidNext, UIDVALIDITY: uidValidity = '', HIGHESTMODSEQ: highestModseq } = reported;
   return {
     path,
-    exists: Number(told.EXISTS),
+    exists: Number(reported.EXISTS),
     uidValidity,
     ...(uidNext && { uidNext: Number(uidNext) }),
     // A folder without a change counter may report 0.

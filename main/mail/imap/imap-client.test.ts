@@ -258,8 +258,8 @@ test('requests about several folders are pipelined, and a change waits for their
   const asked = ['Late', 'Next'].map((path) => client.view().searchIn(path, { seen: false }));
   const change = client.createFolder('New');
   const outcomes = Promise.allSettled([...asked, change]);
-  const told = () => scripted.commands.slice(-4).map((command) => command.split(' ').slice(0, 2).join(' '));
-  await expect.poll(told).toEqual(['EXAMINE "Late"', 'UID SEARCH', 'EXAMINE "Next"', 'UID SEARCH']);
+  const sent = () => scripted.commands.slice(-4).map((command) => command.split(' ').slice(0, 2).join(' '));
+  await expect.poll(sent).toEqual(['EXAMINE "Late"', 'UID SEARCH', 'EXAMINE "Next"', 'UID SEARCH']);
   client.close();
   expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
 });

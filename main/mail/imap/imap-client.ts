@@ -66,7 +66,7 @@ export type ImapClient = {
   /** Whether the server has no MOVE, so that messages are copied and then removed. */
   readonly copiesToMove: boolean;
   /** Whether non-ASCII search words can be sent with the command. Otherwise each one costs another round trip. */
-  readonly takesWords: boolean;
+  readonly canSendLiterals: boolean;
   connect(): Promise<void>;
   /** Waits briefly for the server, then closes. Never rejects. */
   logout(): Promise<void>;
@@ -84,10 +84,8 @@ export type ImapClient = {
    */
   view(folder?: ImapFolder): ImapClient;
 
-  /**
-   * All folders in the server's order. With `counts: 'told'`, only the counts that the server returns with the list.
-   */
-  listFolders(options?: { counts?: boolean | 'told' }): Promise<ImapFolder[]>;
+  /** All folders in the server's order. With `counts: 'included'`, only counts that the server sends with the list. */
+  listFolders(options?: { counts?: boolean | 'included' }): Promise<ImapFolder[]>;
   /** The user's own namespace. */
   namespace(): Promise<Namespace>;
   unseenCount(path: string): Promise<number | undefined>;
@@ -174,7 +172,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     get copiesToMove() {
       return !connection.session.canMove;
     },
-    get takesWords() {
+    get canSendLiterals() {
       return connection.session.canSendLiterals;
     },
     connect: () => connection.open(),

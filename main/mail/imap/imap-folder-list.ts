@@ -21,7 +21,7 @@ const MAX_ASKED_COUNTS = 1_000;
 type Counts = { total?: number; unread?: number; version?: ListedVersion };
 
 /** All folders in the server's order. */
-export async function listFolders(session: ImapSession, counts: boolean | 'told'): Promise<ImapFolder[]> {
+export async function listFolders(session: ImapSession, counts: boolean | 'included'): Promise<ImapFolder[]> {
   const answer = await list(session, returnOptions(session, counts !== false)).catch((error: unknown) => {
     // Some servers announce these options but don't support them.
     if (!isServerRefusal(error)) throw error;
@@ -36,7 +36,7 @@ export async function listFolders(session: ImapSession, counts: boolean | 'told'
   if (answer.counts.size > 0) {
     return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
   }
-  return counts === 'told' ? folders : askForCounts(session, folders);
+  return counts === 'included' ? folders : askForCounts(session, folders);
 }
 
 /** Requests the counts per folder if the server doesn't include them in the list. */

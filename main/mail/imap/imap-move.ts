@@ -6,7 +6,7 @@ import { encodePath } from './library/imap-library.ts';
 import { atom, type ImapSession, messageSet, textOf } from './library/imap-session.ts';
 import { numbersOf } from './number-sets.ts';
 
-const NOWHERE: CopiedUids = { uidValidity: '', uids: new Map() };
+const NO_COPIES: CopiedUids = { uidValidity: '', uids: new Map() };
 
 /**
  * Moves exactly these messages of the open folder. Without MOVE, they are copied first, and the originals are removed
@@ -17,7 +17,7 @@ export async function moveMessages(
   session: ImapSession,
   uids: readonly number[],
   destination: string,
-  earlier: CopiedUids = NOWHERE,
+  earlier: CopiedUids = NO_COPIES,
 ): Promise<CopiedUids> {
   const set = messageSet(uids);
   const target = encodePath(session, destination);
@@ -31,7 +31,7 @@ export async function moveMessages(
       ? await withCopiedUids(missing, (untagged) =>
           session.execute('UID COPY', [messageSet(missing), target], untagged),
         )
-      : NOWHERE;
+      : NO_COPIES;
   try {
     await removeMessages(session, uids);
   } catch (error) {
@@ -59,7 +59,7 @@ async function withCopiedUids(
   asked: readonly number[],
   command: (untagged: Record<'OK', (response: ImapResponse) => Promise<void>>) => Promise<ImapResponse>,
 ): Promise<CopiedUids> {
-  let copied = NOWHERE;
+  let copied = NO_COPIES;
   const read = async ({ attributes }: ImapResponse) => {
     const [name, uidValidity = '', ...sets] = (attributes?.[0]?.section ?? []).map(textOf);
     if (name !== 'COPYUID') return;

@@ -1,5 +1,5 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
-import { BorneSilence } from './borne-silence.ts';
+import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
 import { isConnectionLimit } from './imap-failure.ts';
 
@@ -70,7 +70,7 @@ class MailboxConnections {
   /** All connections, both in use and idle. */
   readonly #connections = new Set<ImapClient>();
   #most = USUAL_CONNECTIONS;
-  readonly #borneSilence = new BorneSilence();
+  readonly #idleLimit = new IdleLimit();
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
@@ -183,10 +183,10 @@ class MailboxConnections {
     const isReady = otherWork().then(() => client.leaveFolder());
     const began = Date.now();
     const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
-    const { pauseMs } = this.#borneSilence;
+    const { pauseMs } = this.#idleLimit;
     const signs = pauseMs && setInterval(() => void this.#giveSign(kept), pauseMs).unref();
     const stopListening = client.onHangUp(() => {
-      this.#borneSilence.noteHangUp(began, kept.since);
+      this.#idleLimit.noteHangUp(began, kept.since);
       this.#drop(kept);
     });
     const stopWatching = () => {

@@ -119,11 +119,11 @@ test('a letter that is already in Sent is not sent again', async () => {
   expect(smtp.received).toHaveLength(1);
   await sendMessage(context, account, letter);
   // If the Sent folder can't be checked, the letter is sent anyway, unless it is unattended.
-  const blind = { ...account, imap: { ...account.imap, port: 1 } };
-  await sendMessage(context, blind, shared);
+  const withoutImap = { ...account, imap: { ...account.imap, port: 1 } };
+  await sendMessage(context, withoutImap, shared);
   expect(smtp.received).toHaveLength(3);
   const atItsTime = { ...shared, isUnattended: true } as const;
-  await expect(sendMessage(context, blind, atItsTime)).rejects.toBeInstanceOf(UnreachedServer);
+  await expect(sendMessage(context, withoutImap, atItsTime)).rejects.toBeInstanceOf(UnreachedServer);
   expect(smtp.received).toHaveLength(3);
 });
 

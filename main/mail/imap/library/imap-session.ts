@@ -83,16 +83,16 @@ export class ImapSession extends PipelinedConnection {
     const wanted = !this.canMoveExactly && this.capabilities.has('IMAP4rev2') ? ['IMAP4rev2'] : [];
     // CONDSTORE adds a change counter to each folder.
     if (this.capabilities.has('CONDSTORE')) wanted.push('CONDSTORE');
-    const isTold = Promise.all([
+    const settingUp = Promise.all([
       // Some servers allow no folder to be opened before the client has identified itself.
       this.capabilities.has('ID') && this.run('ID', this.clientInfo),
       wanted.length > 0 && this.run('ENABLE', wanted),
     ]);
     // IMAP4rev2 encodes folder names differently, so its activation must be complete first. Otherwise commands can
     // follow at once.
-    if (wanted.includes('IMAP4rev2')) await isTold;
+    if (wanted.includes('IMAP4rev2')) await settingUp;
     // The next command reports this error.
-    else isTold.catch(() => {});
+    else settingUp.catch(() => {});
     // With WITHIN, the library would search by seconds instead of whole days.
     this.capabilities.delete('WITHIN');
     this.usable = true;

@@ -72,8 +72,8 @@ export class PipelinedConnection extends Connection {
       const before = transferred;
       transferred = this.#transferredBytes;
       const name = this.currentRequest ? this.currentRequest.command : '';
-      const getsOn = CARRIES_MUCH.test(name) && transferred - before >= LEAST_PROGRESS_BYTES;
-      if (getsOn) return;
+      const hasProgress = CARRIES_MUCH.test(name) && transferred - before >= LEAST_PROGRESS_BYTES;
+      if (hasProgress) return;
       this.isGivenUp = true;
       this.close();
     }, this.#limits.progressTimeout);

@@ -5,7 +5,7 @@ const SHORTEST_PAUSE_MS = 3_000;
  * Learns how long a server keeps an idle connection. The standard requires half an hour, but some servers close it
  * after seconds, and then every check of the mailbox would need a new sign-in.
  */
-export class BorneSilence {
+export class IdleLimit {
   /** The interval for keep-alives; undefined if none are needed. */
   pauseMs: number | undefined;
   #last: { hungUpAt: number; silenceMs: number } | undefined;
