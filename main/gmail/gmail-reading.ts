@@ -86,7 +86,7 @@ export function createGmailReading({
   };
 }
 
-/** What comes before the first empty line. */
+/** The header: everything before the first empty line. */
 function rawHeaders(letter: readonly Buffer[]): Buffer {
   let size = 0;
   const first = letter.filter((piece) => {
