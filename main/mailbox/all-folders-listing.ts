@@ -16,7 +16,7 @@ import {
 
 type FolderPositions = Map<string, ListPosition | null>;
 
-/** Lists every folder of every account at once; each folder is a scope of its own in the cursor. */
+/** Lists all folders of all accounts at once. Each folder has its own position in the cursor. */
 export async function listAllFolderPages(
   mail: ListingMail,
   accounts: readonly MailAccount[],
@@ -50,7 +50,7 @@ export async function listAllFolderPages(
   return listing;
 }
 
-/** The cursor's positions by account and folder. */
+/** Groups the cursor's positions by account and folder. */
 function folderPositions(cursor: JsonRecord): Map<string, FolderPositions> {
   const byAccount = new Map<string, FolderPositions>();
   for (const key of Object.keys(cursor)) {
@@ -70,7 +70,7 @@ function parseFolderScope(key: string): [accountId: string, path: string] {
       return [accountId, path];
     }
   } catch {
-    // Reported below like any other key that names no folder.
+    // Not JSON: reported below like any other invalid key.
   }
   throw new UserError('Некорректная позиция в папке.');
 }
@@ -94,7 +94,10 @@ function addAccountFolders(listing: CursorListing, accountId: string, answer: Fo
   }
 }
 
-/** A page of all mail also brings messages of other folders: they are told which scope listed them. */
+/**
+ * Gmail's folder of all mail also returns messages of other folders. These get the folder in which they were listed
+ * as `scopePath`.
+ */
 function markForeignFolders(page: NonNullable<FolderPage['page']>, path: string) {
   const messages = page.messages.map((message) =>
     message.folder === path ? message : { ...message, scopePath: path },

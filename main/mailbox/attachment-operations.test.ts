@@ -22,10 +22,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Wine shows the mark of a file from the internet as a file beside it. */
+/** Wine stores the mark of a downloaded file as a separate file next to it. */
 const savedFiles = async () => (await readdir(folder)).filter((name) => !name.endsWith(':Zone.Identifier'));
 
-/** The operations over one message with two attachments. `duringRead` runs while the server answers. */
+/** Returns the operations for a message with two attachments. `duringRead` runs while the server answers. */
 function openMessage({
   path = join(folder, 'файл'),
   duringRead = async () => {},

@@ -28,7 +28,7 @@ import { validMessageRef } from './message-reference.ts';
 const MAX_CALENDAR_BYTES = 512 * 1024;
 
 type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
-  /** Answers from the local archive where it can. */
+  /** Uses the local archive if possible. */
   mail: Pick<MailArchiveView, 'readAttachment' | 'withLocalAttachment'>;
   remoteMail: Pick<MailProvider, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'placeOnServer'>;
@@ -56,7 +56,10 @@ export function createAttachmentOperations(dependencies: Dependencies) {
     return true;
   }
 
-  /** Every read is checked twice: the mailbox behind the account may change while its server answers. */
+  /**
+   * The connection is checked before and after every read, because the account's mailbox may change while the server
+   * answers.
+   */
   async function liveReader(input: MessageRef) {
     if (!validMessageRef(input)) throw invalidReference();
     const { sender, assertCurrent } = await attachmentSender(load, input.accountId, input);
@@ -80,7 +83,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
       const readAll = (wanted: number[]) => reader.read(wanted, { attachmentBundle: true });
       return await readAttachmentZip(indices, readAll, { batchSize: maxEntries });
     } catch (error) {
-      // Older gateways of the sync service refuse long lists before they open the mailbox.
+      // Older gateways of the sync service reject long lists before opening the mailbox.
       const mayBeTooLong = isServedByGateway(reader.sender) && indices.length > providerBatchSize;
       if (!mayBeTooLong || errorCode(error) !== 'VALIDATION') throw error;
       return readAttachmentZip(indices, (wanted) => reader.read(wanted));

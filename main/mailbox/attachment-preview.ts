@@ -4,11 +4,11 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 
 const MAX_BASE64_LENGTH = Math.ceil(MAX_ATTACHMENT_BYTES / 3) * 4;
-/** Must be a multiple of four: so many characters are whole bytes. */
+/** A multiple of four, so that every piece decodes to whole bytes. */
 const PIECE_LENGTH = 256 * 1024;
 const MEDIA_TYPE = /^[a-z0-9!#$&^_.+-]{1,63}\/[a-z0-9!#$&^_.+-]{1,63}$/;
 
-/** What the page may show of an attachment as a server answered it. */
+/** Checks an attachment from the server and returns it for the page's preview. */
 export function attachmentPreview(attachment: unknown): AttachmentPreview {
   const { contentBase64, contentType }: Record<string, unknown> = isRecord(attachment) ? attachment : {};
   if (typeof contentBase64 !== 'string') return unusable();
@@ -19,8 +19,8 @@ export function attachmentPreview(attachment: unknown): AttachmentPreview {
 }
 
 /**
- * The decoder skips what it does not know: only the way back shows that nothing was lost. Piece by piece, that takes no
- * memory for two more copies.
+ * The decoder skips invalid characters, so the result is encoded again and compared. Doing this in pieces avoids two
+ * more copies in memory.
  */
 function isBase64(text: string): boolean {
   for (let start = 0; start < text.length; start += PIECE_LENGTH) {
@@ -31,7 +31,7 @@ function isBase64(text: string): boolean {
   return true;
 }
 
-/** The bare type in lower case, without parameters such as a name. */
+/** Returns the media type in lower case, without parameters such as a name. */
 export function mediaType(contentType: unknown): string {
   const [type = ''] = String(contentType ?? '').split(';', 1);
   const bare = type.trim().toLowerCase();

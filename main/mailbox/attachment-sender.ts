@@ -8,8 +8,8 @@ import { requireCurrentMethodRef, staleMethodRef } from '../mail/method-referenc
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 
 /**
- * The account that attachments are read from. `assertCurrent` fails once it, its sign-in or the user behind it has
- * changed: call it after each read from the server and before a file is written.
+ * Returns the account whose attachments are read. `assertCurrent` fails if the account, its sign-in or its user has
+ * changed: call it after each read from the server and before writing a file.
  */
 export async function attachmentSender(
   load: ProfileStore['load'],
@@ -30,7 +30,10 @@ export async function attachmentSender(
   };
 }
 
-/** Everything that decides whose mailbox is read, and for whom. The connection holds the sign-in method's epoch. */
+/**
+ * Returns everything that determines whose mailbox is read and for which user. The connection includes the number of
+ * the sign-in method.
+ */
 function accessTo(profile: ProfileDocument, account: MailAccount) {
   const sync = isRecord(profile.sync) ? profile.sync : {};
   const owner = sync.userId || profile.syncProfileOwner;

@@ -6,28 +6,28 @@ import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { ExecuteMutation, FlagInput, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { MailboxRoutes } from './mailbox-route.ts';
 
-/** More changes than are still shown on top of the server's lists. */
+/** Larger than the number of changes that listings still show. */
 const KEPT_TIMES = 1_000;
 
 type Dependencies = MailboxRoutes & {
   archiveSync: Pick<MailArchiveWorker, 'invalidateFolderCatalog' | 'wake'>;
-  /** Writes a change that the server has into the local archive. */
+  /** Applies a change that has reached the server to the local archive. */
   reflectQueuedMutation: MailArchiveView['reflectQueuedMutation'];
 };
 
-/** Brings the user's changes to whatever serves the mailbox, and then into the local archive. */
+/** Carries out the user's changes on the servers, then in the local archive. */
 export function createChangeExecution(dependencies: Dependencies) {
   const { mailboxRoute, remoteMail, archiveSync, reflectQueuedMutation } = dependencies;
-  /** When the server had the latest changes, by their jobs. */
+  /** When the latest changes reached the server, by job id. */
   const carriedOutAt = new Map<string, number>();
 
   const execute: ExecuteMutation = async (account, job, signal) => {
     const result = await mailboxRoute(account)
       .execute(account, job, signal)
       .catch((error) => {
-        // Somebody else has deleted it, and the stored folder list doesn't know.
+        // The folder was deleted elsewhere, so the stored folder list is outdated.
         if (errorCode(error) === 'FOLDER_MISSING') archiveSync.invalidateFolderCatalog(account.id);
-        // The copy has other letters under its numbers than the server.
+        // In the local copy, the UIDs belong to other letters than on the server.
         if (errorCode(error) === 'STALE_MAILBOX' && 'folder' in job.input) {
           archiveSync.wake(account.id, job.input.folder, { invalidate: true, retryFailures: true });
         }
@@ -43,10 +43,10 @@ export function createChangeExecution(dependencies: Dependencies) {
 
   return {
     execute,
-    /** By `Date.now()`; undefined while the server has yet to carry the change out. */
+    /** Returns when the change reached the server, by `Date.now()`; undefined if it hasn't yet. */
     carriedOutAt: ({ id, appliedAt }: MailMutationJob) => carriedOutAt.get(id) ?? appliedAt,
 
-    /** Marks the message of a due reminder unread at once, past the queue: the reminder waits for it. */
+    /** Marks the message of a due reminder as unread at once, without the queue, because the reminder waits for it. */
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
       const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
       const result = await remoteMail.updateFlags(account, input, signal);

@@ -21,11 +21,11 @@ import { isVersionedRef } from './message-reference.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
   seedFolderCatalog: (account: MailAccount) => Promise<void>;
-  /** The local archive's summary of a message, for changes that come without one. */
+  /** Returns the local archive's summary of a message, for changes submitted without one. */
   archivedSummary: (ref: MessageRef) => Promise<MessageSummary | null>;
 };
 
-/** Checks the user's changes of messages and queues them; the answer is what listings show from now on. */
+/** Checks the user's changes to messages and queues them. Returns the result that listings show from now on. */
 export function createChangeSubmission(dependencies: Dependencies) {
   const { load, queue, seedFolderCatalog, archivedSummary } = dependencies;
 
@@ -54,7 +54,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
     return summaries;
   }
 
-  /** In which of the folders Gmail's letters are besides their own, as far as they are stored here. */
+  /** Returns which of `folders` also contain each Gmail letter, according to the local archive. */
   async function otherFolders(
     account: MailAccount,
     { uids, ...batch }: BatchInput,

@@ -37,7 +37,7 @@ function page(messages: MessageSummary[], next: ListPosition | null = null): Mes
   return { messages, next, reset: false, inboxUnread: null };
 }
 
-/** Folders of several accounts on a server whose pages hold two messages each. */
+/** Folders of several accounts on a server with two messages per page. */
 class SimulatedMail implements ListingMail {
   readonly folders = new Map<string, number[]>();
   failing = false;

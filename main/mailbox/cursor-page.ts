@@ -21,8 +21,8 @@ import {
 } from './merged-listing.ts';
 
 /**
- * One page over all `accounts`, newest first. The cursor carries the position of every scope, so nothing is kept
- * here between two pages. An account that fails keeps its position and never fails the listing.
+ * Returns one page for all `accounts`, newest first. The cursor holds the position of every account or folder, so
+ * nothing is stored between pages. If an account fails, it keeps its position and the others are still listed.
  */
 export async function listCursorPage(
   mail: ListingMail,
@@ -34,7 +34,7 @@ export async function listCursorPage(
   if (!isRecord(query.cursor)) throw new UserError('Некорректная позиция в списке.');
   const search = normalizeSearch(query);
   const isLive = query.preferLive === true && query.cacheOnly !== true;
-  // Checked also when no account will be asked: a wrong reference is a fault of the caller in either case.
+  // Validated even if no account will be asked, because an invalid reference is the caller's error in any case.
   const verify = verificationMessages(query.verifyMessages, canVerify);
   const request: ListingRequest = {
     options: {
@@ -66,7 +66,7 @@ async function listOneFolder(
   const folder = query.folder || 'INBOX';
   const exactFolder = query.exactFolder === true;
   const isPlainInbox = options.source === 'server' && folder === 'INBOX' && !options.search;
-  /** Up to where the page knows the inboxes of connected Gmail mailboxes. */
+  /** The point in Gmail's history up to which the page knows each connected Gmail inbox. */
   const history = isPlainInbox ? validateGmailHistory(query.gmailHistory) : undefined;
   const positions = accounts.map((account) => accountPosition(cursor, account.id));
   const answers = await Promise.allSettled(
@@ -110,7 +110,7 @@ function addAccountPage(listing: CursorListing, accountId: string, page: Message
   }
   if (page.offline) listing.offlineAccounts.push(accountId);
   if (page.error) addFailure(listing, accountId, page.error);
-  // Changes since a checkpoint say nothing about older messages: the position the page holds stays valid.
+  // Recent changes don't affect the position among older messages, so the page keeps its own.
   if (!page.gmailHistoryDelta) listing.nextCursor[accountId] = page.next ?? null;
   addPage(listing, accountId, page);
 }

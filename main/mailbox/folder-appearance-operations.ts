@@ -15,7 +15,7 @@ import {
 
 type Dependencies = Pick<ProfileStore, 'mutate'> & { queue: Pick<MailMutationQueue, 'listingFolder'> };
 
-/** The emoji and colour of a mail folder. */
+/** Sets the emoji and colour of a mail folder. */
 export function createFolderAppearanceOperations({ mutate, queue }: Dependencies) {
   return {
     async setMailFolderAppearance(input) {
@@ -28,7 +28,7 @@ export function createFolderAppearanceOperations({ mutate, queue }: Dependencies
       const base = input.base && normalizeBadge(input.base);
       return mutate((profile) => {
         const account = findChangedAccount(profile, accountId);
-        // Marks are kept by the server's path; they follow the folder when a queued change is done.
+        // Stored under the server's current path. When a queued rename is done, the emoji and colour move along.
         const storedPath = queue.listingFolder(profile, account, path) ?? path;
         const { [storedPath]: mark, ...others } = accountFolderAppearances(profile, accountId) ?? {};
         const stored = cleanFolderAppearances({ [storedPath]: mark })[storedPath] ?? {};
@@ -44,7 +44,7 @@ export function createFolderAppearanceOperations({ mutate, queue }: Dependencies
   } satisfies Partial<OperationTable>;
 }
 
-/** With `base`, the mark the page last saw, only what differs from it was changed by the user. */
+/** `base` is what the page last showed. With it, only fields that differ from it were changed by the user. */
 function changedAppearance(stored: Badge, wanted: Badge, base: Badge | undefined): Badge {
   const appearance: Badge = {};
   for (const field of ['emoji', 'color'] as const) {

@@ -20,21 +20,21 @@ import { isHandedOver } from '../settings/handed-over-rules.ts';
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: Pick<MailArchiveView, 'listFolders' | 'folderCountsAskedAt' | 'getInboxUnreadCount'>;
   queue: MailMutationQueue;
-  /** The folders of the account's mailbox as the local archive knows them; empty when it knows none. */
+  /** Returns the folders of the account's mailbox from the local archive; empty if there are none. */
   archivedFolders: (account: MailAccount) => Promise<MailFolder[]>;
-  /** When the server had carried out a change, by `Date.now()`. */
+  /** Returns when a change reached the server, by `Date.now()`. */
   carriedOutAt: (job: MailMutationJob) => number | undefined;
-  /** The folders that the sync service files new letters of an account into. */
+  /** Returns the folders into which rules of the sync service move the account's new letters. */
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
 };
 
 const RULES_PATIENCE_MS = 3_000;
 
-/** The folders of a mailbox, with every queued change of them and of their unread mail. */
+/** Lists and changes the folders of a mailbox. Queued changes are already included in the list and the counts. */
 export function createFolderOperations(dependencies: Dependencies) {
   const { load, mail, queue, archivedFolders, carriedOutAt, sharedRuleDestinations } = dependencies;
 
-  /** Lets changes be planned before the server has been asked for its folders. */
+  /** Loads the stored folders, so that changes can be planned before the server has listed its folders. */
   async function seedFolderCatalog(account: MailAccount): Promise<void> {
     if (queue.hasCatalog(account)) return;
     const folders = await archivedFolders(account).catch(() => []);
@@ -53,7 +53,7 @@ export function createFolderOperations(dependencies: Dependencies) {
       const folders = await mail.listFolders(account);
       queue.rememberFolders(account, folders, mail.folderCountsAskedAt(account.id));
     } catch (error) {
-      // Without its server a mailbox keeps the folders that the queued changes are shown in.
+      // If the server doesn't answer, the last known folders are shown together with the queued changes.
       if (changes.length === 0 || queue.foldersFor(profile, account).length === 0) throw error;
     }
     return shownFolders(account);
@@ -68,7 +68,7 @@ export function createFolderOperations(dependencies: Dependencies) {
     );
     return queue.foldersFor(profile, account).map((folder) => {
       const { path, total, unread, specialUse } = folder;
-      // It holds every message, whichever folder that is moved between.
+      // This folder holds every message, so moves between other folders don't change its counts.
       if (specialUse === '\\All') return folder;
       const delta = deltaOf(path);
       return {
@@ -115,7 +115,7 @@ export function createFolderOperations(dependencies: Dependencies) {
     return planned.path ?? '';
   }
 
-  /** Without a connection the service refuses later what its rules need. */
+  /** Offline, this check is skipped. The sync service later refuses to delete a folder that its rules need. */
   const knownDestinations = (accountId: string): Promise<string[]> =>
     within(
       RULES_PATIENCE_MS,
@@ -155,8 +155,8 @@ export function createFolderOperations(dependencies: Dependencies) {
 }
 
 /**
- * A rule that files mail into the folder would lose its destination. What is stored here of rules that were handed over
- * to the sync service may be gone there: of those `shared` has the folders.
+ * Refuses to delete a folder that a rule uses. Rules handed over to the sync service may have been deleted there, so
+ * the stored ones don't count: `shared` has the folders of those that exist.
  */
 function refuseToDeleteRuleFolder(
   profile: ProfileDocument,

@@ -19,16 +19,16 @@ type Dependencies = ProfileStore & {
   loadImage: ExternalImageLoader;
   recentImageMessages: RecentImages;
   accountsChanged: () => void;
-  /** The user has yet to choose between two versions of the shared settings. */
+  /** Returns true until the user has chosen between two versions of the shared settings. */
   hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
 };
 
-/** Whether pictures from the network may load in an account's messages, and the loading of one. */
+/** Loads external images of messages and stores for which messages this is allowed. */
 export function createImageOperations(dependencies: Dependencies) {
   const { load, mutate, loadImage, recentImageMessages, accountsChanged, hasSharedSettingsConflict } =
     dependencies;
 
-  /** An allowance for one message covers its own pictures only; without one the account's policy decides. */
+  /** Permission for one message covers only that message's own images. Without it, the account's policy decides. */
   function isAllowed(profile: ProfileDocument, url: string, input: ExternalImageInput): boolean {
     const { accountId, sender, allowForMessage } = input;
     const account = profile.accounts.find(({ id }) => id === accountId);
@@ -69,7 +69,7 @@ export function createImageOperations(dependencies: Dependencies) {
       const url = safeExternalImageUrl(input.url);
       if (!url || !isAllowed(await load(), url, input)) return null;
       const image = await loadImage(url);
-      // The user may have blocked pictures, signed out or removed the account while it loaded.
+      // While the image was loading, the user may have blocked images, signed out or removed the account.
       return image && isAllowed(await load(), url, input) ? image : null;
     },
   } satisfies Partial<OperationTable>;
@@ -79,7 +79,10 @@ function storedPolicy(profile: ProfileDocument, accountId: string) {
   return normalizeExternalImagePreferences(accountImagePolicy(profile, accountId));
 }
 
-/** The policy of a connected mailbox counts only while its user is signed in and can read the shared settings. */
+/**
+ * Returns true if the policy of a connected mailbox is usable: its user is signed in and can read the shared
+ * settings.
+ */
 function isSharedPolicyUsable({ status, ownerId }: CloudConnection, { sync = {} }: ProfileDocument): boolean {
   const { token, userId, dataKeyLocked, dataKeyUnavailable } = sync;
   const isSignedIn = Boolean(token) && userId === ownerId;

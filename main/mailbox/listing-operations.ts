@@ -20,9 +20,9 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
 };
 
-/** Lists messages of one or several accounts as they are after every queued change. */
+/** Lists messages of one or several accounts with all queued changes applied. */
 export function createListingOperations({ load, mail, queue }: Dependencies) {
-  /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
+  /** Lists folders with a queued rename under their current name on the server. */
   const listingMail: ListingMail = {
     ...mail,
     async listMessages(account, options, signal): Promise<MessagePage | undefined> {
@@ -37,7 +37,7 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
       signal?.throwIfAborted();
       let page = answer.status === 'fulfilled' ? answer.value : undefined;
       if (answer.status === 'rejected' || page?.offline) {
-        // The server may have renamed the folder just before it was asked for the old name.
+        // The server may have renamed the folder just before this request.
         const newPath = await pathNow();
         if (newPath !== null && newPath !== path) page = await list(newPath);
         else if (answer.status === 'rejected') throw answer.reason;
@@ -50,8 +50,8 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
   const underWay = new Map<string, AbortController>();
 
   /**
-   * The page shows one list at a time, and collects the letters of one sender at a time. What it asks for next ends what
-   * it asked before, so that a search that was given up keeps neither the servers nor the next one waiting.
+   * The page shows one list at a time and collects the letters of one sender at a time. A new request therefore
+   * cancels the previous one, so that an abandoned search delays neither the servers nor the next request.
    */
   function endEarlier({ preferLive, cacheOnly, exactSender }: MailListQuery): AbortSignal | undefined {
     if (preferLive !== true || cacheOnly === true) return undefined;
@@ -66,7 +66,7 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
     const accounts = selectedAccounts(await load(), input);
     const query = { ...input, cursor: input.cursor ?? {} };
     const byId = new Map(accounts.map((account) => [account.id, account]));
-    // What the archive knows may be older than the server's last word.
+    // The archive's counts may be older than the server's latest answer.
     const askedAt = query.cacheOnly === true ? -Infinity : performance.now();
     const canVerify = (ref: MessageRef) => {
       const account = byId.get(ref.accountId);
@@ -83,7 +83,7 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
   async function listByOffset(input: MailListQuery): Promise<OffsetListing> {
     const accounts = selectedAccounts(await load(), input);
     const page = await listOffsetPage(listingMail, accounts, input);
-    // A letter that was moved here stands on the first page only.
+    // Letters with a queued move to this folder only appear on the first page.
     const isLater = Boolean(input.offset);
     const cursor = Object.fromEntries(isLater ? accounts.map(({ id }) => [id, null]) : []);
     const { folder = '', query = '' } = input;
@@ -102,7 +102,7 @@ export function createListingOperations({ load, mail, queue }: Dependencies) {
   } satisfies Partial<OperationTable>;
 }
 
-/** Also accounts whose server did not answer get the count that their queued changes lead to. */
+/** Adds the effect of queued changes to the unread counts, also for accounts whose server didn't answer. */
 function withInboxCounts(
   listing: CursorListing,
   accounts: readonly MailAccount[],

@@ -10,7 +10,10 @@ import { validMessageRef } from './message-reference.ts';
 const DAY_MS = 86_400_000;
 const MAX_VERIFIED = 1000;
 
-/** Where the scope `key` continues. Undefined: at its newest message. Null: nowhere, it is finished. */
+/**
+ * Returns the position from which `key` continues. Undefined: start at the newest message. Null: everything has been
+ * listed.
+ */
 export function accountPosition(cursor: JsonRecord, key: string): ListPosition | null | undefined {
   if (!Object.hasOwn(cursor, key)) return undefined;
   const value = cursor[key];
@@ -36,7 +39,7 @@ function isListPosition(value: unknown): value is ListPosition {
   );
 }
 
-/** Undefined when the list shows every message. */
+/** Returns undefined if the list shows every message. */
 export function normalizeSearch(input: MailListQuery): MailSearch | undefined {
   const { query, unreadOnly, starredOnly, filters } = input;
   const exactSender = normalizeExactSender(input.exactSender);
@@ -73,7 +76,7 @@ function normalizeExactSender(sender: unknown): string | undefined {
   return sender.trim().toLowerCase();
 }
 
-/** The earlier-listed messages whose state each account is asked to confirm, without doubles. */
+/** Returns the messages whose state each account must check, without duplicates. */
 export function verificationMessages(
   messages: unknown,
   canVerify: (ref: MessageRef) => boolean,

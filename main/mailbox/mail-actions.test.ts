@@ -6,7 +6,7 @@ import { applyMailActions } from './mail-actions.ts';
 
 const inbox = { accountId: 'a', folder: 'INBOX', uidValidity: '7' };
 
-/** A server that misses message 4 and refuses everything in the folder "Занято". */
+/** A server that lacks message 4 and rejects all changes in the folder "Занято". */
 function scriptedServer() {
   const batches: (BatchInput & { accountId: string })[] = [];
   return {

@@ -16,7 +16,7 @@ export type SubmitBatch = (
   summaries: Map<number, MutationSummary>,
 ) => Promise<BatchResult>;
 
-/** Actions that one batch carries out: they differ only in their message. */
+/** Actions that differ only in their message, so one batch carries them out. */
 type ActionGroup = {
   accountId: string;
   batch: Omit<BatchInput, 'uids'>;
@@ -24,8 +24,8 @@ type ActionGroup = {
 };
 
 /**
- * Carries out up to 1000 actions, one batch per account, folder and action. The answer holds one result for each
- * of them, in their order: a batch that fails fails only its own messages.
+ * Carries out up to 1000 actions, with one batch per account, folder and action. Returns one result per action, in
+ * the same order. If a batch fails, only its own messages fail.
  */
 export async function applyMailActions(
   findAccount: (accountId: string) => Promise<MailAccount>,
@@ -96,7 +96,10 @@ function groupActions(actions: readonly MailAction[]): ActionGroup[] {
   return [...groups.values()];
 }
 
-/** Reads the result of one message out of its batch's answer, with the action that takes a move back. */
+/**
+ * Returns a function that picks a message's result from the result of its batch, including the action that undoes a
+ * move.
+ */
 function resultReader(result: BatchResult): (action: MailAction) => MailActionResult {
   const applied = new Set(result.applied);
   const missing = new Set(result.missing);
@@ -112,7 +115,7 @@ function resultReader(result: BatchResult): (action: MailAction) => MailActionRe
   };
 }
 
-/** The action that takes the move of a message back. */
+/** Returns the action that undoes the move of a message. */
 function moveBack(
   { accountId, methodEpoch }: Pick<MailAction, 'accountId' | 'methodEpoch'>,
   back: BatchResult['undo'][number],

@@ -27,11 +27,11 @@ const ref = { folder: 'INBOX', uid: 1, index: 0, methodEpoch: 3 };
 const letter = { to: 'boris@mail.example', subject: 'Смета' };
 const { signal } = new AbortController();
 
-/** A provider whose operations answer with a message that names it. */
+/** Returns a provider whose answers contain its name. */
 const named = (name: string): MailProvider =>
   mailProviderThrough(async () => ({ messages: [{ accountId: 'a', folder: name, uid: 1 }] }));
 
-/** All that can serve a mailbox. `calls` tells what was asked of the sync service, the sign-ins and Gmail. */
+/** All providers that can serve a mailbox. `calls` records the calls to the sync service, the sign-ins and Gmail. */
 function openRoutes(profile = createProfileInMemory()) {
   const calls: unknown[][] = [];
   const noted =

@@ -14,7 +14,7 @@ import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { requireMeantLetters } from './meant-letters.ts';
 
-/** Whatever serves a mailbox: its mail operations, its queued changes and the tokens for its servers. */
+/** The connection to a mailbox: its mail operations, its queued changes and its access tokens. */
 type MailboxRoute = {
   ask: AskMail;
   execute(
@@ -22,10 +22,11 @@ type MailboxRoute = {
     job: MailMutationJob,
     signal: AbortSignal,
   ): Promise<MutationResult | undefined>;
-  /** Never asked for inside a change of the profile: a sign-in may have to store its renewed grant. */
+  /** Don't call this inside a change of the profile: the sign-in may have to store a renewed grant. */
   getAccessToken(account: MailAccount): Promise<string>;
   /**
-   * Has a refused token replaced. False when the refusal is not due to the token alone; fails when only a new sign-in helps.
+   * Replaces a rejected token. Returns false if the token may not be the only cause. Fails if the user must sign in
+   * again.
    */
   rejectAccessToken(account: MailAccount, token: string): Promise<boolean>;
 };
@@ -34,38 +35,41 @@ type TokenSource = {
   accessToken(account: MailAccount): Promise<string>;
   refuseToken(account: MailAccount, token: string): Promise<void>;
 };
-/** What it lacks is refused. */
+/** Missing operations are rejected. */
 type GmailMail = Partial<MailProvider> &
   Pick<GmailApiMail, 'noteAccessFailure' | 'sendRawMessage' | 'executeQueuedMutation'>;
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  /** Speaks IMAP and SMTP. */
+  /** Uses IMAP and SMTP. */
   directMail: (
     context: Pick<MailServiceContext, 'getAccessToken' | 'rejectAccessToken' | 'sendGmail'>,
   ) => () => Promise<MailService>;
-  /** Signs in Gmail and Yandex mailboxes of this computer. */
+  /** Tokens for Gmail and Yandex mailboxes that are signed in to on this computer. */
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;
-  /** The sync service, for the mailboxes that it signs in to. */
+  /** The sync service, for mailboxes that it signs in to. */
   cloudMail: Pick<CloudMail, 'getAccessToken' | 'enqueueMutation'>;
-  /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. What it lacks is refused. */
+  /**
+   * Yandex and IMAP mailboxes connected through the sync service, which performs their operations itself. Missing
+   * operations are rejected.
+   */
   gatewayMail: Partial<MailProvider>;
-  /** Serves the Gmail mailboxes among them. */
+  /** Gmail mailboxes connected through the sync service. */
   gmailMail: () => Promise<GmailMail>;
   onArrival: OnArrival;
 };
 
 export type MailboxRoutes = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
-  /** The servers of all accounts behind one provider. */
+  /** One provider for the servers of all accounts. */
   remoteMail: MailProvider;
 };
 
-/** Decides who serves each account. */
+/** Chooses the provider for each account. */
 export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const { load, mailOAuth, microsoftOAuth, cloudMail, gatewayMail, gmailMail, onArrival } = dependencies;
 
-  /** The way of every question to a mail server, whatever it is about, and of the answer to it. */
+  /** All requests to mail servers and their answers go through this function. */
   const ask: AskMail = async (account, operation, args) => {
     guardLiveMailOperation(account, operation, args);
     const answer = await mailboxRoute(account).ask(account, operation, args);
@@ -78,7 +82,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     rejectAccessToken: (account, token) => mailboxRoute(account).rejectAccessToken(account, token),
     sendGmail: (account, letter) => invokeGmail('sendRawMessage', account, letter) as Promise<DeliveryResult>,
   });
-  /** When Gmail has refused the token, a new one is fetched in the background. */
+  /** If Gmail rejects the token, a new one is requested in the background. */
   async function invokeGmail(operation: keyof GmailMail, account: MailAccount, ...args: unknown[]) {
     const gmail = await gmailMail();
     return perform(gmail, account, operation, args).catch((error) => {
@@ -89,7 +93,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
 
   const onThisComputer: MailboxRoute = {
     ask: async (account, operation, args) => perform(await directMail(), account, operation, args),
-    // A change that is under way is not interrupted: nobody could tell whether the server has it.
+    // A running change isn't cancelled: afterwards it would be unknown whether the server has applied it.
     execute: (account, { operation, input, mayBeDone, letters, formerLabels }) =>
       ask(account, operation, [
         {
@@ -120,7 +124,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   };
   const throughGmail: MailboxRoute = {
     ...connectedOutlook,
-    // A letter is composed here and only leaves over the Gmail interface.
+    // A letter is composed on this computer; Gmail's API only sends it.
     ask: whileConnected((account, operation, args) =>
       operation === 'sendMessage'
         ? onThisComputer.ask(account, operation, args)
@@ -139,7 +143,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     return provider === 'gmail' ? throughGmail : throughGateway;
   }
 
-  /** New mail is announced for the mailbox as it is now, not as it was when the server was asked. */
+  /** Discards new mail if the mailbox's connection has changed since the request. */
   function whileConnected(ask: AskMail): AskMail {
     return async (account, operation, args) => {
       const answer = await ask(account, operation, args);

@@ -26,43 +26,43 @@ import { createMessageOperations } from './message-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 
 /**
- * The rules of all computers of a person meet a new letter at the same moment. Asked by two within a few milliseconds,
- * Dovecot now and then files a copy for each.
+ * All of a user's computers apply the rules to a new letter at the same moment. If two requests arrive within a few
+ * milliseconds, Dovecot sometimes stores a copy for each.
  */
 const SPREAD_MS = 3_000;
 
 type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
-  /** Answers in place of the servers where it can. */
+  /** Used instead of the servers if possible. */
   localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary' | 'returnedLetters'> & {
     sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog' | 'wake'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
-  /** Takes in the invitations of letters. */
+  /** Imports invitations from letters. */
   calendar: Pick<Calendar, 'importBuffer'>;
   dialogs: FileDialogs;
   accountsChanged: (accountId?: string) => void;
-  /** The user has yet to choose between two versions of the settings that the devices share. */
+  /** Returns true until the user has chosen between two versions of the shared settings. */
   hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
-  /** The folders that the sync service files new letters of an account into. */
+  /** Returns the folders into which rules of the sync service move the account's new letters. */
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
-  /** After the server has carried out a queued change of folders. */
+  /** Called after the server has carried out a queued folder change. */
   folderSettled: () => void;
-  /** What a folder is called now that another computer may have renamed. */
+  /** Returns the new name of a folder that another computer may have renamed. */
   renamedFolder: (accountId: string, path: string) => Promise<string | undefined>;
 };
 
-/** The mail as notices and rules use it. */
+/** The mail operations for notifications and rules. */
 export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
-  /** What this program has moved to the inbox of late, or is about to. */
+  /** Returns the messages that this program has recently moved to the inbox or is about to move there. */
   broughtToInbox(account: MailAccount): Promise<BroughtMessage[]>;
-  /** Which of these letters had been in the mailbox before, and were only moved to the inbox. */
+  /** Returns which of these letters were in the mailbox before and were only moved back to the inbox. */
   returnedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<ReadonlySet<number>>;
-  /** Answers once the change is queued. `onEnd` hears what became of it on the server. */
+  /** Resolves when the change is queued. `onEnd` receives the server's result. */
   batchMessages(account: MailAccount, batch: BatchInput, onEnd: (end: JobEnd) => void): Promise<BatchResult>;
 };
 
-/** All that the user does with messages and folders, and the queue that brings it to the servers. */
+/** Creates all operations on messages and folders, and the queue that carries them out on the servers. */
 export function createMailbox(dependencies: Dependencies) {
   const { store, mailboxRoute, remoteMail, localArchive, offlineMail, calendar } = dependencies;
   const { dialogs, accountsChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
@@ -113,9 +113,10 @@ export function createMailbox(dependencies: Dependencies) {
       loadImage: createExternalImageLoader(),
     }),
   );
-  /** The mail as background work uses it: what it changes is queued like the user's own changes. */
+  /** The mail operations for background work. Its changes are queued like the user's own. */
   const notificationMail: NotificationMail = {
-    // Whoever has just dealt with a new letter wants no notice of it, and no rule that undoes it.
+    // Leaves out letters that the user has already moved or deleted: they need no notification, and no rule may undo
+    // the change.
     async inboxNotificationPage(account, ...rest) {
       const page = await mail.inboxNotificationPage(account, ...rest);
       if (page.messages.length === 0) return page;
@@ -138,7 +139,7 @@ export function createMailbox(dependencies: Dependencies) {
       return result;
     },
   };
-  /** Of a letter as listings show it, for whoever forwards it. */
+  /** Reads the attachments of a listed letter, for forwarding. */
   const readAttachments: MailProvider['readAttachments'] = async (account, ref, ...rest) => {
     const place = queue.placeOnServer(await load(), account, ref);
     return mail.readAttachments(account, { ...ref, ...place }, ...rest);
@@ -148,11 +149,11 @@ export function createMailbox(dependencies: Dependencies) {
     queue,
     notificationMail,
     readAttachments,
-    /** The letter of a due reminder, which its user may have read a moment ago. */
+    /** Marks the letter of a due reminder as unread. The user may have read it a moment ago. */
     async markUnread(...letter: Parameters<typeof markUnread>): ReturnType<typeof markUnread> {
       const result = await markUnread(...letter);
       const [account, place] = letter;
-      // It is unread all the same when this can't be written, and listings say so two minutes later.
+      // If this can't be stored, listings show the letter as read for up to two minutes.
       if (result.ok) await queue.noteFlags(account, place, { read: false }).catch(() => {});
       return result;
     },

@@ -10,7 +10,7 @@ const account = testAccount({ email: 'anna@velmora.test', password: 'x' }, { hos
 const { signal } = new AbortController();
 const folder = 'INBOX';
 
-/** A move of these letters, as it goes to the sync service. */
+/** A move of these letters as sent to the sync service. */
 const moveOf = (uids: number[]) =>
   ({
     operation: 'batchMessages',
@@ -19,7 +19,7 @@ const moveOf = (uids: number[]) =>
     letters: new Map(uids.map((uid) => [uid, testMessage(uid)])),
   }) as unknown as MailMutationJob;
 
-/** A folder of a hundred letters, where the last ones may be others than before. */
+/** A folder with a hundred letters, some of which were replaced by others. */
 function folderWith(
   replaced: number[],
   questions: number[][] = [],

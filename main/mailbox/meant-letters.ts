@@ -6,12 +6,12 @@ import { staleMailbox } from '../mail/imap/imap-values.ts';
 import { isOtherLetter } from '../mail/known-letter.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 
-/** The sync service answers for so many numbers at once. */
+/** The most UIDs that the sync service lists in one request. */
 const MAX_RANGE = 48;
 
 /**
- * Makes sure that the numbers of a move still mean the letters that the user has chosen. The sync service moves by number alone.
- * A wrong mark does no harm, so that for those nobody is asked.
+ * Checks that the UIDs of a move still belong to the letters that the user has chosen, because the sync service moves
+ * by UID alone. Flag changes aren't checked, as a wrong flag does no harm.
  */
 export async function requireMeantLetters(
   mail: Pick<MailProvider, 'withArchiveMailbox'>,
@@ -35,12 +35,12 @@ export async function requireMeantLetters(
       signal,
     );
   } catch (error) {
-    // The service may have made the move already, and knows best what came of it.
+    // The service may have made the move already, so its own answer decides.
     if (errorCode(error) === 'STALE_MAILBOX' || !isFinal(error)) throw error;
   }
 }
 
-/** The fewest ranges that hold all these numbers of a folder. */
+/** Returns the fewest ranges that include all these UIDs. */
 function rangesOf(uids: Iterable<number>, headUid: number): [first: number, last: number][] {
   const ranges: [number, number][] = [];
   for (const uid of [...uids].filter((uid) => uid <= headUid).sort((one, other) => one - other)) {

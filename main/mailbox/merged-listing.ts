@@ -8,7 +8,7 @@ import type { ListedMessages, MessagePage } from '../mail/mail-provider.ts';
 
 export type ListingMail = Pick<MailArchiveView, 'listMessages' | 'listAcrossFolders'>;
 
-/** One request to every account: what all of them are asked, and what differs by account. */
+/** One request to all accounts: `options` apply to each, the other members differ by account. */
 export type ListingRequest = {
   options: ListedMessages & ListSource;
   cursor: JsonRecord;
@@ -16,7 +16,7 @@ export type ListingRequest = {
   signal?: AbortSignal | undefined;
 };
 
-/** Adds what a page of any listing brings, except its place in the cursor. */
+/** Adds the contents of a page to the listing, but not its position in the cursor. */
 export function addPage(listing: CursorListing, scope: string, page: MessagePage): void {
   (page.cached ? listing.cachedScopes : listing.checkedScopes).push(scope);
   for (const message of page.messages) listing.messages.push(message);

@@ -11,7 +11,7 @@ import type { MailProvider } from '../mail/mail-provider.ts';
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const account = { ...testAccount(user, { host: 'localhost', port: 993 }), id: 'a' };
 
-/** The page over one mailbox, whose server takes changes only after `goOnline`. */
+/** The page for one mailbox, whose server accepts changes only after `goOnline`. */
 function openMailbox(others: Parameters<typeof openMailPage>[2] = {}) {
   const mailbox = new SimulatedMailbox(account);
   mailbox.takesChanges = false;

@@ -17,27 +17,30 @@ import { isVersionedRef } from './message-reference.ts';
 import type { RecentImages } from './recent-images.ts';
 
 type Dependencies = ProfileStore & {
-  /** Answers from the local archive where it can. */
+  /** Uses the local archive if possible. */
   mail: Pick<MailArchiveView, 'readMessage' | 'listThread'>;
   queue: MailMutationQueue;
   changes: ChangeSubmission;
   recentImageMessages: Pick<RecentImages, 'record'>;
-  /** Keeps messages that were opened for reading without a connection. */
+  /** Saves opened messages for offline reading. */
   offlineMail: { save(message: FormattedMessage): Promise<void> };
 };
 
-/** What the user does with messages. Changes are written down before they are answered. */
+/** Reads and changes messages. A change is stored before the call returns. */
 export function createMessageOperations(dependencies: Dependencies) {
   const { load, mutate, mail, queue, changes, recentImageMessages, offlineMail } = dependencies;
 
-  /** The account and the place of a message on the server, which a queued change may have renamed or not reached. */
+  /**
+   * Returns the account and the message's current place on the server, which differs from the shown one while changes
+   * are queued.
+   */
   async function locate(ref: MessageRef) {
     const profile = await load();
     const account = findAccount(profile, ref.accountId);
     return { account, place: queue.placeOnServer(profile, account, ref) };
   }
 
-  /** The message as it is shown from now on, under the reference that the page knows. */
+  /** Marks the message as read and returns it under the reference that the page uses. */
   async function markRead(
     account: MailAccount,
     input: MessageRef & { listedRead?: boolean },
@@ -48,11 +51,11 @@ export function createMessageOperations(dependencies: Dependencies) {
     const summary = { ...message, read: false };
     try {
       const ref = { accountId: account.id, ...messagePlace(input) };
-      // In a folder that takes no marks, reading goes on without them.
+      // If the folder can't store flags, the message is still shown, without an error.
       await changes.submitMessageFlags(account, { ...ref, read: true, summary }, true);
       return { ...shownAs(input, message), read: true };
     } catch {
-      // A full disk or a crowded queue is no reason to keep a message from being read.
+      // If the change can't be queued, for example on a full disk, the message can still be read.
       return shownAs(input, summary);
     }
   }
@@ -119,7 +122,7 @@ export function createMessageOperations(dependencies: Dependencies) {
     const profile = await load();
     if (!profile.accounts.some(({ id }) => id === message.accountId)) return;
     recentImageMessages.record(message);
-    // All copies lie in one file: nobody waits for it before the letter shows.
+    // Not awaited: all copies are in one file, and the letter should show at once.
     if (profile.offlineReading === true) offlineMail.save(message).catch(() => {});
   }
 }

@@ -2,7 +2,7 @@ import { isFolderPath, isUid, type MessageRef } from '../../shared/mail/message.
 import { isRecord } from '../../shared/records.ts';
 import { isIdentifier, matches } from '../../shared/text.ts';
 
-/** A reference as the page sends it. Which UIDVALIDITY it needs is for each operation to say. */
+/** Checks a message reference from the page. Each operation checks the UIDVALIDITY as needed. */
 export function validMessageRef(value: unknown): value is MessageRef {
   return (
     isRecord(value) &&
@@ -14,7 +14,7 @@ export function validMessageRef(value: unknown): value is MessageRef {
   );
 }
 
-/** A reference whose UIDVALIDITY, where it names one, is decimal text. */
+/** Returns true for a valid reference whose UIDVALIDITY, if present, is a decimal number. */
 export function isVersionedRef(ref: MessageRef): boolean {
   const { uidValidity = '' } = ref;
   return validMessageRef(ref) && matches(uidValidity, /^\d{0,20}$/);

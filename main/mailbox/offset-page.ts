@@ -8,12 +8,12 @@ import { emptyListing, type ListingMail } from './merged-listing.ts';
 const PAGE_SIZE = 60;
 const MAX_OFFSET = 1_000_000;
 
-/** Callers that page by number know no other members. */
+/** The fields returned to callers that page by number. */
 export type OffsetListing = Pick<CursorListing, 'messages' | 'errors' | 'hasMore'>;
 
 /**
- * The messages that come after the newest `offset` ones of each account. Mail servers and services only go on from a letter, so
- * that the pages before are passed through.
+ * Returns the messages after the newest `offset` ones of each account. Servers can only continue from a letter, so
+ * all earlier pages are read too.
  */
 export async function listOffsetPage(
   mail: ListingMail,

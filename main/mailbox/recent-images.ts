@@ -10,13 +10,13 @@ const MAX_IMAGES_PER_MESSAGE = 8;
 export type RecentImages = ReturnType<typeof createRecentImages>;
 
 /**
- * The pictures of the messages that the user opened last. When the user allows the pictures of one message, exactly
- * these may load, whatever the page asks for.
+ * Remembers the images of recently opened messages. If the user allows the images of one message, only these may
+ * load, whatever the page requests.
  */
 export function createRecentImages() {
   const messages = new Map<string, Set<string>>();
   return {
-    /** Called for every message that was read for the page. */
+    /** Called for every message read for the page. */
     record(message: FormattedMessage): void {
       const key = imageMessageKey(message);
       if (!key) return;
@@ -32,7 +32,7 @@ export function createRecentImages() {
   };
 }
 
-/** Names a message under any sign-in method; undefined for what is no message reference. */
+/** Returns a key for a message, whatever its sign-in method; undefined for an invalid reference. */
 function imageMessageKey(value: unknown): string | undefined {
   if (!isRecord(value)) return undefined;
   const { accountId, folder, uid, uidValidity = '' } = value;
@@ -40,7 +40,7 @@ function imageMessageKey(value: unknown): string | undefined {
   return isComplete ? JSON.stringify([accountId, folder, uid, uidValidity]) : undefined;
 }
 
-/** The first addresses of external pictures in a document, in reading order. */
+/** Returns the first addresses of external images in a document, in reading order. */
 function messageImageUrls(nodes: unknown, found = new Set<string>()): Set<string> {
   for (const node of Array.isArray(nodes) ? nodes : []) {
     if (found.size >= MAX_IMAGES_PER_MESSAGE) break;

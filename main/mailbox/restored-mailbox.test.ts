@@ -16,7 +16,7 @@ const folder = 'INBOX';
 const letter = (name: string) => ({
   source: `Subject: ${name}\r\nMessage-ID: <${name}@x>\r\n\r\nТекст: ${name}\r\n`,
 });
-/** Some programs write letters without an id. */
+/** Some programs send letters without a Message-ID. */
 const nameless = (name: string, day: number) => ({
   source: `Subject: ${name}\r\nDate: Mon, ${day} Jun 2026 10:00:00 +0000\r\n\r\nТекст: ${name}\r\n`,
 });
@@ -25,7 +25,7 @@ let server: Dovecot;
 beforeAll(async () => {
   server = await startDovecot({ users: [user] });
   await server.addMessages(user.email, folder, ['a', 'b'].map(letter));
-  // Without a look at the folder its letters have no numbers yet.
+  // Dovecot assigns UIDs when the folder is first listed.
   await createMailService().listMessages(testAccount(user, server), { folder });
   await server.backUp(user.email);
 });
@@ -35,7 +35,7 @@ beforeEach(async () => {
   await server.addMessages(user.email, folder, [letter('lost 1'), nameless('lost 2', 1), letter('lost 3')]);
 });
 
-/** The program with a whole copy of the mailbox. */
+/** Starts the program with a complete copy of the mailbox. */
 async function startProgram() {
   const account = testAccount(user, server);
   const store = createProfileInMemory({ accounts: [account] });

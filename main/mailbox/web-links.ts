@@ -3,7 +3,10 @@ import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input-text.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 
-/** Opens links of letters in the default browser: plain web addresses and nothing that could start a program. */
+/**
+ * Opens links from letters in the default browser. Only web addresses are allowed, because others could start a
+ * program.
+ */
 export function createWebLinks({ openAddress }: { openAddress: OpenAddress }) {
   return {
     async openExternal(address) {
