@@ -1,12 +1,12 @@
 import { isInbox } from '../../shared/mail/folder.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
-/** A message that this program has moved to the inbox, or is about to. */
+/** A message that this program has moved to the inbox or is about to move there. */
 export type BroughtMessage = {
-  /** Names the move. */
+  /** Identifies the move. */
   id: string;
   messageId?: string;
-  /** Its place in the inbox, once the server has told it. */
+  /** The message's UID in the inbox, once the server has reported it. */
   uid?: number;
   uidValidity?: string;
 };

@@ -8,8 +8,8 @@ import { isPending, jobsOf } from './queued-jobs.ts';
 import { tellFailure } from './told-failure.ts';
 
 /**
- * Keeps the queued changes of a mailbox that is signed in to in another way from now on. Otherwise they would be dropped
- * as changes of a mailbox that is gone.
+ * Keeps the queued changes of a mailbox after a different sign-in. Otherwise they would be dropped as changes of a
+ * removed mailbox.
  */
 export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   bind(jobsOf(profile, before), after);
@@ -22,8 +22,8 @@ export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount
 }
 
 /**
- * Keeps the queued changes of an account that leads to another server now, where its letters have other UIDs: each looks for
- * its own there. One that could hit other letters is dropped, and the user is told.
+ * Keeps the queued changes of an account that now uses another server, where its letters have other UIDs: each change
+ * searches for its letters there. Changes that might affect other letters are dropped, and the user is told.
  */
 export function carryToOtherServer(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const isSameLogin = after.username !== undefined && after.username === before.username;
@@ -40,7 +40,7 @@ export function carryToOtherServer(profile: ProfileDocument, before: MailAccount
   tellFailure(profile, after.id, 'Настройки аккаунта изменились. Обновите список писем.', asked.length);
 }
 
-/** Whether the login is that of the address. With another one the letters may be somebody else's. */
+/** Returns true if the login belongs to the account's address. Otherwise the letters may be another person's. */
 export function isOwnLogin({ email, username = email }: MailAccount): boolean {
   const [address = '', login] = [email, username].map((name) => name.toLowerCase());
   return login === address || login === address.slice(0, address.lastIndexOf('@'));

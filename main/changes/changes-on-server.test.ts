@@ -21,7 +21,7 @@ afterAll(() => server.close());
 
 let folderNumber = 0;
 const subjects = ['один', 'два', 'три'];
-/** Folders of its own for every test. */
+/** Creates new folders for each test. */
 async function fill(messages = subjects): Promise<{ from: string; to: string; back: string }> {
   folderNumber += 1;
   const [from, to, back] = ['Папка', 'Дела', 'Счета'].map((name) => `${name} ${folderNumber}`) as [
@@ -41,7 +41,7 @@ function letter(subject: string) {
   };
 }
 
-/** The program on this computer. `restart` ends it and begins anew with what it had written down. */
+/** The program on this computer. `restart` ends it and starts it again with its stored profile. */
 function startProgram(on = server, createImap = createImapClient) {
   const account = testAccount(user, on);
   const store = createProfileInMemory({ accounts: [account] });

@@ -18,12 +18,15 @@ import { isProvisional } from './numbering.ts';
 import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
 
-/** About what a job and each of its messages take in the profile without a summary, and what all may take. */
+/**
+ * The approximate size of a job and of each of its messages in the profile, without summaries, and the limit for all
+ * jobs.
+ */
 const JOB_SIZE = 500;
 const MESSAGE_SIZE = 250;
 const MAX_QUEUE_SIZE = 6_000_000;
 
-/** Adds a change of messages to the profile and answers its messages as listings will show them. */
+/** Stores a change of messages in the profile. Returns the messages as listings will show them. */
 export function enqueueMessages<Operation extends MessageOperation>(
   profile: ProfileDocument,
   account: MailAccount,
@@ -62,7 +65,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   return { job, messages };
 }
 
-/** Where else a letter was before it was moved here from the folder that it goes back to now. */
+/** If a letter moves back to the folder it came from, returns the other folders that contained it then. */
 function foldersBefore(
   jobs: readonly MailMutationJob[],
   source: MessagePlace,
@@ -76,7 +79,7 @@ function foldersBefore(
   return last && samePath(last.source.folder, destination) ? last.alsoIn : undefined;
 }
 
-/** The page may still name folders as they were called before a change it has not heard of. */
+/** The page may still use folder names from before a rename. */
 function withLatestPaths<Input extends MessageInputs[MessageOperation]>(
   jobs: MailMutationJob[],
   input: Input,
@@ -94,20 +97,20 @@ function sourcesOf(input: MessageInputs[MessageOperation]): MessagePlace[] {
   return uids.map((uid) => messagePlace({ ...input, uid }));
 }
 
-/** The place that a moved message is shown at until the server has given it a UID of its own. */
+/** Returns the place under which a moved message is shown until the server has given it a UID. */
 function placeIn(
   profile: ProfileDocument,
   account: MailAccount,
   source: MessagePlace,
   folder: string,
 ): MessagePlace {
-  // Its messages keep their number in every folder.
+  // Gmail messages have the same UID in every folder.
   if (isManagedGmail(account)) return { ...source, folder };
   profile.mailMutationUid = ((profile.mailMutationUid ?? 0) % MAX_UID) + 1;
   return { ...source, folder, uid: profile.mailMutationUid, uidValidity: PROVISIONAL };
 }
 
-/** `detail` is the operation with its input and what it changes. */
+/** `detail` holds the operation, its input and its effects. */
 export function addJob(profile: ProfileDocument, account: MailAccount, detail: object): MailMutationJob {
   const binding = mailboxBinding(account);
   if (!profile.accounts.some((known) => sameBinding(mailboxBinding(known), binding))) {
@@ -119,7 +122,7 @@ export function addJob(profile: ProfileDocument, account: MailAccount, detail: o
   return job;
 }
 
-/** A profile that is full could save nothing any more, not even a draft. */
+/** Limits the queue, because a full profile could no longer save anything, not even a draft. */
 function withRoom(jobs: MailMutationJob[]): MailMutationJob[] {
   if (sizeOf(jobs) <= MAX_QUEUE_SIZE) return jobs;
   const needed = neededPlaces(jobs);

@@ -5,7 +5,7 @@ import { mailboxKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
-/** What a connected Gmail mailbox always has. */
+/** The folders that every connected Gmail mailbox has. */
 const GMAIL_FOLDERS = ['INBOX', ...STANDARD_FOLDERS].map(
   (path): MailFolder => ({
     path,
@@ -19,12 +19,12 @@ const GMAIL_FOLDERS = ['INBOX', ...STANDARD_FOLDERS].map(
 );
 
 /**
- * The folders of every mailbox as they were last confirmed. Kept in memory; the profile holds those of mailboxes with
- * queued changes.
+ * Keeps the last confirmed folders of every mailbox in memory. The profile also stores those of mailboxes with queued
+ * changes.
  */
 export function createFolderCatalogs() {
   const remembered = new Map<string, MailFolder[]>();
-  /** When the server was asked for them, by `Date.now()`. */
+  /** When the folders were requested from the server, by `Date.now()`. */
   const askedAt = new Map<string, number>();
   const inboxUnread = new Map<string, number>();
 
@@ -44,11 +44,14 @@ export function createFolderCatalogs() {
       remembered.set(mailboxKey(account), folders);
       askedAt.set(mailboxKey(account), asked);
     },
-    /** Whether the folders are as the server had them after this change. */
+    /** Returns true if the folders were requested after the server had carried out this change. */
     isNewerThan: (account: MailAccount, { appliedAt }: MailMutationJob) =>
       appliedAt !== undefined && appliedAt < (askedAt.get(mailboxKey(account)) ?? 0),
     confirmed,
-    /** The server's last word on the inbox. A folder list may come from the local archive and be older. */
+    /**
+     * Returns the server's latest unread count of the inbox. The count in the folder list may come from the local
+     * archive and be older.
+     */
     inboxUnread(profile: ProfileDocument, account: MailAccount): number | undefined {
       const inbox = confirmed(profile, account).find(({ path }) => isInbox(path));
       return inboxUnread.get(mailboxKey(account)) ?? inbox?.unread;
@@ -62,7 +65,7 @@ export function createFolderCatalogs() {
         [account.id]: { key: mailboxKey(account), folders },
       };
     },
-    /** Takes over what the profile holds now. */
+    /** Loads the folders stored in the profile. */
     recall(profile: ProfileDocument, account: MailAccount): void {
       const folders = stored(profile, account);
       if (folders) remembered.set(mailboxKey(account), folders);

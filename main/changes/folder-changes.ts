@@ -11,7 +11,9 @@ import {
 import { UserError } from '../../shared/user-error.ts';
 import type { FolderChangePlan, FolderInputs, FolderOperation } from './mail-mutation.ts';
 
-/** Plans one change against the folders that the user sees, or says why it cannot be made. */
+/**
+ * Plans a folder change, based on the folders that the user sees. Throws an explanation if the change is impossible.
+ */
 export function planFolderChange<Operation extends FolderOperation>(
   folders: readonly MailFolder[],
   operation: Operation,
@@ -62,7 +64,7 @@ function requireRoomBelow(parent: MailFolder, moving: MailFolder | undefined, de
   if (moving && isWithin(parent, moving, delimiter)) refuse(FOLDER_REFUSALS.intoItself);
 }
 
-/** What stands before the name in the new path. A renamed folder stays where it is. */
+/** Returns the part of the new path before the name. A renamed folder stays in its parent. */
 function pathPrefix(
   folders: readonly MailFolder[],
   renamed: MailFolder | undefined,
@@ -73,7 +75,7 @@ function pathPrefix(
   return parent ? parent.path + delimiter : namespacePrefix(folders);
 }
 
-/** The folders that the plans lead to. Applying a plan that the list already shows changes nothing. */
+/** Returns the folders after the planned changes. Changes that the list already includes have no effect. */
 export function applyFolderChanges(
   folders: readonly MailFolder[],
   plans: Iterable<FolderChangePlan>,
@@ -108,7 +110,7 @@ function findFolder(folders: readonly MailFolder[], path: unknown): MailFolder {
   return folder ?? refuse('Папка отсутствует. Обновите список папок.');
 }
 
-/** What every top-level path of this server begins with, such as "INBOX.". */
+/** Returns the prefix of all top-level paths on this server, such as "INBOX.". */
 function namespacePrefix(folders: readonly MailFolder[]): string {
   const example = folders.find(
     ({ parentPath, path, name }) => parentPath === '' && path !== name && path.endsWith(name),

@@ -4,10 +4,10 @@ import type { MailMutationJob } from './mail-mutation.ts';
 import { placeKey } from './message-places.ts';
 import { isPending } from './queued-jobs.ts';
 
-/** What is to be added to the counts that the server tells of a folder. */
+/** Numbers to add to the server's counts of a folder. */
 type FolderDelta = { total: number; unread: number };
 
-/** What those jobs that the server has not counted yet change about a folder, by the path that it is shown under. */
+/** Returns the effect of changes that the server hasn't counted yet, by the folder's shown path. */
 export function folderDeltas(
   jobs: readonly MailMutationJob[],
   isCounted = (job: MailMutationJob) => !isPending(job),
@@ -41,7 +41,7 @@ export function folderDeltas(
   return deltaOf;
 }
 
-/** What the pending changes will add to the unread messages of the inbox. */
+/** Returns how the pending changes will affect the unread count of the inbox. */
 export function pendingInboxDelta(jobs: readonly MailMutationJob[] = []): number {
   return folderDeltas(jobs)('INBOX').unread;
 }

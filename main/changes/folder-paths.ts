@@ -2,10 +2,13 @@ import { isBelow, rebasePath } from '../../shared/mail/folder.ts';
 import type { FolderChangePlan, FolderJob, MailMutationJob } from './mail-mutation.ts';
 import { isPending } from './queued-jobs.ts';
 
-/** Where applied jobs say that messages are which went with their folder. No folder has this path. */
+/** The folder of messages that were deleted together with their folder. No real folder has this path. */
 export const DELETED_FOLDER = '';
 
-/** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
+/**
+ * Returns the server's current path of a folder shown on the page; null if the server doesn't have it yet or any
+ * more.
+ */
 export function listingPath(jobs: readonly MailMutationJob[], folder: string): string | null {
   let path = folder;
   for (const job of folderJobs(jobs).toReversed()) {
@@ -18,7 +21,7 @@ export function listingPath(jobs: readonly MailMutationJob[], folder: string): s
   return path;
 }
 
-/** The path that a folder of the server will have when every job is done; null when it is about to go. */
+/** Returns the path that a folder of the server will have after all jobs; null if it will be deleted. */
 export function projectedPath(jobs: readonly MailMutationJob[], folder: string): string | null {
   let path = folder;
   for (const job of folderJobs(jobs)) {
@@ -32,8 +35,8 @@ export function projectedPath(jobs: readonly MailMutationJob[], folder: string):
 }
 
 /**
- * The present path of a folder that the page may still call by an older name, such as an open message of a folder
- * that was renamed since. A name that was given to another folder meanwhile means that folder.
+ * Returns the current path of a folder that the page may still know by an older name, for example in an open message.
+ * If another folder has that name now, the name refers to the other folder.
  */
 export function latestPath(jobs: readonly MailMutationJob[], folder: string): string {
   const changes = folderJobs(jobs);
@@ -47,8 +50,8 @@ export function latestPath(jobs: readonly MailMutationJob[], folder: string): st
 }
 
 /**
- * Whether another folder has taken the path that an applied job freed. What a server lists under it since then is
- * not what the job changed.
+ * Returns true if another folder now uses the path that an applied job had freed. What the server lists there was not
+ * changed by the job.
  */
 export function isReused(jobs: readonly MailMutationJob[], job: FolderJob, path: string): boolean {
   if (isPending(job)) return false;
@@ -56,7 +59,7 @@ export function isReused(jobs: readonly MailMutationJob[], job: FolderJob, path:
   return laterJobs.some((later) => !isPending(later) && bringsPath(later, path));
 }
 
-/** The folder changes of the jobs, to be applied to a list that may show them already. */
+/** Returns the folder changes of the jobs. They can also be applied to a list that already includes them. */
 export function folderPlans(jobs: readonly MailMutationJob[]): FolderChangePlan[] {
   return folderJobs(jobs).map((job) => ({
     ...job.folderChange,
@@ -66,22 +69,22 @@ export function folderPlans(jobs: readonly MailMutationJob[]): FolderChangePlan[
   }));
 }
 
-/** Whether the job gave a folder this path. */
+/** Returns true if the job gave a folder this path. */
 function bringsPath({ folderChange: plan }: FolderJob, path: string): boolean {
   if (plan.previousPath === undefined) return plan.path === path;
   return plan.renamedPaths.some(([, newPath]) => newPath === path);
 }
 
-/** The path that a folder has at the end, when it was called `folder` before `jobs`. */
+/** Returns the path after `jobs` of a folder that was called `folder` before them. */
 export function pathAfter(jobs: readonly FolderJob[], folder: string): string {
   return jobs.reduce((path, job) => newPathOf(job, path) ?? path, folder);
 }
 
-/** Undefined when the job leaves the path alone, null when it deletes the folder. */
+/** Returns undefined if the job doesn't change the path, null if it deletes the folder. */
 export function newPathOf({ folderChange: plan }: FolderJob, path: string): string | null | undefined {
   const pair = plan.renamedPaths.find(([previousPath]) => previousPath === path);
   if (pair) return pair[1];
-  // Folders that were unknown when the change was planned go with the others.
+  // Subfolders that were unknown when the change was planned move along.
   const { previousPath, path: newPath, delimiter } = plan;
   if (previousPath === undefined || newPath === undefined || !isBelow(path, previousPath, delimiter)) {
     return undefined;
@@ -89,7 +92,7 @@ export function newPathOf({ folderChange: plan }: FolderJob, path: string): stri
   return rebasePath(path, previousPath, newPath, delimiter);
 }
 
-/** Undefined when the job did not bring a folder to this path. */
+/** Returns undefined if the job didn't move a folder to this path. */
 export function oldPathOf({ folderChange: plan }: FolderJob, path: string): string | undefined {
   const pair = plan.renamedPaths.find(([, newPath]) => newPath === path);
   if (pair) return pair[0];
@@ -104,7 +107,7 @@ export function folderJobs(jobs: readonly MailMutationJob[]): FolderJob[] {
   return jobs.filter((job) => job.folderChange !== undefined);
 }
 
-/** Follows a folder that the server put elsewhere than it was planned. */
+/** Returns the actual path of a folder that the server created under another path than planned. */
 export function confirmedFolder(jobs: readonly MailMutationJob[], folder: string): string {
   return folderJobs(jobs).reduce((path, job) => confirmedPath(job, path), folder);
 }

@@ -12,8 +12,8 @@ type FolderMove = { previousPath: string; path: string } & Pick<FolderChangePlan
   Partial<Pick<FolderChangePlan, 'renamedPaths'>>;
 
 /**
- * Carries the settings that name a folder along when its server has changed it: rules keep filing into a renamed
- * folder, saved searches keep looking in it, reminders find their messages, and it keeps its mark.
+ * Updates the settings that refer to a folder after the server has changed it: rules, saved searches, reminders and
+ * the folder's emoji and colour.
  */
 export function applyFolderToSettings(
   profile: ProfileDocument,
@@ -43,7 +43,7 @@ export function applyFolderToSettings(
   if (previousPath !== undefined) {
     moveFolderAppearances(profile, account.id, { previousPath, path, delimiter, renamedPaths });
   }
-  // A new folder could be marked under its planned path before the server had it.
+  // The user may have set the emoji and colour under the planned path before the server created the folder.
   moveFolderAppearances(profile, account.id, { previousPath: planned, path, delimiter });
 }
 
@@ -71,7 +71,7 @@ function removeAppearance(profile: ProfileDocument, accountId: string, path: str
   }
 }
 
-/** Lets the marks of a folder and of all below it follow to the folder's new path. */
+/** Moves the emoji and colours of a folder and its subfolders to the new path. */
 export function moveFolderAppearances(profile: ProfileDocument, accountId: string, move: FolderMove): void {
   const { previousPath, path, delimiter, renamedPaths = [] } = move;
   const appearances = accountFolderAppearances(profile, accountId);
@@ -79,14 +79,14 @@ export function moveFolderAppearances(profile: ProfileDocument, accountId: strin
   if (previousPath === path || (!appearances && !isShared)) return;
 
   const resets = [previousPath, ...renamedPaths.map(([oldPath]) => oldPath)];
-  // A folder may be called like a hidden member of every object.
+  // A map, because a folder may have the name of a built-in object property.
   const moved = new Map(Object.entries(appearances ?? {}));
   for (const [oldPath, mark] of [...moved]) {
     if (oldPath !== previousPath && !isBelow(oldPath, previousPath, delimiter)) continue;
     const newPath = rebasePath(oldPath, previousPath, path, delimiter);
     moved.delete(oldPath);
     resets.push(oldPath);
-    // Another device may have marked the folder under its new path already: that mark is the newer one.
+    // If another device has already set an emoji or colour under the new path, that one is newer.
     moved.set(newPath, isShared ? { ...mark, ...moved.get(newPath) } : mark);
   }
   writeFolderAppearances(profile, accountId, Object.fromEntries(moved), resets);

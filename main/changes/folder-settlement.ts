@@ -6,9 +6,9 @@ import type { FolderJob, MailMutationJob } from './mail-mutation.ts';
 type Rebase = <Value>(value: Value) => Value;
 
 /**
- * The server has changed the folder, perhaps under another path than planned. Later jobs go on with the real path,
- * and what earlier ones recorded follows the folder: applied jobs always name folders as they are on the server now.
- * `jobs` are the mailbox's, oldest first.
+ * Records that the server has changed the folder, perhaps under another path than planned. Later jobs get the actual
+ * path. Earlier jobs are updated too, because applied jobs always use the server's current paths. `jobs` are those of
+ * the mailbox, oldest first.
  */
 export function confirmFolderChange(
   jobs: readonly MailMutationJob[],
@@ -34,7 +34,7 @@ function folderAfter(settled: FolderJob, folder: string): string {
   return path === null ? DELETED_FOLDER : (path ?? folder);
 }
 
-/** The server refused to rename or move the folder: later jobs that name it by its new path go on with the old one. */
+/** Records that the server refused to rename or move the folder. Later jobs that use the new path get the old one. */
 export function revertFolderChange(jobs: readonly MailMutationJob[], refused: FolderJob): void {
   const { previousPath, path, delimiter } = refused.folderChange;
   if (previousPath === undefined || path === undefined) return;
@@ -42,9 +42,9 @@ export function revertFolderChange(jobs: readonly MailMutationJob[], refused: Fo
 }
 
 /**
- * Answers the later jobs that end with a folder which the server refused to create: whatever would bring messages or
- * folders into it. Other changes of the same messages go on, and find them where they have been all the time.
- * `jobs` are the mailbox's, oldest first.
+ * Returns the later jobs that can't run because the server refused to create their folder: those that would move
+ * messages or folders into it. Other changes of the same messages remain and get the messages' actual places. `jobs`
+ * are those of the mailbox, oldest first.
  */
 export function endedWithFolder(jobs: readonly MailMutationJob[], refused: FolderJob): Set<MailMutationJob> {
   const ended = new Set<MailMutationJob>();
@@ -52,13 +52,13 @@ export function endedWithFolder(jobs: readonly MailMutationJob[], refused: Folde
   if (missing === undefined || previousPath !== undefined) return ended;
   const isMissing = (path: string | undefined) =>
     path !== undefined && (path === missing || isBelow(path, missing, delimiter));
-  /** Where the messages are that were to go there, by the UID that they would have had. */
+  /** The actual places of messages that should have moved there, by the UID of their planned place. */
   const places = new Map<number, MessagePlace>();
 
   for (const job of jobs.slice(jobs.indexOf(refused) + 1)) {
     if (job.folderChange) {
       const { path, previousPath } = job.folderChange;
-      // Another folder gets the name.
+      // From here on, another folder has this name.
       if (path === missing && !isMissing(previousPath)) return ended;
       if (!isMissing(path) && !isMissing(previousPath)) continue;
       revertFolderChange(jobs, job);
@@ -94,7 +94,7 @@ function rebaseLaterJobs(
       source.folder = rebase(source.folder);
       if (target) target.folder = rebase(target.folder);
     }
-    // From here on the path means another folder.
+    // From here on, the path refers to another folder.
     if (leavesPath) return;
   }
 }

@@ -27,20 +27,20 @@ import { tellFailure } from './told-failure.ts';
 export type JobDependencies = ProfileStore & {
   execute: ExecuteMutation;
   describeError: (error: unknown) => string;
-  /** The account may no longer be as it was shown since a change was queued, and no failure says so. */
+  /** Called when the account may differ from what was shown after queuing a change, and no error message says so. */
   changed: (accountId: string) => void;
-  /** After the server has carried out a change of folders. */
+  /** Called after the server has carried out a folder change. */
   folderSettled: () => void;
-  /** What a folder is called now that the server no longer has under this path; undefined when nobody knows. */
+  /** Returns the new name of a folder that the server no longer has under this path; undefined if unknown. */
   renamedFolder?: (accountId: string, path: string) => Promise<string | undefined>;
-  /** The live mail, to see whether a change arrived whose answer was lost. */
+  /** The live mail, to check whether a change was carried out although its answer was lost. */
   server: ServerCheck;
 };
 
 type Outcome =
   { ready?: ReadyJob; result: MutationResult; found?: NewPlace[] } | { ready?: ReadyJob; error: unknown };
 
-/** Carries out single jobs and records in the profile what became of them. */
+/** Carries out single jobs and records their results in the profile. */
 export function createJobProcessor(
   dependencies: JobDependencies,
   catalogs: FolderCatalogs,
@@ -48,20 +48,23 @@ export function createJobProcessor(
 ) {
   const { load, mutate, execute, describeError, changed, folderSettled, renamedFolder, server } =
     dependencies;
-  /** Folder changes of this run of the program that have not reached the server yet. */
+  /** Folder changes queued since the program started that haven't reached the server yet. */
   const neverSent = new Set<string>();
-  /** Mailboxes that had a change in this run of the program. Nobody knows whether the last run had begun their first one. */
+  /**
+   * Mailboxes that have sent a change since the program started. The first change may already have been sent before
+   * the restart.
+   */
   const begun = new Set<string>();
-  /** Pending changes that the server was asked for, so that its listings may show them already. */
+  /** Pending changes already sent to the server. Its listings may include them. */
   const asked = new Set<string>();
-  /** Outcomes that could not be written yet. Their jobs must not run again. */
+  /** Results that couldn't be stored yet. Their jobs must not run again. */
   const unrecorded = new Map<string, Outcome>();
 
   const listeners = new Map<string, (end: JobEnd) => void>();
 
   async function process(account: MailAccount, job: MailMutationJob): Promise<void> {
     const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
-    // What was cut short runs again after the next start.
+    // An interrupted job runs again after the next start.
     if (signal.aborted && 'error' in outcome) return;
     if ('error' in outcome && (await followFolder(account, job, outcome.error))) return;
     unrecorded.set(job.id, outcome);
@@ -76,17 +79,20 @@ export function createJobProcessor(
       'error' in outcome ? { error: describeError(outcome.error) } : { applied: outcome.result.applied },
     );
     if ('result' in outcome) await noteSuccess(account, job);
-    // The server may have given a folder another path.
+    // The server may have given the folder another path.
     if (job.folderChange || (job.unasked && 'error' in outcome)) changed(account.id);
   }
 
-  /** A move into a folder that has got another name elsewhere runs anew, as a change that no server knows yet. */
+  /**
+   * If the target folder of a move was renamed elsewhere, queues the move again with the new name. It gets a new id,
+   * so that the server treats it as a new change.
+   */
   async function followFolder(account: MailAccount, job: MailMutationJob, error: unknown): Promise<boolean> {
     const path = job.operation === 'batchMessages' ? job.input.destination : undefined;
     if (path === undefined || errorCode(error) !== 'FOLDER_MISSING') return false;
     const known = new Set(catalogs.confirmed(await load(), account).map((folder) => folder.path));
     const destination = await renamedFolder?.(account.id, path).catch(() => undefined);
-    // A folder that stood beside the old one is not its new name: the rule was only given another.
+    // If both folders existed before, the folder wasn't renamed: only a rule was changed to use the other one.
     if (destination === undefined || (known.has(path) && known.has(destination))) return false;
     const id = randomUUID();
     await mutate((profile) => {
@@ -96,7 +102,7 @@ export function createJobProcessor(
     const tellEnd = listeners.get(job.id);
     listeners.delete(job.id);
     if (tellEnd) listeners.set(id, tellEnd);
-    // Until then its rules look as if they named a folder that is gone.
+    // Without the new folder list, rules would seem to refer to a missing folder.
     const folders = await server.listFolders(account).catch(() => undefined);
     if (folders) catalogs.remember(account, folders);
     changed(account.id);
@@ -128,7 +134,7 @@ export function createJobProcessor(
     }
   }
 
-  /** A reminder that can't follow its message is no reason to repeat the move. */
+  /** If a reminder can't find its moved message, the move must not be repeated. */
   async function findReminded(account: MailAccount, ready: ReadyJob, result: MutationResult) {
     if (ready.job.messages === undefined) return [];
     const done = ready as ReadyJob<MessageJob>;
@@ -136,12 +142,12 @@ export function createJobProcessor(
   }
 
   /**
-   * A folder change whose answer was lost, by a crash or a broken connection, is refused when it is repeated. It has
-   * not failed when the server has the folders as planned.
+   * If the answer to a folder change was lost in a crash or a broken connection, the server rejects the repeated
+   * change. The change still succeeded if the server has the planned folders.
    */
   async function afterFolderFailure(account: MailAccount, job: FolderJob, error: unknown): Promise<Outcome> {
     const code = errorCode(error);
-    // Only a failure of the changing command itself comes without a code.
+    // An error without a code comes from the change command itself, so it may have reached the server.
     if (code === undefined) neverSent.delete(job.id);
     const mayBeDone = !neverSent.has(job.id) && (code === 'FOLDER_MISSING' || code === 'FOLDER_CONFLICT');
     if (!mayBeDone) return { error };
@@ -153,7 +159,7 @@ export function createJobProcessor(
   }
 
   function record(profile: ProfileDocument, account: MailAccount, id: string, outcome: Outcome): void {
-    // The account may lead to another server by now. There the change has yet to run, whatever came of it here.
+    // If the account uses another server now, the job has a new binding and isn't found. It still has to run there.
     const stored = jobsOf(profile, account).find((job) => job.id === id);
     if (!stored) return;
     const now = Date.now();
@@ -178,7 +184,7 @@ export function createJobProcessor(
       if (done.uids.includes('lost')) noteFailure(profile, stored, unknownPlace());
       return;
     }
-    // Settings that name the folder go along in the same write.
+    // Settings that refer to the folder are updated in the same write.
     applyFolderToSettings(profile, account, stored.folderChange, result);
     confirmFolderChange(jobsOf(profile, account), stored, result.path);
     const folders = applyFolderChanges(catalogs.confirmed(profile, account), [stored.folderChange]);
@@ -197,7 +203,7 @@ export function createJobProcessor(
     if (stored.folderChange) {
       const mailboxJobs = jobsOf(profile, account);
       revertFolderChange(mailboxJobs, stored);
-      // A folder that somebody else has created meanwhile takes the messages all the same.
+      // If the folder already exists because it was created elsewhere, later moves into it still work.
       const exists = errorCode(error) === 'FOLDER_CONFLICT';
       const ended = exists ? new Set() : endedWithFolder(mailboxJobs, stored);
       profile.mailMutations = jobs.filter((job) => job !== stored && !ended.has(job));

@@ -7,17 +7,17 @@ import { isDue } from './retry.ts';
 const MAX_ACTIVE_MAILBOXES = 4;
 const PAUSE_AFTER_JOB = 250;
 const PAUSE_AFTER_FAILED_PASS = 5_000;
-/** Timers stand still while the computer sleeps, don't notice when its clock is set, and can't run for a month. */
+/** Timers stop while the computer sleeps, ignore changes of its clock and can't run for a month. */
 const LONGEST_SLEEP = 60_000;
 
 type Dependencies = ProfileStore & {
-  /** Carries out the job and records the outcome. Fails only when that could not be written. */
+  /** Carries out the job and records the result. Fails only if the result couldn't be stored. */
   run: (account: MailAccount, job: MailMutationJob) => Promise<void>;
 };
 
 /**
- * Runs the oldest pending job of up to four mailboxes at a time. The jobs of one mailbox follow one another; a job
- * that waits for its next attempt holds those behind it.
+ * Runs the oldest pending job of up to four mailboxes at a time. Jobs of one mailbox run in order, so a job that
+ * waits for a retry delays the later ones.
  */
 export function createJobRunner({ load, mutate, run }: Dependencies) {
   const running = new Map<string, Promise<void>>();
@@ -28,7 +28,7 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
   let wanted = false;
   let stopped = false;
 
-  /** Asks for work now or after `delay` milliseconds. */
+  /** Starts the next jobs now or after `delay` milliseconds. */
   function wake(delay = 0): void {
     if (stopped) return;
     if (delay > 0) {
@@ -96,7 +96,10 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
     running.set(account.id, work);
   }
 
-  /** Every other write of the queue drops them too; a write only for this waits until the last one has expired. */
+  /**
+   * Removes expired jobs. Other writes of the queue do this too, so an extra write waits until the last job has
+   * expired.
+   */
   async function dropExpiredJobs(profile: ProfileDocument): Promise<void> {
     const jobs = profile.mailMutations ?? [];
     const now = Date.now();
@@ -113,10 +116,10 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
 
   return {
     wake,
-    /** Whether a change was under way at any moment since then, by `performance.now()`. */
+    /** Returns true if a change was running at any time since `start`, by `performance.now()`. */
     hasRunSince: ({ id }: MailAccount, start: number): boolean =>
       running.has(id) || (endedAt.get(id) ?? -Infinity) >= start,
-    /** The server can be reached: a change that waits for it need not wait any longer. */
+    /** Called when the server can be reached: a change waiting for it is retried now. */
     retry(accountId: string): void {
       retryNow.add(accountId);
       wake();

@@ -2,7 +2,7 @@ import type { MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { headerMatches, matchSnippet, searchMatcher } from '../mail/search-snippet.ts';
 
-/** Whether a message that no server listed fulfils the request, as far as its summary tells. */
+/** Returns true if a message that no server has listed matches the request, judged by its summary. */
 export function messageMatches(message: MessageSummary, request: MailListQuery): boolean {
   const { filters = {}, exactSender, query } = request;
   const { from, preview } = message;

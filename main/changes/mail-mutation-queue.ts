@@ -29,8 +29,9 @@ import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 export type MailMutationQueue = ReturnType<typeof createMailMutationQueue>;
 
 /**
- * Every change of a mailbox goes through it, and stays in the profile until its server has it. `enqueue.ts` writes it down,
- * `job-runner.ts` and `job-processor.ts` bring it to the server, and `mail-projection.ts` shows it in listings at once.
+ * The queue for all changes to mailboxes. A change stays in the profile until the server has carried it out.
+ * `enqueue.ts` stores it, `job-runner.ts` and `job-processor.ts` send it to the server, and `mail-projection.ts`
+ * shows it in listings at once.
  */
 export function createMailMutationQueue(dependencies: JobDependencies) {
   const { load, mutate } = dependencies;
@@ -39,18 +40,18 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
   const processor = createJobProcessor(dependencies, catalogs, stopping.signal);
   const runner = createJobRunner({ load, mutate, run: processor.process });
 
-  /** The account's jobs that still show in listings, oldest first. */
+  /** Returns the account's jobs that listings must still apply, oldest first. */
   const jobsFor = (profile: ProfileDocument, account: MailAccount): MailMutationJob[] =>
     shownJobs(profile, account, Date.now()).map((job) =>
       isPending(job) && processor.mayBeDone(job) ? { ...job, mayBeDone: true } : job,
     );
-  /** The last confirmed folders with every queued change applied. */
+  /** Returns the last confirmed folders with all queued changes applied. */
   function foldersFor(profile: ProfileDocument, account: MailAccount): MailFolder[] {
     const jobs = jobsFor(profile, account).filter((job) => !catalogs.isNewerThan(account, job));
     return applyFolderChanges(catalogs.confirmed(profile, account), folderPlans(jobs));
   }
 
-  /** After a restart without the server, queued changes are shown on top of these. */
+  /** Stores the folders, so that queued changes can be shown after a restart without the server. */
   function keepFolders(profile: ProfileDocument, account: MailAccount): void {
     catalogs.store(profile, account, catalogs.confirmed(profile, account));
   }
@@ -61,8 +62,9 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     rememberFolders: catalogs.remember,
     hasCatalog: catalogs.has,
     /**
-     * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at
-     * `askedAt` (by `performance.now()`); without it the count is null when no change is queued or nothing is known.
+     * Returns the unread count of the inbox after all queued changes. `told` is the server's count, requested at
+     * `askedAt` (by `performance.now()`). Without it, the result is null if no change is queued or no earlier count
+     * is known.
      */
     inboxUnread(
       profile: ProfileDocument,
@@ -72,18 +74,21 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     ): number | null {
       const jobs = jobsFor(profile, account);
       if (told === undefined && !jobs.some(isPending)) return null;
-      // The server may have counted a change that was under way already, or not yet. So it is with one that the sync
-      // service has accepted, until that says what became of it.
+      // It is unknown whether the server's count includes a change that was running at the time. The same applies to
+      // a change that the sync service has accepted but not finished.
       const isAccepted = jobs.some((job) => isPending(job) && job.mayBeDone && !job.attempts);
       const isCertain = told !== undefined && !isAccepted && !runner.hasRunSince(account, askedAt);
       if (isCertain) catalogs.rememberInboxUnread(account, told);
       const count = isCertain ? told : (catalogs.inboxUnread(profile, account) ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
-    /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
+    /**
+     * Returns the server's current path of a folder shown on the page; null if the server doesn't have it yet or any
+     * more.
+     */
     listingFolder: (profile: ProfileDocument, account: MailAccount, folder: string) =>
       listingPath(jobsFor(profile, account), folder),
-    /** The path that a folder of the server will have; null when it is about to go. */
+    /** Returns the path that a folder of the server will have; null if it will be deleted. */
     projectedFolder: (profile: ProfileDocument, account: MailAccount, folder: string) =>
       projectedPath(jobsFor(profile, account), folder),
 
@@ -103,7 +108,10 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       return messages;
     },
 
-    /** The server has these flags by another way. What was queued before no longer hides them in listings. */
+    /**
+     * Records flags that reached the server without the queue, so that earlier queued changes don't hide them in
+     * listings.
+     */
     async noteFlags(account: MailAccount, place: MessagePlace, changes: FlagChanges): Promise<void> {
       const key = placeKey(place);
       const isAbout = ({ source }: QueuedMessage) => placeKey(source) === key;
@@ -116,7 +124,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       });
     },
 
-    /** `validate` may refuse the planned change inside the write that would queue it. */
+    /** `validate` may throw to refuse the planned change. It runs in the same write that queues the change. */
     async queueFolder<Operation extends FolderOperation>(
       account: MailAccount,
       operation: Operation,
@@ -136,7 +144,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       return plan.path === undefined ? {} : { path: plan.path };
     },
 
-    /** Where a message that a projected listing shows is on the server now. */
+    /** Returns the current place on the server of a message shown in a listing. */
     placeOnServer(profile: ProfileDocument, account: MailAccount, shown: MessagePlace): MessagePlace {
       const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown));
       if (isProvisional(place)) throw unknownPlace();
@@ -154,7 +162,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       return { pending: count, ...(count > 0 && { waitingAccounts: waiting }), failed, ...failure };
     },
 
-    /** Completes when the running work has ended. Nothing runs or is recorded afterwards. */
+    /** Resolves when running jobs have ended. Afterwards, no job runs and no result is recorded. */
     async stop(): Promise<void> {
       stopping.abort();
       await runner.stop();

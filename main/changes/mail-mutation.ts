@@ -11,7 +11,7 @@ declare module '../profile/profile-document.ts' {
     /** Queued changes, oldest first. */
     mailMutations?: MailMutationJob[];
     mailMutationFailure?: MailMutationFailure;
-    /** The last provisional UID that was handed out. */
+    /** The last provisional UID that was assigned. */
     mailMutationUid?: number;
     mailFolderCatalogs?: Record<string, MailFolderCatalog>;
   }
@@ -28,58 +28,61 @@ export type FolderOperation = keyof FolderInputs;
 export type MessageInputs = { batchMessages: BatchInput; updateFlags: FlagInput };
 export type MessageOperation = keyof MessageInputs;
 
-/** The copy of a listed message that a job keeps. Members that would be empty or false are absent. */
+/** The copy of a message's summary in a job. Fields that would be empty or false are left out. */
 export type QueuedSummary = Pick<MutationSummary, 'date'> & Partial<Omit<MutationSummary, 'date'>>;
 
 export type QueuedMessage = {
-  /** Where the message was when the job was queued; uidValidity "0" marks the place of an earlier queued move. */
+  /**
+   * The message's place when the job was queued. The uidValidity "0" marks the provisional place of an earlier queued
+   * move.
+   */
   source: MessagePlace;
-  /** Moves only: where the message is shown from now on. */
+  /** For moves only: the place under which the message is shown from now on. */
   target?: MessagePlace;
   summary?: QueuedSummary;
-  /** Gmail only: where else the letter was before the move, of the inbox and the folder that it goes to. */
+  /** Gmail only: which of the inbox and the target folder also contained the letter before the move. */
   alsoIn?: string[];
-  /** Gmail only: the move takes another one back, before which the letter was in these folders as well. */
+  /** Gmail only: set if this move undoes an earlier one. The other folders that contained the letter before that. */
   backTo?: string[];
-  /** The other labels that the letter had before the move, where the mail server has told them. */
+  /** The letter's other labels before the move, if the mail server reported them. */
   labels?: string[];
-  /** What is left of a summary that had no room: the read state, and which letter it is. */
+  /** Kept when the summary was dropped for lack of space: the read state and the letter's identity. */
   read?: boolean;
   letter?: KnownLetter;
-  /** Where the message is since the server answered: its new place, or the old one when the move was refused. */
+  /** The message's place after the server's answer: the new one, or the old one if the move was refused. */
   real?: MessagePlace;
 };
 
-/** One folder change as it was planned against the folders the user saw. */
+/** A planned folder change, based on the folders that the user saw. */
 export type FolderChangePlan = {
-  /** Absent for a creation. */
+  /** Missing for a new folder. */
   previousPath?: string;
-  /** Absent for a deletion. */
+  /** Missing for a deletion. */
   path?: string;
   entry?: MailFolder;
   delimiter: string;
-  /** Old path and new path (null for a deletion), the folder itself first. */
+  /** Pairs of old and new paths, the changed folder first. The new path is null for a deletion. */
   renamedPaths: [previousPath: string, path: string | null][];
-  /** The planned path, once the server confirmed another one. */
+  /** The planned path, if the server confirmed another one. */
   provisionalPath?: string;
 };
 
 type JobState = {
-  /** Also the mutation id on the sync service, which recognises a repeated job by it. */
+  /** Also sent to the sync service, which uses it to recognise a repeated job. */
   id: string;
   attempts?: number;
   /** Unix time in milliseconds, like `appliedAt`. */
   retryAt?: number;
-  /** How long the pause before `retryAt` is, in milliseconds. */
+  /** The pause before `retryAt`, in milliseconds. */
   retryPause?: number;
-  /** The server itself has asked for this pause. */
+  /** The pause must not be shortened, for example because the server asked for it. */
   mustWait?: boolean;
   appliedAt?: number;
-  /** Nobody has asked for it, so that nobody is told when the server refuses it. */
+  /** The change wasn't requested by the user, so a refusal isn't reported. */
   unasked?: boolean;
-  /** Never stored: the server may have carried it out already. */
+  /** Never stored: the server may already have carried out the change. */
   mayBeDone?: boolean;
-  /** Never stored: the letters that the UIDs of the input mean, and the labels that those of them get back that return. */
+  /** Never stored: the letters to which the UIDs belong, and the former labels of letters that move back. */
   letters?: KnownLetters;
   formerLabels?: ReadonlyMap<number, readonly string[]>;
 };
@@ -89,7 +92,7 @@ export type MessageJob = JobState &
     [Operation in MessageOperation]: {
       operation: Operation;
       input: MessageInputs[Operation];
-      /** Absent for moves. */
+      /** Missing for moves. */
       changes?: FlagChanges;
       messages: QueuedMessage[];
       folderChange?: undefined;
@@ -106,14 +109,19 @@ export type FolderJob = JobState &
       messages?: undefined;
     };
   }[FolderOperation];
-/** One queued change of a mailbox, kept in the profile until its server has it. It is dropped once no account has its binding. */
+/**
+ * A queued change of a mailbox. It stays in the profile until the server has carried it out, and is dropped if no
+ * account has its binding any more.
+ */
 export type MailMutationJob = MessageJob | FolderJob;
 
 export type MailMutationFailure = { accountId: string; count: number; error: string };
-/** An account's folders as last confirmed, without queued changes. Counts only while `key` is its binding. */
+/**
+ * An account's last confirmed folders, without queued changes. Only valid while `key` matches the account's mailbox.
+ */
 export type MailFolderCatalog = { key: string; folders: MailFolder[] };
 
-/** What the queue reads of an operation's answer. */
+/** The fields of an operation's result that the queue uses. */
 export type MutationResult = {
   ok?: true;
   applied?: number[];
@@ -125,8 +133,9 @@ export type MutationResult = {
 };
 
 /**
- * Carries out one job, as `change-execution.ts` does; its input already names the messages where they are now. A failure whose code is final ends
- * the job, any other is tried again, after `retryAfterMs` when the failure carries it.
+ * Carries out one job; implemented in `change-execution.ts`. The input already has the messages' current places. An
+ * error with a final code ends the job. After any other error it is retried, after `retryAfterMs` if the error has
+ * that field.
  */
 export type ExecuteMutation = (
   account: MailAccount,
@@ -135,18 +144,21 @@ export type ExecuteMutation = (
 ) => Promise<MutationResult | void>;
 
 export type MessageJobOptions = {
-  /** The messages as they are shown now, by UID. */
+  /** The shown summaries of the messages, by UID. */
   summaries?: ReadonlyMap<number, MutationSummary>;
-  /** The folder that a move goes to. */
+  /** The target folder of a move. */
   target?: string;
   /** See `QueuedMessage`, by UID. */
   alsoIn?: ReadonlyMap<number, string[]>;
   changes?: FlagChanges;
   unasked?: boolean;
-  /** So many milliseconds pass before the server is asked. Listings show the change at once. */
+  /** The delay in milliseconds before the change is sent. Listings show it at once. */
   pause?: number;
-  /** Told once how the change ended on the server, if the program lasts until then. */
+  /** Called once with the server's result, unless the program ends before. */
   onEnd?: (end: JobEnd) => void;
 };
-/** `error` is for the user; without it the server has done the change, of all messages or only of the `applied` ones. */
+/**
+ * `error` is a message for the user. Without it the change succeeded, for all messages or only for those in
+ * `applied`.
+ */
 export type JobEnd = { error?: string; applied?: number[] | undefined };

@@ -60,7 +60,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   },
 );
 
-/** What the user expects to see: the names of each folder's messages, and the flags of each message. */
+/** The expected state: the names of each folder's messages, and the flags of each message. */
 class Expectation {
   folders = new Map<string, string[]>();
   flags = new Map<string, { read: boolean; starred: boolean }>();
@@ -92,7 +92,7 @@ class Expectation {
     }
   }
 
-  /** Comparable with `describe` of the same folders. */
+  /** Has the same form as the result of `describe` for the actual folders. */
   describe(): Record<string, string[]> {
     return sorted([...this.folders].map(([path, names]) => [path, names.map((name) => this.#line(name))]));
   }
@@ -107,7 +107,7 @@ const line = ({ subject, read, starred }: Pick<MessageSummary, 'subject' | 'read
 const sorted = (folders: [string, string[]][]) =>
   Object.fromEntries(folders.map(([path, lines]): [string, string[]] => [path, lines.toSorted()]).toSorted());
 
-/** A user who acts on what the listings show, while the server can be reached only now and then. */
+/** Simulates a user who acts on the shown listings while the server is only reachable at times. */
 async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void> {
   const account = uids === 'stable' ? connectedAccount : ownAccount;
   const mailbox = new SimulatedMailbox(account, uids);
@@ -305,7 +305,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The page marks a letter that it still shows where a move brought it, while another takes it on. */
+/** The page marks a letter under the place of an earlier move, while a second move is already queued. */
 const movedOnBeforeMarked: Step[] = [
   { do: 'move', folder: 0, message: 0, to: 10, stale: false },
   { do: 'crash' },

@@ -16,7 +16,7 @@ import type { MailMutationJob } from './mail-mutation.ts';
 import type { MailMutationQueue } from './mail-mutation-queue.ts';
 import { type ProjectedMessage, playJobs } from './projected-messages.ts';
 
-/** Shows the queued changes of the accounts in a page that their servers or the archive answered. */
+/** Applies the queued changes of the accounts to a listing from their servers or the archive. */
 export function projectMessages(
   page: CursorListing,
   request: MailListQuery,
@@ -35,8 +35,8 @@ export function projectMessages(
 }
 
 /**
- * Of the messages that the server has just listed in one folder those that stay there after every queued change, in their
- * order and as they will be.
+ * Returns those of the listed messages that remain in their folder after all queued changes, in the same order and
+ * with the changes applied.
  */
 export function stayingMessages(
   messages: readonly MessageSummary[],
@@ -75,7 +75,7 @@ function projectAccount(
     page.messages.filter(isOwn),
     (page.observed ?? []).filter(isOwn),
   );
-  // Gmail shows a letter that was thrown away in none of its other folders.
+  // Gmail removes a deleted letter from all other folders.
   const thrownAway = new Set(
     played.messages.flatMap(({ message, moved, gone }) =>
       isManagedGmail(account) && moved && !gone && isApart(message.folderRole) ? message.uid : [],
@@ -84,7 +84,8 @@ function projectAccount(
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
     if (thrownAway.has(message.uid) && !isApart(message.folderRole)) return false;
-    // The server knows which folder a role like "Trash" means, also while the page's account has no folder list yet.
+    // If the server has listed the message, it belongs to the folder. The program may not know yet which folder a
+    // role like "Trash" refers to.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
@@ -108,7 +109,7 @@ function projectAccount(
   };
 }
 
-/** Whether a message that the server did not list belongs to this page of its scope. */
+/** Returns true if a message that the server didn't list belongs to this page. */
 function joinsPage(
   { message, moved }: ProjectedMessage,
   { nextCursor }: CursorListing,
@@ -116,7 +117,7 @@ function joinsPage(
   scope: string,
 ): boolean {
   if (request.cursor && Object.hasOwn(request.cursor, scope)) return false;
-  // Only a move and a filter by flags bring messages into a listing.
+  // Only moves and filters by flags can add messages to a listing.
   if (!moved && !request.unreadOnly && !request.starredOnly) return false;
   const next = nextCursor[scope];
   if (!next || next.pageToken || next.beforeDate || next.uidValidity !== message.uidValidity) return true;

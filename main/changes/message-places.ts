@@ -6,8 +6,8 @@ import { isProvisional } from './numbering.ts';
 import { isPending } from './queued-jobs.ts';
 
 /**
- * Equal for two places of one message of an account. A provisional UID is given out once, so it names its message
- * whatever its folder is called meanwhile.
+ * Returns the same key for two places of the same message. A provisional UID is assigned only once, so it identifies
+ * the message even if its folder is renamed.
  */
 export function placeKey({ folder, uidValidity, uid, methodEpoch }: MessagePlace): string {
   if (uidValidity === PROVISIONAL) return `${PROVISIONAL}:${uid}`;
@@ -21,9 +21,9 @@ export function unknownPlace(): UserError {
 }
 
 /**
- * Answers where a message that the page shows, or showed before it was moved, is on the server now. A queued move has not
- * happened yet, and of an applied one the new place was noted. Where the server never told the new UID, the place names
- * only the folder (see `isProvisional`).
+ * Returns a function that finds the current place on the server of a message shown by the page, even if the page has
+ * an older place. A queued move hasn't happened yet; for an applied one, the new place was recorded. If the server
+ * never reported the new UID, the result only gives the folder (see `isProvisional`).
  */
 export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);
@@ -42,14 +42,14 @@ export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: Messa
     return bySource.get(placeKey(place))?.find(({ position }) => position > after);
   }
 
-  /** A later move may name the message as the server does, and the page still as it was called before the server knew. */
+  /** The page may use the message's provisional place while a later move uses the place reported by the server. */
   function moveFromReal(place: MessagePlace, after: number): Move | undefined {
     const brought = isProvisional(place) ? byTarget.get(placeKey(place))?.at(-1) : undefined;
     const real = brought?.message.real;
     return brought && real && moveFrom(withLatestPath(real), Math.max(after, brought.position));
   }
 
-  /** The place where listings show the message when every job is done. */
+  /** Returns the place under which listings show the message after all jobs. */
   function lastPlace(ref: MessagePlace): MessagePlace {
     let place = withLatestPath(ref);
     let position = -1;
@@ -90,14 +90,14 @@ type Move = {
   position: number;
   job: MailMutationJob;
   message: QueuedMessage;
-  /** The target, with its folder as it is called after all jobs. */
+  /** The target with the name that its folder has after all jobs. */
   lastPlace: MessagePlace;
 };
 
 function indexMoves(jobs: readonly MailMutationJob[]) {
   const bySource = new Map<string, Move[]>();
   const byTarget = new Map<string, Move[]>();
-  // Applied jobs name folders as they are on the server, pending ones as they were when the job was queued.
+  // Applied jobs use the server's current folder names. Pending ones use the names from when they were queued.
   const folderChanges = folderJobs(jobs).filter(isPending);
   for (const [position, job] of jobs.entries()) {
     if (job === folderChanges[0]) folderChanges.shift();

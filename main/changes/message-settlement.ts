@@ -5,7 +5,7 @@ import { isProvisional } from './numbering.ts';
 import { isNeeded, neededPlaces } from './queued-jobs.ts';
 import { inputUids, moveInput, type ReadyJob } from './ready-job.ts';
 
-/** The queue after a message job was applied. */
+/** Returns the queue after a message job was carried out. */
 export function afterApplied(
   jobs: readonly MailMutationJob[],
   stored: MessageJob,
@@ -19,8 +19,8 @@ export function afterApplied(
 }
 
 /**
- * The queue after a message job was refused. Its messages are where they were, and later changes of the same
- * messages find them there.
+ * Returns the queue after a message job was refused. Its messages keep their places, and later changes of them use
+ * these places.
  */
 export function afterRefused(
   jobs: readonly MailMutationJob[],
@@ -44,7 +44,7 @@ function appliedMessages(
     const uid = uids[index];
     const isApplied = typeof uid === 'number' && applied.has(uid);
     if (!message.target) return isApplied ? [message] : [];
-    // A message that is gone may have been moved by an earlier run whose answer was lost. It has left its folder.
+    // A `gone` message may have been moved by an earlier attempt whose answer was lost. It has left its folder.
     if (!isApplied) return uid === 'elsewhere' || uid === 'lost' ? [] : [message];
     const place =
       result.moved === false ? { ...job.input, uid } : (newPlaces.get(uid) ?? knownPlace(message, result));
@@ -53,13 +53,13 @@ function appliedMessages(
   });
 }
 
-/** Where UIDs last in every folder, the new place is certain without the server naming it. */
+/** If UIDs are the same in every folder, the new place is known without the server's answer. */
 function knownPlace({ target }: QueuedMessage, { destination }: MutationResult): MessagePlace | undefined {
   if (!target || isProvisional(target)) return undefined;
   return { ...target, folder: destination ?? target.folder };
 }
 
-/** The messages that the run left out because they are in another folder than the others. */
+/** Returns a job for the messages that this run left out because they are in another folder. */
 function remainder(stored: MessageJob, { uids }: ReadyJob<MessageJob>): MessageJob[] {
   const messages = stored.messages.filter((_, index) => uids[index] === 'elsewhere');
   if (messages.length === 0) return [];

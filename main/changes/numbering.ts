@@ -2,24 +2,24 @@ import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.
 import { MAX_UID, type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 
 /*
- * A place says by its UIDVALIDITY who has numbered the letter. Nothing else travels with it everywhere: to the page and back,
- * into queued changes, reminders and stored copies.
+ * The UIDVALIDITY of a place shows who assigned the UID. It is used for this because it is the only field that is
+ * kept everywhere: on the page, in queued changes, reminders and stored copies.
  */
 type Numbered = Pick<MessagePlace, 'uidValidity'>;
 type Numbering =
-  /** The move that brings the letter there is still queued. */
+  /** Provisional: the move to this place is still queued. */
   | 'queue'
-  /** The mailbox leads to another server since, where the number means another letter. */
+  /** The mailbox now uses another server, where the UID belongs to another letter. */
   | 'former server'
-  /** This program itself: Gmail's own interface has no numbers. */
+  /** Assigned by this program, because Gmail's API has no UIDs. */
   | 'Gmail index'
   | 'server';
 
-/** No server begins a number with it. */
+/** No server's UIDVALIDITY begins with this digit. */
 const FORMER = '0';
-/** Servers count with 32 bits, and the Gmail index begins far above. */
+/** Servers use 32 bits; the numbers of the Gmail index begin far above. */
 const MAX_UIDVALIDITY = MAX_UID;
-/** In seconds: most servers number a folder by the time at which it was made. */
+/** In seconds. Most servers use a folder's creation time as its UIDVALIDITY, so larger values are unique. */
 const FIRST_TIME = 1_000_000_000;
 
 function numberedBy({ uidValidity = '' }: Numbered): Numbering {
@@ -28,22 +28,22 @@ function numberedBy({ uidValidity = '' }: Numbered): Numbering {
   return Number(uidValidity) > MAX_UIDVALIDITY ? 'Gmail index' : 'server';
 }
 
-/** Whether only the queue and listings know the letter at this place. */
+/** Returns true if the place is provisional: the server doesn't know it. */
 export function isProvisional(place: Numbered): boolean {
   return numberedBy(place) === 'queue';
 }
 
-/** Whether the mailbox, as it is reached now, can be asked for the letter by its number. */
+/** Returns true if the mailbox's current server can find the letter by this UID. */
 export function isPresentNumber(account: MailAccount, place: Numbered): boolean {
   return !place.uidValidity || numberedBy(place) === (isManagedGmail(account) ? 'Gmail index' : 'server');
 }
 
-/** Whether no other server can mean another letter by the number. */
+/** Returns true if the UID can't belong to another letter on another server. */
 export function isUniqueNumber(place: Numbered): boolean {
   return numberedBy(place) === 'server' && Number(place.uidValidity) >= FIRST_TIME;
 }
 
-/** Notes that the mailbox leads to another server now. */
+/** Marks the place as one on a former server of the mailbox. */
 export function leaveServer(place: Partial<MessagePlace>): void {
   const { uidValidity = '' } = place;
   if (!uidValidity.startsWith(FORMER)) place.uidValidity = FORMER + (uidValidity || '0');

@@ -9,21 +9,24 @@ import { placeKey } from './message-places.ts';
 import { isPending } from './queued-jobs.ts';
 import { fullSummary } from './queued-summary.ts';
 
-/** One message while the jobs are played through. */
+/** The state of a message while the jobs are applied. */
 export type ProjectedMessage = {
   message: MessageSummary;
-  /** The folder it was listed in, when it is on the page: then the server has matched it with the request. */
+  /**
+   * The folder in which the page listed the message; the server has then matched it with the request. Undefined if
+   * the message isn't on the page.
+   */
   listedIn: string | undefined;
-  /** The latest job that moved it. */
+  /** The latest job that moved the message. */
   moved: MailMutationJob | undefined;
   flagged: boolean;
-  /** Deleted with its folder, or listed by the server at its new place. */
+  /** True if the message was deleted with its folder, or if the server lists it at its new place. */
   gone: boolean;
 };
 
 /**
- * Plays the jobs of one account through on the messages of a page. Answers every message that the page lists or the
- * jobs know, as it will be, and what was learnt about references that the page may still hold.
+ * Applies the jobs of one account to the messages of a page. Returns all messages of the page and the jobs in their
+ * final state, and updates for references that the page may still have.
  */
 export function playJobs(
   accountId: string,
@@ -36,7 +39,7 @@ export function playJobs(
   const byPlace = new Map<string, { ref: MessagePlace; projected: ProjectedMessage }>();
   const observations = new Map(observed.map((entry) => [referenceKey(entry), entry]));
   const listedByMessageId = new Map<string, ProjectedMessage>();
-  /** Moved by the server to a place that it did not name. */
+  /** Messages moved by the server to a place that it didn't report. */
   const lost = new Set<ProjectedMessage>();
   for (const message of listed) {
     const projected = track(message, message.folder);
@@ -50,7 +53,7 @@ export function playJobs(
     return projected;
   }
 
-  /** Later jobs may name the message by any place it has had. */
+  /** Later jobs may refer to the message by any of its former places. */
   function keepPlace(ref: MessagePlace, projected: ProjectedMessage): void {
     byPlace.set(placeKey(ref), { ref, projected });
   }
@@ -59,10 +62,10 @@ export function playJobs(
     return byPlace.get(placeKey(ref))?.projected;
   }
 
-  /** The page lists the message itself at the place where it was expected. */
+  /** Replaces a moved message by the same message as the page lists it at its new place. */
   function replace(expected: ProjectedMessage, listed: ProjectedMessage): void {
     expected.gone = true;
-    // The server lists no more than the headers of what has just arrived in a folder.
+    // For messages that have just arrived in a folder, the server lists only the headers. Keep the known preview.
     const { preview } = expected.message;
     if (preview && !listed.message.preview) listed.message = { ...listed.message, preview };
     for (const place of byPlace.values()) if (place.projected === expected) place.projected = listed;
@@ -103,7 +106,7 @@ export function playJobs(
     }
     for (const ref of current ? [source, current.message] : [source]) observeMissing(ref);
     observations.delete(referenceKey(destination));
-    // The server may have moved it already, with its answer under way or lost.
+    // The server may already have moved the message, with its answer pending or lost.
     const arrived =
       messageAt(destination) ??
       (isPending(job) && job.mayBeDone ? findListed(current, destination.folder) : undefined);
@@ -129,7 +132,7 @@ export function playJobs(
     else lost.delete(current);
   }
 
-  /** A role's folder may not have been known when the move was queued. */
+  /** The folder of a role such as "Trash" may have been unknown when the move was queued. */
   function targetFolder({ operation, input }: MailMutationJob, folder: string): string {
     const isRole = operation === 'batchMessages' && input.action !== 'move';
     return isRole ? folderPathFor(folders, folder) : folder;
@@ -140,7 +143,7 @@ export function playJobs(
     return found?.gone ? undefined : found;
   }
 
-  /** The server lists these under UIDs that it did not tell. */
+  /** Finds messages that the server now lists under UIDs it hadn't reported. */
   function findLost(): void {
     for (const projected of lost) {
       const found = findListed(projected, projected.message.folder);
@@ -198,7 +201,7 @@ export function playJobs(
   return { messages, observed: [...observations.values()] };
 }
 
-/** Equal for two references that the page takes for one. */
+/** Returns the same key for references that the page treats as equal. */
 function referenceKey({ folder, uid, uidValidity }: MessagePlace): string {
   return `${uidValidity}:${uid}:${folder}`;
 }

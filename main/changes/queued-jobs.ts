@@ -5,18 +5,22 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';
 
-/** An applied job still shows in listings this long: a page may have been read just before, or from a cache. */
+/**
+ * Listings apply a completed job for this long, because a page may have been read just before it or come from a
+ * cache.
+ */
 const PROJECTION_TTL = 120_000;
 
 export function isPending(job: MailMutationJob): boolean {
   return job.appliedAt === undefined;
 }
 
-/** When an applied job stops to show; undefined for one that is pending or has stopped. */
+/** Returns when listings stop applying a completed job; undefined if it is pending or has expired. */
 export function expiryOf({ appliedAt }: MailMutationJob, now: number): number | undefined {
   if (appliedAt === undefined) return undefined;
   const expiry = appliedAt + PROJECTION_TTL;
-  // Clocks are set back by a moment all the time. Only much more than that would hide what happens elsewhere.
+  // Small corrections of the clock are normal. After a larger one the job counts as expired, so that it doesn't hide
+  // changes made elsewhere.
   return isPauseOver(expiry, 2 * PROJECTION_TTL, now) ? undefined : expiry;
 }
 
@@ -24,7 +28,7 @@ function isShown(job: MailMutationJob, now: number): boolean {
   return isPending(job) || expiryOf(job, now) !== undefined;
 }
 
-/** Every job of the account's present mailbox, oldest first. */
+/** Returns all jobs of the account's current mailbox, oldest first. */
 export function jobsOf(profile: ProfileDocument, account: MailAccount): MailMutationJob[] {
   const binding = mailboxBinding(account);
   return (profile.mailMutations ?? []).filter((job) => sameBinding(job, binding));
@@ -34,7 +38,7 @@ export function shownJobs(profile: ProfileDocument, account: MailAccount, now: n
   return jobsOf(profile, account).filter((job) => isShown(job, now));
 }
 
-/** The oldest pending job of every account that has one, and how many there are in all. */
+/** Returns the oldest pending job of every account that has one, and the number of all pending jobs. */
 export function pendingJobs(profile: ProfileDocument) {
   const accountOf = accountFinder(profile);
   const first = new Map<string, { account: MailAccount; job: MailMutationJob }>();
@@ -49,8 +53,8 @@ export function pendingJobs(profile: ProfileDocument) {
 }
 
 /**
- * The jobs worth keeping: those that still show, and applied moves whose outcome a pending job needs to find its
- * messages. Jobs of mailboxes that are gone are dropped.
+ * Returns the jobs to keep: those that listings still apply, and completed moves that a pending job needs to find its
+ * messages. Jobs of removed mailboxes are dropped.
  */
 export function pruneJobs(profile: ProfileDocument, now: number): MailMutationJob[] {
   const jobs = profile.mailMutations ?? [];
@@ -62,7 +66,7 @@ export function pruneJobs(profile: ProfileDocument, now: number): MailMutationJo
   });
 }
 
-/** The provisional UIDs that pending jobs act on. */
+/** Returns the provisional UIDs that pending jobs refer to. */
 export function neededPlaces(jobs: readonly MailMutationJob[]): Set<number> {
   const needed = new Set<number>();
   for (const job of jobs) {

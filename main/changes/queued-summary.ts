@@ -2,10 +2,10 @@ import type { MailAddress, MutationSummary } from '../../shared/mail/message.ts'
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import type { MailMutationJob, QueuedSummary } from './mail-mutation.ts';
 
-/** Together with what else the profile holds this stays well below the size that a profile may have. */
+/** Small enough that the whole profile stays well below its maximum size. */
 const MAX_SUMMARY_TEXT = 1_000_000;
 
-/** The compact copy of a message as the page or the archive describes it; undefined when it has no valid date. */
+/** Returns a compact copy of a message's summary; undefined if it has no valid date. */
 export function queuedSummary(value: unknown): QueuedSummary | undefined {
   if (!isRecord(value)) return undefined;
   const { date, to } = value;
@@ -46,8 +46,8 @@ export function fullSummary(summary: QueuedSummary): MutationSummary {
 }
 
 /**
- * Drops the oldest summaries beyond a total. Of those messages the read state stays, for the unread counts, and which letter
- * it is.
+ * Drops the oldest summaries above the size limit. For unread counts and later checks, the read state and the
+ * letter's identity are kept.
  */
 export function limitSummaries(jobs: readonly MailMutationJob[]): void {
   let room = MAX_SUMMARY_TEXT;

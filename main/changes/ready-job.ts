@@ -8,12 +8,12 @@ import { isPresentNumber, isProvisional } from './numbering.ts';
 import { jobsOf } from './queued-jobs.ts';
 import { findMessages, findSameMessages, type ServerCheck } from './server-check.ts';
 
-/** A job whose input names its messages where they are now. */
+/** A job whose input has the current places of its messages. */
 export type ReadyJob<Job = MailMutationJob> = {
   job: Job;
   /**
-   * Of each message of the job: its UID now, or why this run leaves it out. One that is `gone` has already left
-   * its folder; one that is `lost` can't be found.
+   * For each message of the job: its current UID, or why this run leaves it out. `elsewhere`: it is in another folder
+   * than the others. `gone`: it has already left its folder. `lost`: it can't be found.
    */
   uids: (number | 'elsewhere' | 'gone' | 'lost')[];
 };
@@ -23,8 +23,9 @@ export function hasWork({ job, uids }: ReadyJob): boolean {
 }
 
 /**
- * Messages that an earlier queued move brought are known by the UID that the server gave them. When its answer was
- * lost, they are looked for by their Message-ID. All messages of one run are in one folder; others wait for the next.
+ * Prepares a job for sending by finding the current places of its messages. After an earlier queued move, a message
+ * has the UID that the server reported. If that answer was lost, the message is searched for by its Message-ID. One
+ * run handles messages of one folder; the others follow in the next run.
  */
 export async function readyJob(
   profile: ProfileDocument,
@@ -42,7 +43,8 @@ export async function readyJob(
 
   const first = places.find(isHere);
   const uids = places.map((place, index) => {
-    // A place of a mailbox that was read in another way may have been out of date.
+    // A place from an earlier server or sign-in may have been outdated, so its message counts as `lost`, not as
+    // `gone`.
     if (!isHere(place))
       return isProvisional(place) && job.messages[index]?.summary?.messageId ? 'gone' : 'lost';
     return place.folder === first?.folder && place.uidValidity === first.uidValidity
@@ -66,12 +68,12 @@ export async function readyJob(
     const known = { letters, ...(labels.size > 0 && { formerLabels: labels }) };
     return { job: { ...moveInput(job, first, presentUids), ...known }, uids };
   }
-  // Like known messages that have left their folder, these are no failure of a bulk action.
+  // A bulk action doesn't fail because messages have already left their folder.
   if (job.operation !== 'batchMessages' || uids.includes('lost')) throw unknownPlace();
   return { job, uids };
 }
 
-/** Tells what a letter had that goes back to the folder from which it was moved last. */
+/** Returns a function that gives the former labels of a letter which moves back to the folder it came from. */
 function labelsBefore(jobs: readonly MailMutationJob[]) {
   const moves = new Map<string, QueuedMessage>();
   for (const message of jobs.flatMap(({ messages = [] }) => messages)) {
@@ -107,7 +109,7 @@ export function inputUids({ operation, input }: MessageJob): number[] {
   return operation === 'batchMessages' ? input.uids : [input.uid];
 }
 
-/** The job, with an input that names its messages at this place. */
+/** Returns the job with these UIDs and this place in its input. */
 export function moveInput(
   job: MessageJob,
   { folder, uidValidity }: Omit<MessagePlace, 'uid'>,

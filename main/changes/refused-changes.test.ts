@@ -39,7 +39,7 @@ const changes = {
   move: ({ page }: Program) => page.moveMessage({ ...letter, destination: 'Work' }),
 };
 
-/** Brings one change to a server that answers its command so, and another change behind it. */
+/** Sends a change to a server that gives this answer to its command, followed by another change. */
 async function changeOn(change: keyof typeof changes, command: string, answer: Answer) {
   const answers: Answer[] = [];
   await using server = await startScriptedImap({

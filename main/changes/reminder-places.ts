@@ -10,21 +10,21 @@ import { isPending, jobsOf } from './queued-jobs.ts';
 import type { ReadyJob } from './ready-job.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';
 
-/** Of the message that had the UID `sourceUid` in its old folder. */
+/** The new place of the message that had the UID `sourceUid` in its old folder. */
 export type NewPlace = MessagePlace & { sourceUid: number };
 
 export function remindersOf(profile: ProfileDocument): StoredReminder[] {
   return profile.localMailReminders ?? [];
 }
 
-/** Where the letters of all reminders are, whoever keeps these. */
+/** Returns the places of all reminders' letters, including reminders stored by the sync service. */
 function remindedPlaces(profile: ProfileDocument): StoredReminder['locator'][] {
   return [...remindersOf(profile), ...Object.values(profile.followedReminders ?? {})].map(
     ({ locator }) => locator,
   );
 }
 
-/** Keeps the reminders of a mailbox that is signed in to in another way from now on, but has the same messages. */
+/** Keeps the reminders of a mailbox that has the same messages after a different sign-in. */
 export function carryReminders(
   profile: ProfileDocument,
   before: MailAccount,
@@ -39,8 +39,9 @@ export function carryReminders(
 }
 
 /**
- * Keeps the reminders of an account that leads to a server of another name or port. That may be the old one, or have its
- * letters with their numbers. Any other server has numbered the folder anew, and the reminder finds nothing there.
+ * Keeps the reminders of an account whose server name or port has changed. It may be the same server, or one that has
+ * taken over the letters with their UIDs. On any other server the folder has a new UIDVALIDITY, and the reminder
+ * finds no letter.
  */
 export function carryRemindersToOtherServer(
   profile: ProfileDocument,
@@ -53,7 +54,7 @@ export function carryRemindersToOtherServer(
   carryReminders(profile, before, after, isUniqueNumber);
 }
 
-/** Whether messages or folders of the account are about to move, or have moved without the profile knowing yet. */
+/** Returns true if messages or folders of the account are being moved or will be. */
 export function isMoving(profile: ProfileDocument, account: MailAccount): boolean {
   return jobsOf(profile, account).some(
     (job) => isPending(job) && (job.folderChange || job.messages.some(({ target }) => target)),
@@ -61,8 +62,8 @@ export function isMoving(profile: ProfileDocument, account: MailAccount): boolea
 }
 
 /**
- * Where the messages of reminders are that have moved without a word from the server: not every server tells the new
- * place, and an answer can be lost.
+ * Finds the messages of reminders that were moved without a reported new place: not every server reports it, and an
+ * answer can be lost.
  */
 export async function findMovedMessages(
   profile: ProfileDocument,
@@ -95,7 +96,7 @@ export async function findMovedMessages(
 
 type FromFolder = Pick<MessagePlace, 'folder' | 'uidValidity'>;
 
-/** A reminder stays with its message when that is moved. */
+/** Updates reminders when their messages are moved. */
 export function followMovedMessages(
   profile: ProfileDocument,
   accountId: string,

@@ -7,7 +7,7 @@ const FIRST_RETRY_DELAY = 2_000;
 const MAX_RETRY_DELAY = 900_000;
 const MAX_SERVER_FAULTS = 6;
 
-/** The server has answered for good: trying again would only hold up the changes behind. */
+/** The server's answer is final: a retry would only delay the later changes. */
 const terminalErrors: ReadonlySet<string | undefined> = new Set([
   'MAIL_CLOUD_METHOD_CHANGED',
   'MAIL_MUTATION_FAILED',
@@ -28,10 +28,10 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
   'GMAIL_API_SCOPE',
 ]);
 
-/** `attempts` have failed before this one. */
+/** `attempts` is the number of earlier failed attempts. */
 export function isFinal(error: unknown, attempts = 0): boolean {
   if (terminalErrors.has(errorCode(error)) || isRefusedChange(error)) return true;
-  // Many servers call it a fault of their own when a folder can't be written to, and will say so for ever.
+  // Many servers report a fault of their own whenever a folder isn't writable, so retries don't help.
   return attempts >= MAX_SERVER_FAULTS && isServerFault(error);
 }
 
@@ -41,20 +41,20 @@ function isServerFault(error: unknown): boolean {
 }
 
 /**
- * Few servers give a code for their refusal, and whoever reported it may have put it in other words. A refused sign-in
- * says nothing about the change: it goes on with the right password.
+ * Few servers give a code when they refuse a change, and the text may have been replaced. A rejected sign-in doesn't
+ * count as a refusal: the change works once the password is right.
  */
 function isRefusedChange(error: unknown): boolean {
   if (error instanceof ImapFailure) return error.refused && !error.authenticationFailed;
   return error instanceof Error && isRefusedChange(error.cause);
 }
 
-/** Accepted by the sync service, which has yet to carry it out. */
+/** Returns true if the sync service has accepted the change but not carried it out yet. */
 function isAccepted(error: unknown): boolean {
   return errorCode(error) === 'MAIL_MUTATION_PENDING';
 }
 
-/** Notes when the job is tried again. Asking after an accepted change is no failed attempt. */
+/** Sets the time of the next attempt. Waiting for an accepted change doesn't count as a failed attempt. */
 export function postpone(job: MailMutationJob, error: unknown, now: number): void {
   let pause = FIRST_RETRY_DELAY;
   if (!isAccepted(error)) {

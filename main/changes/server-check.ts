@@ -10,10 +10,10 @@ import { queuedSummary } from './queued-summary.ts';
 const PAGE_SIZE = 100;
 const MAX_PAGES = 20;
 
-/** Looks at the server before a change is given up whose answer may have been lost. */
+/** Checks on the server whether a change whose answer was lost has been carried out. */
 export type ServerCheck = Pick<MailProvider, 'listFolders' | 'listMessages'>;
 
-/** Whether the server already has the folders as the change would leave them. */
+/** Returns true if the server already has the planned folders. */
 export async function isFolderChangeDone(
   server: ServerCheck,
   account: MailAccount,
@@ -24,7 +24,7 @@ export async function isFolderChangeDone(
   return (previousPath === undefined || !exists(previousPath)) && (path === undefined || exists(path));
 }
 
-/** Finds messages by their Message-ID that were moved into the folder: the newest of their kind. */
+/** Finds messages that were moved into the folder. Of several with the same Message-ID, the newest counts. */
 export async function findMessages(
   server: ServerCheck,
   account: MailAccount,
@@ -42,8 +42,8 @@ export async function findMessages(
 }
 
 /**
- * Finds messages that had other numbers before. Some senders use a Message-ID again: only the one message of its kind that
- * also looks the same is certain to be the right one.
+ * Finds messages that had other UIDs before. Some senders reuse a Message-ID, so a match must be the only one and
+ * look the same.
  */
 export async function findSameMessages(
   server: ServerCheck,
@@ -53,7 +53,7 @@ export async function findSameMessages(
 ): Promise<Map<string, MessagePlace>> {
   const wanted = new Map(messages.map((summary) => [summary.messageId, summary]));
   const places = new Map<string, MessagePlace | undefined>();
-  /** Answers how many messages it has seen. */
+  /** Returns the number of messages examined. */
   async function lookThrough(sender?: string): Promise<number> {
     let seen = 0;
     for await (const { message, place } of newestMessages(server, account, folder, sender)) {
@@ -69,13 +69,13 @@ export async function findSameMessages(
 
   const isWhole = (await lookThrough()) < PAGE_SIZE * MAX_PAGES;
   const older = isWhole ? [] : messages.filter(({ messageId }) => !places.has(messageId));
-  // The server picks out what one sender has written much sooner than it lists a large folder.
+  // A search for one sender is much faster than listing a large folder.
   const senders = new Set(older.flatMap(({ from }) => from?.address.toLowerCase() || []));
   for (const sender of senders) await lookThrough(sender);
   return new Map([...places].flatMap(([messageId, place]) => (place ? [[messageId, place]] : [])));
 }
 
-/** Compares only what every mail server and service tells alike. */
+/** Compares only fields that all mail servers and services report alike. */
 function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): boolean {
   const [one, other] = [summary, queuedSummary(message)].map((shown) => [
     shown?.from?.address.toLowerCase(),
@@ -84,7 +84,7 @@ function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): bo
   return isDeepStrictEqual(one, other);
 }
 
-/** The newest messages of a folder, or of one sender in it, as many as are worth looking through. The highest UIDs come first. */
+/** Yields the newest messages of a folder, or of one sender in it, up to a limit. The highest UIDs come first. */
 async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string, sender?: string) {
   let position: ListPosition | null | undefined;
   for (let page = 0; page < MAX_PAGES && position !== null; page += 1) {
