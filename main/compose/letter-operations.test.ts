@@ -156,8 +156,8 @@ test('what is typed on a letter that another device has sent stays, and is asked
   const seen = { ...newLetter, id, revision: 1 };
   await b.sendMessage({ ...letter, draftId: id, revision: 1 });
   const copy = { ...newLetter, text: 'Дописано', copyFrom: { id, revision: 1 } };
+  await expect(a.saveDraft({ ...copy, id: crypto.randomUUID() })).rejects.toMatchObject(conflict);
   for (const act of [
-    a.saveDraft({ ...copy, id: crypto.randomUUID() }),
     a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 }),
     a.deleteDraft({ id, revision: 1 }),
   ]) {
@@ -540,6 +540,16 @@ test('drafts of this computer move to the service as soon as it takes them, and 
   await a.deleteDraft(id);
   expect(await textsOf(a)).toEqual(['Дописано']);
   expect(world.service.malformed).toEqual([]);
+});
+
+test('a draft of this computer can be sent while the service takes none of them', async () => {
+  const a = buy('A');
+  const { id } = await keepsNone(() => a.saveDraft(letter));
+  await a.state();
+  world.service.draftSettings.migrationPaused = true;
+  await a.sendMessage({ ...letter, draftId: id });
+  expect(arrived).toHaveLength(1);
+  expect(await a.drafts()).toEqual([]);
 });
 
 test('the copy of a moved draft is offered until the letter has left', async () => {

@@ -26,24 +26,24 @@ import {
 } from './shared-drafts/shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
 
-/** The page doesn't wait longer for the service: it is told when a slower list has come. */
+/** The longest wait for the service. The page is notified when a slower list arrives. */
 const SNAPSHOT_WAIT_MS = 250;
 
 export type LetterOperationsDependencies = LettersHere & {
   schedule: ScheduledMail;
   syncOrigin: string;
   fetchImpl: typeof fetch;
-  /** The page is to ask for the state anew. */
+  /** Called when the page has to load the state again. */
   accountsChanged: () => void;
   connectionTrouble: SharedDraftDependencies['connectionTrouble'];
 };
 
-/** Which letter the page means. `seen` is the revision of the service that its composer shows, when it knows one. */
+/** `seen` is the revision on the service that the composer shows, if it knows one. */
 type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean | undefined; moved?: string };
 
 /**
- * Serves every operation on drafts: those of a mailbox that is connected for all devices are kept on the sync
- * service, all others on this computer.
+ * Serves all operations on drafts. Those of mailboxes that are connected for all devices are on the sync service, all
+ * others on this computer.
  */
 export function createLetterOperations(dependencies: LetterOperationsDependencies) {
   const { load, mutate, localDrafts, turns, schedule, accountsChanged } = dependencies;
@@ -56,7 +56,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   const shared = createSharedDraftOperations(parts);
   const leavingThere = createLeavingThere({ ...parts, withTrueCause: shared.withTrueCause });
   const pass = createLetterPass(parts);
-  /** A second press fails at once, instead of waiting for the first sending to end. */
+  /** Lets a second press fail at once, instead of waiting for the first sending. */
   const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
   const save = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
@@ -73,8 +73,8 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   }
 
   /**
-   * Does one thing with a letter where it is. `there` gets the revision that is known of it. A letter that may have left and
-   * shall leave once more becomes a letter of its own first.
+   * Runs `here` for a draft of this computer, or `there` with the known revision for one on the service. A letter
+   * that is to be sent again although it may have been sent becomes a separate letter first.
    */
   function withLetter<Result>(
     { draftId, seen, isRepeated, moved = MOVED }: Wanted,
@@ -87,7 +87,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
       requireSeen(draft, seen);
-      // An open composer may still hold the old id: `draft_conflict` makes it load the draft anew.
+      // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       return here((isRepeated && draft && (await letters.part(draft))) || id);
     });
@@ -99,7 +99,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     return result;
   }
 
-  /** The letter has left, so a full disk here is no failure: the recipients just aren't suggested next time. */
+  /** Ignores a full disk: the letter was sent, and only the suggestions lack its recipients. */
   async function remember(accountId: string, accepted: readonly string[]): Promise<void> {
     if (accepted.length === 0) return;
     await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
@@ -107,12 +107,12 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
 
   return {
     sendThere: leavingThere.send,
-    /** Ends connections of mailboxes, or all when the user signs out, once their letters are here. */
+    /** Ends connections of mailboxes, or all when the user signs out, after copying their letters to this computer. */
     keepLetters: createKeepLetters(parts),
 
     fetchFile: sessions.fetchFile,
 
-    /** What the page is told of the drafts that the service keeps. */
+    /** Returns the state of the shared drafts for the page. */
     async sharedDrafts(profile: ProfileDocument): Promise<SharedDraftState> {
       const session = sessions.select(profile);
       if (session) {
@@ -177,7 +177,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
           await sessions.refresh(session);
           await sessions.requireSame(session);
         }
-        // Only now: a letter may have moved to the service while the list came.
+        // Loaded last, because a letter may have moved to the service during the listing.
         const local = await schedule.operations.listScheduledMail();
         return session ? [...sharedSchedules(await load(), session), ...local] : local;
       },
@@ -185,16 +185,13 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       async rescheduleScheduledMail(input) {
         const { operationId, revision = 0 } = input;
         if (operationId !== undefined) return shared.changeSchedule({ ...input, operationId, revision });
-        return turns.take(
-          () => ({ id: input.draftId }),
-          () => schedule.operations.rescheduleScheduledMail(input),
-        );
+        return turns.take(input.draftId, () => schedule.operations.rescheduleScheduledMail(input));
       },
 
       async cancelScheduledMail(input) {
         if (typeof input !== 'string') return shared.changeSchedule(input);
         const profile = await load();
-        // The letter has just moved to the service, which would send it though it seems to be taken back.
+        // The letter has just moved to the service, which would send it although it seems to be taken back.
         if (!scheduleOf(profile, input) && hasMoved(profile, turns, input)) throw changedSchedule();
         await schedule.cancelScheduledMail(input);
       },

@@ -239,7 +239,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
           ...(forward && { forward }),
         });
       } catch (failure) {
-        if (errorCode(failure) !== 'draft_sent' && errorCode(failure) !== 'draft_conflict') throw failure;
+        if (errorCode(failure) !== 'draft_conflict') throw failure;
         return session.keepText();
       }
       await finish('Копия черновика сохранена');

@@ -137,8 +137,6 @@ export function createPerson(time: QuickTime) {
       if (mailbox) changeSender(composer, mailbox);
       const isFirst = !version.wishes.has(computer.name);
       version.wishes.add(computer.name);
-      // The letter may disappear from the drafts of the other computers.
-      for (const one of withEarlier(version)) one.computer = computer.name;
       // A signed-out computer can't learn which letters others have sent.
       if (!screens.of(computer).isSignedIn) version.consents += 1;
       let { end, said } = await composer.press(composer.actions.send);
@@ -149,6 +147,10 @@ export function createPerson(time: QuickTime) {
         ({ end, said } = await composer.press(composer.actions.send));
       }
       note(`  ${end} ${said}`);
+      // The letter may disappear from the drafts of the other computers, but only if this one has it now.
+      const { drafts = [] } = await computer.profile.load();
+      const isHere = end !== 'failed' || drafts.some(({ text }) => text === version.text);
+      for (const one of isHere ? withEarlier(version) : []) one.computer = computer.name;
       partFromNewer(version, composer);
       version.isUnfiled ||= end === 'killed';
       if (end === 'failed' && isFirst) version.wishes.delete(computer.name);

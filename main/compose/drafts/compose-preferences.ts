@@ -35,7 +35,7 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
   } satisfies Partial<OperationTable>;
 }
 
-/** Remembers whom the mail server took mail for, newest first, to suggest them next time. */
+/** Remembers the recipients that the mail server has accepted, newest first, for later suggestions. */
 export function rememberRecipients(
   profile: ProfileDocument,
   accountId: string,
@@ -64,7 +64,7 @@ function entryOf({ composePreferences = [] }: ProfileDocument, accountId: string
   return stored ?? { accountId, signature: '', templates: [], recipients: [] };
 }
 
-/** Puts the changed entry first. */
+/** Moves the changed entry to the front. */
 function changeEntry(
   profile: ProfileDocument,
   accountId: string,

@@ -15,13 +15,13 @@ import type { ProfileFollower } from '../../profile/profile-store.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Base64 of the key that the draft attachments are encrypted with. */
+    /** The key of the encrypted draft attachments, in base64. */
     draftAttachmentKey?: string;
   }
 }
 
 const KEY_BYTES = 32;
-/** The attachments of all local drafts together. */
+/** The limit for the attachments of all local drafts together. */
 export const MAX_STORED_ATTACHMENTS_BYTES = 200 * 1024 * 1024;
 
 function isAttachmentId(value: unknown): value is string {
@@ -31,7 +31,7 @@ function isAttachmentId(value: unknown): value is string {
 export const isAttachmentSize = (size: unknown): size is number =>
   Number.isInteger(size) && Number(size) >= 0 && Number(size) <= MAX_ATTACHMENT_BYTES;
 
-/** The attachments that a draft can really open. */
+/** Returns the attachments of a draft that have a valid id and size. */
 export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
   const list = isRecord(draft) && Array.isArray(draft.attachments) ? draft.attachments : [];
   return list
@@ -39,7 +39,7 @@ export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
     .map(attachmentReference);
 }
 
-/** What a draft keeps of an attachment. */
+/** Returns the members of an attachment that a draft stores. */
 export function attachmentReference({ id, filename, size, isLost }: DraftAttachmentRef): DraftAttachmentRef {
   return { id, filename: safeFilename(filename), size, ...(isLost === true && { isLost }) };
 }
@@ -52,7 +52,10 @@ export function unreadableFile(cause?: unknown): UserError {
 type Sized = readonly { size: number }[];
 export const totalSize = (attachments: Sized) => attachments.reduce((total, { size }) => total + size, 0);
 
-/** Of all drafts of this computer together. Those of the sync service, which has a limit of its own, only pass through. */
+/**
+ * Checks the size of all drafts of this computer. Drafts that move to the sync service don't count, because that has
+ * its own limit.
+ */
 export function assertStoreBudget(
   drafts: readonly { attachments?: Sized; there?: unknown }[],
   message: string,
@@ -63,7 +66,7 @@ export function assertStoreBudget(
 
 export type DraftAttachmentStore = ReturnType<typeof createDraftAttachmentStore>;
 
-/** Keeps the content of draft attachments outside the profile, each in an encrypted file of its own. */
+/** Stores the content of draft attachments outside the profile, each in its own encrypted file. */
 export function createDraftAttachmentStore(directory: string) {
   if (!isAbsolute(directory)) throw new UserError('Нужен абсолютный путь для вложений черновиков.');
 
@@ -73,7 +76,7 @@ export function createDraftAttachmentStore(directory: string) {
   }
 
   return {
-    /** Part of a change of the profile, which gets a key with its first attachment. */
+    /** Runs within a change of the profile, which creates the key for the first attachment. */
     async write(profile: ProfileDocument, id: string, content: Buffer): Promise<void> {
       const path = pathOf(id);
       profile.draftAttachmentKey ??= randomBytes(KEY_BYTES).toString('base64');
@@ -96,7 +99,10 @@ export function createDraftAttachmentStore(directory: string) {
       await Promise.allSettled([...ids].map((id) => rm(pathOf(id), { force: true })));
     },
 
-    /** Deletes what no letter of the profile has, and what an interrupted write left. Other files are not ours. */
+    /**
+     * Deletes files that no letter of the profile uses, and the remains of interrupted writes. Leaves unknown files
+     * alone.
+     */
     async prune(profile: ProfileDocument): Promise<void> {
       const used = usedAttachments(profile);
       const names = await readdir(directory).catch(() => []);
@@ -110,25 +116,25 @@ export function createDraftAttachmentStore(directory: string) {
   };
 }
 
-/** Fails when no attachment of the profile can be opened. */
+/** Throws if the key is damaged: then no attachment of the profile can be opened. */
 export function attachmentKey({ draftAttachmentKey }: ProfileDocument): Buffer & Disposable {
   const key = secretBytes(Buffer.from(String(draftAttachmentKey ?? ''), 'base64'));
   if (key.length !== KEY_BYTES) throw new UserError('Не удалось открыть ключ вложений черновиков.');
   return key;
 }
 
-/** The system refuses to read a file that is there: another program holds it, or too many are open. */
+/** Returns whether the file exists but can't be read now, because another program locks it or too many are open. */
 export function mayBeReadLater(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   return 'syscall' in error ? errorCode(error) !== 'ENOENT' : mayBeReadLater(error.cause);
 }
 
-/** Deletes the files of attachments that the last change took out of every letter. */
+/** Deletes the files of attachments that no letter uses after the last change. */
 export function removeUnusedAttachments({ remove }: Pick<DraftAttachmentStore, 'remove'>): ProfileFollower {
   return (before, after) => remove(usedAttachments(before).difference(usedAttachments(after)));
 }
 
-/** Of drafts, recovery drafts and unfiled copies, in this profile and in every parked one. */
+/** Returns the ids used by drafts, recovery drafts and unfiled copies, including those of parked profiles. */
 function usedAttachments(profile: ProfileDocument): Set<string> {
   const owners = [profile, ...Object.values(profile.savedSyncProfiles ?? {})];
   const letters = owners

@@ -4,17 +4,17 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Base64 of the pictures in draft signatures, by their hash. */
+    /** The pictures of draft signatures in base64, by their hash. */
     draftSignatureImages?: Record<string, string>;
   }
 }
 
 type ImageBlock = Extract<SignatureBlock, { type: 'image' }>;
-/** Once its draft is stored, the content stands aside under the key. */
+/** Stored drafts have `imageKey` instead of the content. */
 type StoredImage = Omit<ImageBlock, 'content'> & { content?: string; imageKey?: string };
 type StoredBlock = Exclude<SignatureBlock, ImageBlock> | StoredImage;
 
-/** A draft's signature in the profile. */
+/** The signature of a draft as stored in the profile. */
 export type StoredSignature = Omit<MessageSignature, 'blocks'> & { blocks: StoredBlock[] };
 
 export function readDraftSignature(
@@ -30,7 +30,7 @@ export function readDraftSignature(
   return { mailSignature: { ...stored, blocks } };
 }
 
-/** Keeps each image once for all drafts, for as long as one has it. */
+/** Stores each image once, as long as a draft uses it. */
 export function keepSignatureImages(profile: ProfileDocument): void {
   const { drafts = [], draftRecovery = [], draftSignatureImages: former = {} } = profile;
   const images = new Map<string, string>();

@@ -1,11 +1,11 @@
-/** Where a letter is now. With a revision it is on the sync service, as this computer has last seen or written it there. */
+/** Where a letter is now. `revision` is the last one known on the sync service; without it the letter is on this computer. */
 export type Whereabouts = { id: string; revision?: number };
 
 export type LetterTurns = ReturnType<typeof createLetterTurns>;
 
 /**
- * Lets one thing at a time be done with a letter, saves excepted, and knows where the letters are that somebody began to
- * write under another id.
+ * Serialises all work on a letter except saves, and follows letters whose id has changed while a composer was open on
+ * them.
  */
 export function createLetterTurns() {
   const turns = new Map<string, Promise<void>>();
@@ -18,11 +18,11 @@ export function createLetterTurns() {
   }
 
   return {
-    /** A composer that has `seen` no revision began with a draft of this computer, which may have moved since. */
+    /** `seen` is the revision that a composer shows. Without one it began with a local draft, which may have moved since. */
     whereIs: (id: string, seen?: number) => (seen === undefined ? follow(id, false) : { id, revision: seen }),
-    /** The letter of the service under this id: what became of its text here may be another letter. */
+    /** Follows only letters that are on the service: the text on this computer may have become another letter. */
     whereOnService: (id: string) => follow(id, true),
-    /** A turn that was taken under the old id also holds for the new one. */
+    /** A turn taken under the old id also holds for the new one. */
     moved(id: string, to: Whereabouts): void {
       moves.set(id, to);
       const turn = turns.get(id);
@@ -30,16 +30,17 @@ export function createLetterTurns() {
     },
 
     isFree: (id: string) => !turns.has(id),
-    /** Settles when nothing is done any more with any letter with which something is done now. */
+    /** Settles when all the work that runs now has ended. */
     async allEnded(): Promise<void> {
       await Promise.all(turns.values());
     },
 
-    /** Does something with the letter once everybody before has done. */
+    /** Runs `work` after all earlier work on the letter. A function finds a letter that may move while this waits. */
     async take<Result>(
-      find: () => Whereabouts,
+      letter: string | (() => Whereabouts),
       work: (now: Whereabouts) => Promise<Result>,
     ): Promise<Result> {
+      const find = typeof letter === 'string' ? () => ({ id: letter }) : letter;
       while (turns.has(find().id)) await turns.get(find().id);
       const now = find();
       const { promise, resolve } = Promise.withResolvers<void>();

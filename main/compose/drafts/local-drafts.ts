@@ -16,15 +16,15 @@ import { assertNotScheduled, draftOf, dropDraft, hasMoved, MOVED } from './profi
 import { draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 
 export type LocalDrafts = ReturnType<typeof createLocalDrafts>;
-/** The letters of this computer, for whoever exchanges them with the sync service. */
+/** Access to the letters of this computer for the modules that exchange them with the sync service. */
 export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & {
   localDrafts: LocalDrafts;
   turns: LetterTurns;
 };
 
-/** A draft of the sync service that is written on here. */
+/** The state of a shared draft when somebody begins to edit it on this computer. */
 type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'> & {
-  /** It is a copy, whose files get ids of their own. */
+  /** True for a copy, whose files get new ids. */
   isCopy?: boolean;
 };
 
@@ -37,7 +37,7 @@ export type LocalDraftsDependencies = ProfileStore & {
   sendThere?: SendThere;
 };
 
-/** Owns the drafts of this computer: their text, their attachments and their way out. */
+/** Saves, deletes and sends the drafts of this computer, with their attachments. */
 export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
   const { load, mutate, mail, dialogs, attachmentStore, accountsChanged } = dependencies;
   const { turns = createLetterTurns(), sendThere = async () => undefined } = dependencies;
@@ -45,7 +45,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const leaving = createLeaving({ load, mutate, mail, attachments, sentCopies, turns, sendThere });
 
-  /** `begun` is what a draft of the sync service was like that is written on here. */
+  /** `begun` is given when a shared draft gets its first local text. */
   async function saveDraft(input: DraftInput, begun?: BegunDraft): Promise<PublicDraft> {
     const id = input.id === undefined ? randomUUID() : inputText(input.id, 'черновик', 100);
     const accountId = inputText(input.accountId, 'почтовый аккаунт', 100);
@@ -60,13 +60,15 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
       const others = (profile.drafts ?? []).filter((other) => other.id !== id);
       const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
       assertStoreBudget([...others, { attachments: chosen, there: before?.there }], message);
+      const { sending } = previous ?? {};
       const saved: StoredDraft = {
         id,
         accountId,
         ...content,
         ...(previous?.keepLocal && { keepLocal: true }),
         ...(before?.there && { there: before.there }),
-        ...(previous?.sending && { sending: previous.sending }),
+        // The changed text is another letter than the one that the service was to send.
+        ...(sending && { sending: sending.is === 'asked' ? { is: 'apart' } : sending }),
         updatedAt: timeAfter(previous?.updatedAt),
         attachments: await store(chosen),
       };
@@ -87,7 +89,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
     return draft;
   }
 
-  /** Brings those files of a draft here that only the sync service has. Answers the ids of those that are nowhere. */
+  /** Fetches the files of a draft that only the sync service has. Returns the ids of those that no longer exist. */
   async function bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
     const lost: string[] = [];
     for (const file of attachments.ofDraft(draft)) {
@@ -116,9 +118,9 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
     deleteDraft,
     send: leaving.send,
     isSending: leaving.isSending,
-    /** Goes on with what an earlier run of the program has left. */
+    /** Continues the work that an earlier run of the program has left. */
     start: sentCopies.start,
-    /** Settles when no letter is on its way any more. */
+    /** Resolves when no letter is being sent any more. */
     async stop(): Promise<void> {
       sentCopies.stop();
       await leaving.settled();
@@ -126,13 +128,13 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
   };
 }
 
-/** The same file under an id of its own. One that is lost has no content to store anew. */
+/** Returns the same file with a new id. A lost file keeps its id, because it has no content to store. */
 function copyOf(file: LetterFile): LetterFile {
   const { filename, size, read, isLost } = file;
   return isLost ? file : { id: randomUUID(), filename, size, read };
 }
 
-/** The time of a save tells it from those before, also within one millisecond. */
+/** Returns the current time, but never the same as for the last save: it identifies the text. */
 function timeAfter(last: string | undefined): string {
   const now = Date.now();
   const ahead = Date.parse(last ?? '') - now;

@@ -40,7 +40,7 @@ export function createMailSignatures({ load, mutate }: ProfileStore) {
   } satisfies Partial<OperationTable>;
 }
 
-/** Without the entries of accounts and groups that are gone. */
+/** Omits the entries of accounts and groups that no longer exist. */
 function visibleSettings(profile: ProfileDocument): RevisedSignatureSettings {
   const { templates, accounts, groups } = normalizeSignatureSettings(profile.mailSignatures);
   const settings = {

@@ -7,22 +7,21 @@ import type { KnownPlace, StoredDraft } from './stored-draft.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The draft saved last stands first. */
+    /** The last saved draft is the first. */
     drafts?: StoredDraft[];
-    /** Drafts that were set aside instead of being lost. */
+    /** Recovery copies of drafts that have moved to the sync service. */
     draftRecovery?: StoredDraft[];
-    /** Of letters that were sent or deleted here, to be removed from the sync service. */
+    /** Letters that were sent or deleted here and are still to be removed from the sync service. */
     leftCopies?: LeftCopy[];
   }
 }
 
-/** What is to be removed from the sync service, because the letter was sent or deleted here. */
 export type LeftCopy = { accountId: string; there: KnownPlace };
 
 export const draftOf = ({ drafts }: ProfileDocument, draftId: string): StoredDraft | undefined =>
   drafts?.find(({ id }) => id === draftId);
 
-/** A draft that waits for its time belongs to the schedule until the user takes it back. */
+/** Returns the schedule of a draft. A scheduled draft can't be changed until the user takes it back. */
 export const scheduleOf = ({ scheduledMail }: ProfileDocument, id: string): ScheduledMailItem | undefined =>
   scheduledMail?.find(({ draftId }) => draftId === id);
 
@@ -40,7 +39,10 @@ export function assertNotScheduled(profile: ProfileDocument, draftId: string): v
   }
 }
 
-/** Changes a draft of this computer, unless it is gone or, with `updatedAt`, was saved since. Answers whether it was changed. */
+/**
+ * Changes a draft of this computer. Does nothing and returns false if it is gone or, with `updatedAt`, was saved
+ * since.
+ */
 export function changeDraft(
   mutate: ProfileStore['mutate'],
   { id, updatedAt }: { id: string; updatedAt?: string },
@@ -56,14 +58,17 @@ export function changeDraft(
 
 export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
-/** Whether only the sync service has the draft now. A composer may still be open on it. */
+/** Returns whether only the sync service has the draft now, although a composer may still be open on it. */
 export function hasMoved(profile: ProfileDocument, turns: LetterTurns, draftId: string): boolean {
   if (draftOf(profile, draftId)) return false;
   const isSetAside = profile.draftRecovery?.some(({ id }) => id === draftId) === true;
   return isSetAside || turns.whereIs(draftId).revision !== undefined;
 }
 
-/** Takes out a draft that is sent or deleted. One that is scheduled can't be deleted, and so has left. */
+/**
+ * Removes a draft that was sent or deleted. A schedule of it becomes "sent", because scheduled drafts can't be
+ * deleted.
+ */
 export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = draftOf(profile, draftId);
   if (draft) {
@@ -74,7 +79,7 @@ export function dropDraft(profile: ProfileDocument, draftId: string): void {
   if (item) Object.assign(item, { status: 'sent', note: '' });
 }
 
-/** The letter goes on, or ends, without what the service has of it. */
+/** Ends the connection of a draft with its record on the service, which is removed later. */
 export function leavePlace(profile: ProfileDocument, draft: StoredDraft): void {
   const { accountId, there } = draft;
   if (there?.is === 'known') profile.leftCopies = [...(profile.leftCopies ?? []), { accountId, there }];

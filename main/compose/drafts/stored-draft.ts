@@ -15,51 +15,51 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './draft-attachments.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
 
-/** A draft as the profile keeps it. */
+/** A draft as stored in the profile. */
 export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   id: string;
   accountId: string;
-  /** ISO 8601. */
+  /** In ISO 8601. Identifies the saved text. */
   updatedAt: string;
   attachments: DraftAttachmentRef[];
   mailSignature?: StoredSignature;
-  /** It was restored on this computer and never moves to the sync service. */
+  /** Set on a restored recovery copy, which never moves to the sync service. */
   keepLocal?: true;
-  /** What the sync service has, or may have, of the letter. */
+  /** Where the sync service has the letter or will have it. Undefined for a letter of this computer alone. */
   there?: Place;
-  /** The letter may have left. Before it is sent again, the user is asked. */
+  /** Set if the letter may have been sent. The user is asked before it is sent again. */
   sending?: Sending;
 };
 
-/** How the last sending of a letter stands, as far as this computer can tell. */
+/** What this computer knows of the last sending. */
 export type Sending =
-  /** It was handed to a mail server from here. Found after a start, it tells that nobody knows how that ended. */
+  /** This computer has given it to a mail server. If this is found after a start, the result is unknown. */
   | { is: 'handed over' }
-  /** The sync service was to send the text that was saved at this time, and can still tell what has come of it. */
-  | { is: 'asked'; savedAt: string }
-  /** This text is a letter of its own: the one that it was written on has left without it, or may have. */
+  /** The sync service was to send exactly this text, and can still tell the result. */
+  | { is: 'asked' }
+  /** The text was separated from a letter that has been sent, or may have been. `departed` tells which, if known. */
   | { is: 'apart'; departed?: Departure };
 
 type Spot = { id: string /** Of the mailbox that the service keeps it for. */; connectionId: string };
-/** A letter that the sync service has, or may have. */
+/** The sync service has the letter, or may have it. */
 export type KnownPlace = Spot & {
   is: 'known';
-  /** The one that the text here was written on; 0 when none was ever seen there. */
+  /** The revision that the text here is based on; 0 if none was ever seen. */
   revision: number;
   /**
-   * The writing under this revision, as far as it is known. Once the service was restored from a backup, revisions begin anew
-   * and name other texts.
+   * The save that made this revision, if known. After the service was restored from a backup, the same revision may
+   * have another text.
    */
   seen?: string;
-  /** What was written there from here, perhaps without effect. */
+  /** Saves from this computer that may have reached the service. */
   writings: string[];
-  /** The `updatedAt` that the draft has while nothing was typed here since it came from there. */
+  /** Equals `updatedAt` as long as the text is as it came from the service. */
   unchangedSince?: string;
 };
-/** Where the sync service has a letter that is also here, or will have it: then nothing of its text has been there. */
+/** 'planned': the letter will move there, and nothing of it has been there yet. */
 export type Place = KnownPlace | (Spot & { is: 'planned' });
 
-/** The place of a record that was seen there. */
+/** Returns the place of a record that this computer has seen. */
 export function placeOf(record: Spot & { revision: number; writing?: string | undefined }): KnownPlace {
   const { id, connectionId, revision, writing } = record;
   return { is: 'known', id, connectionId, revision, ...(writing && { seen: writing }), writings: [] };
@@ -68,24 +68,24 @@ export function placeOf(record: Spot & { revision: number; writing?: string | un
 export const knownPlace = (there: Place | undefined): KnownPlace | undefined =>
   there?.is === 'known' ? there : undefined;
 
-/** Nothing was typed here since the text came from the service. */
+/** Returns whether the text has not changed since it came from the service. */
 export const isUntouched = ({ there, updatedAt }: StoredDraft): boolean =>
   knownPlace(there)?.unchangedSince === updatedAt;
 
-/** These files are nowhere any more: only the user can attach them again. */
+/** Marks files that no longer exist anywhere, so that the user can attach them again. */
 export function noteLostFiles(draft: Pick<StoredDraft, 'attachments'>, lost: readonly string[]): void {
   draft.attachments = storedAttachments(draft).map((file) =>
     lost.includes(file.id) ? { ...file, isLost: true } : file,
   );
 }
 
-/** The addresses as they were typed, in all three fields. */
+/** Returns the addresses of all three fields as typed. */
 export function typedRecipients({ to, cc, bcc }: Pick<StoredDraft, 'to' | 'cc' | 'bcc'>): string[] {
   const addresses = `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim());
   return addresses.filter((address) => address !== '');
 }
 
-/** What the user wrote, checked. Recipients stay as typed until the message is sent. */
+/** Returns the checked content of a draft. Recipients are checked only when the letter is sent. */
 export function draftContent(input: JsonRecord): DraftContent {
   const bodyDocument = normalizeComposeDocument(input.bodyDocument);
   const mailSignature = normalizeMessageSignature(input.mailSignature);
@@ -115,7 +115,7 @@ function readMessageId(value: unknown): string {
   return id;
 }
 
-/** The draft without what only this computer notes about it. */
+/** Returns the draft without the members that concern only this computer. */
 export function letterOf(draft: StoredDraft) {
   const { keepLocal, there, sending, ...letter } = draft;
   return letter;
@@ -133,17 +133,17 @@ export function publicDraft(draft: StoredDraft, profile: ProfileDocument): Publi
   };
 }
 
-/** The local drafts as the page sees them. */
+/** Returns the local drafts for the page. */
 export function publicDrafts(profile: ProfileDocument): PublicDraft[] {
   return (profile.drafts ?? []).map((draft) => publicDraft(draft, profile));
 }
 
-/** The page asks before it sends such a letter again. */
+/** With this code the page asks the user before it sends the letter again. */
 export const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
 
 /**
- * Nobody knows how the last sending of the draft has ended, or this one, which `cause` tells of. The Sent folder proves nothing: where this program files the
- * copy itself, one that was killed after the letter had left never came to it.
+ * The error for a letter whose last sending, or this one because of `cause`, has an unknown result. The Sent folder
+ * can't tell: the program may have been killed between sending the letter and filing the copy.
  */
 export function unconfirmedSending(cause?: Error): UserError {
   const message =

@@ -2,11 +2,11 @@ import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service-clock.ts';
 
-/** A confirmation that has not come by then, with a try every half minute, will not come. */
+/** The confirmation is requested every half minute. If it is missing after this time, it will never come. */
 const TRANSFER_GRACE_MS = 5 * 60_000;
 
 /**
- * Neither side would ever send this letter: the mailbox it was to move to is no longer there, or its time has passed
+ * Returns whether nobody will send this letter: the mailbox that it was to move to is gone, or its time has passed
  * without a confirmation. Only the user can find out whether the service has sent it.
  */
 export function isStranded({ accounts }: ProfileDocument, item: ScheduledMailItem): boolean {
@@ -18,7 +18,7 @@ export function isStranded({ accounts }: ProfileDocument, item: ScheduledMailIte
   return !isSameMailbox || Date.parse(sendAt) + TRANSFER_GRACE_MS < serviceNow();
 }
 
-/** Gives a letter back that can't be moved to the service for certain. */
+/** Ends a move to the service with an unknown result. The user has to check it. */
 export function stopTransfer(item: ScheduledMailItem): void {
   delete item.cloudTransfer;
   item.status = 'attention';

@@ -33,38 +33,38 @@ const MAX_HISTORY = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
-/** Between two tries to reach a server. */
+/** The pause between two tries to reach a server. */
 const PAUSE_MS = 60_000;
-/** The program waits no longer than five seconds for all that is to be stored. */
+/** The program ends after five seconds at the latest, and the profile still has to be saved then. */
 const STOP_MS = 2_000;
-/** How long a letter that was overdue at the start waits for the sync service. */
+/** The longest wait for the sync service before an overdue letter is sent after the start. */
 const FIRST_ANSWER_MS = 30_000;
 
 export type ScheduledMailDependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   localDrafts: Pick<LocalDrafts, 'send' | 'isSending'>;
   turns: LetterTurns;
-  /** The schedule shows something else than before. */
+  /** Called when the list of scheduled letters has changed. */
   changed(accountId: string): void;
-  /** Settles once the sync service has told of its mailboxes, if somebody is signed in there. */
+  /** Resolves after the first answer of the sync service about its mailboxes, at once if nobody is signed in. */
   firstAnswer(): Promise<void>;
 };
 export type ScheduledMail = ReturnType<typeof createScheduledMail>;
 
 /**
- * Letters that wait for their time on this computer. Each leaves once at most: whoever sends, moves or takes back a letter has
- * its turn, and after a crash its draft tells whether it may have left.
+ * Keeps the schedule of this computer. Each letter is sent at most once: sending, moving and taking back take turns,
+ * and after a crash the draft tells whether it may have been sent.
  */
 export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   const { load, mutate, localDrafts, turns, changed, firstAnswer } = dependencies;
   let running: Promise<void> | undefined;
   let answer: Promise<void> | undefined;
   const stopping = new AbortController();
-  /** Accounts whose server could not be reached, and when it is tried again. */
+  /** For accounts whose server could not be reached: the time of the next try. */
   const resting = new Map<string, number>();
-  /** What the page was last told of each letter. */
+  /** The last status of each letter that the page was told. */
   const told = new Map<string, ScheduledMailView['status']>();
 
-  /** The first letter that is due, or stuck on its way to the sync service. */
+  /** Returns the first letter that is due, or whose move to the sync service has failed. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
     const isNext = (item: ScheduledMailItem) => {
       if (!isDue(item) && !hasNewSignIn(profile, item)) return isStranded(profile, item);
@@ -74,10 +74,10 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     return next.sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt))[0];
   }
 
-  /** Sends the letter as the user would have sent it, and answers how that has ended. */
+  /** Sends the letter like the user would, and returns its new status. */
   async function send(profile: ProfileDocument, item: ScheduledMailItem) {
     const draft = draftOf(profile, item.draftId);
-    // The program ended meanwhile, or another person signed in. It may have left, and only the user can find out.
+    // The program was closed or another person signed in during the sending. Only the user can find out the result.
     if (item.status === 'sending' || draft?.sending) {
       return ended('attention', 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».');
     }
@@ -111,7 +111,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   async function lookAfter({ id }: { id: string }): Promise<void> {
     const profile = await load();
     const next = nextOf(profile);
-    // The letter was moved or taken back while this waited for its turn.
+    // The letter was moved or taken back during the wait.
     if (next?.draftId !== id) return;
     const { refusedSignIn: _, ...item } = next;
     if (item.cloudTransfer) stopTransfer(item);
@@ -126,26 +126,26 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
 
   async function sendNext(): Promise<void> {
     if (!nextOf(await load())) return;
-    // A profile from a backup doesn't know yet that the service has got the mailbox since, and has sent the letter.
+    // A profile from a backup may not know yet that the service has taken over the mailbox, and has sent the letter.
     answer ??= within(FIRST_ANSWER_MS, firstAnswer());
     await answer;
     const next = nextOf(await load());
-    if (next) await turns.take(() => ({ id: next.draftId }), lookAfter);
+    if (next) await turns.take(next.draftId, lookAfter);
   }
 
   return {
-    /** Sends the next letter that is due. Called every few seconds. */
+    /** Sends the next due letter. Called every few seconds. */
     tick(): Promise<void> {
       running ??= sendNext().finally(() => {
         running = undefined;
       });
       return running;
     },
-    /** The line may be back. */
+    /** Called when the network may be back. */
     retryNow: () => resting.clear(),
     /**
-     * Settles when no letter is being taken from the schedule any more. One that still looks for its server waits for the
-     * next start: killed in the middle, it would be in doubt.
+     * Resolves when no scheduled letter is being sent. A letter that still waits for its server is given up until the
+     * next start, because a kill during the sending would leave it in doubt.
      */
     async stop(): Promise<void> {
       const giveUp = () => stopping.abort(new UnreachedServer('Сервер не успел ответить.'));
@@ -193,7 +193,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
         await mutate((profile) => {
           const item = scheduleOf(profile, draftId);
           const revision = item?.scheduleRevision ?? 1;
-          // The same change once more, after its answer was lost.
+          // The same change is repeated after its answer was lost.
           if (item && revision === scheduleRevision + 1 && item.sendAt === target) return;
           if (item?.status !== 'pending' || item.cloudTransfer || revision !== scheduleRevision) {
             throw changedSchedule();
@@ -206,7 +206,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       },
     } satisfies Partial<OperationTable>,
 
-    /** Makes the letter a draft again. */
+    /** Turns the letter into an ordinary draft again. */
     async cancelScheduledMail(id: string): Promise<void> {
       const item = scheduleOf(await load(), id);
       if (item?.cloudTransfer || !turns.isFree(id)) {
@@ -215,15 +215,15 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           : 'Письмо переносится в Velmora Sync. Дождитесь подтверждения.';
         throw new UserError(message);
       }
-      // The user still sees it wait. It has left since, or perhaps has, and can't be taken back any more.
+      // The user still sees it as waiting, but it was sent meanwhile, or may have been.
       if (item && item.status !== 'pending' && item.status !== told.get(id)) throw changedSchedule();
       const takeBack = () =>
         mutate((profile) => {
-          // Normally it went with its sending.
+          // Usually the draft was removed after the sending.
           if (item?.status === 'sent') dropDraft(profile, id);
           unschedule(profile, id);
         });
-      await turns.take(() => ({ id }), takeBack);
+      await turns.take(id, takeBack);
     },
   };
 }
@@ -233,7 +233,7 @@ const ended = (status: ScheduledMailItem['status'], ...notes: (string | false | 
   note: notes.filter(Boolean).join(' ').slice(0, MAX_NOTE),
 });
 
-/** The draft in the schedule of this computer. */
+/** Returns the entry of a draft for the schedule of this computer. */
 export const scheduledItem = (
   { id, accountId, subject }: StoredDraft,
   sendAt: string,
@@ -245,11 +245,11 @@ export const scheduledItem = (
   status: 'pending',
 });
 
-/** Earlier versions noted "sending" before they sent a letter. */
+/** Earlier versions set "sending" before they sent a letter. */
 const isDue = ({ status, cloudTransfer, sendAt }: ScheduledMailItem) =>
   (status === 'pending' || status === 'sending') && !cloudTransfer && Date.parse(sendAt) <= Date.now();
 
-/** What the mail server is shown of the account. */
+/** Identifies the credentials of an account for its mail server. */
 function signInOf({ accounts }: ProfileDocument, accountId: string): string {
   const { username, password, oauth } = accounts.find(({ id }) => id === accountId) ?? {};
   return derivedUuid(JSON.stringify([username, password, oauth?.refreshToken]));
@@ -258,7 +258,7 @@ function signInOf({ accounts }: ProfileDocument, accountId: string): string {
 const hasNewSignIn = (profile: ProfileDocument, { refusedSignIn, accountId }: ScheduledMailItem) =>
   refusedSignIn !== undefined && refusedSignIn !== signInOf(profile, accountId);
 
-/** For a profile whose last change is lost, which may have been that a letter is being sent. */
+/** For a profile that has lost its last change: a due letter may have been sent. */
 export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
   for (const item of scheduledMail) if (isDue(item)) item.status = 'sending';
 }
@@ -279,13 +279,13 @@ export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
   });
 }
 
-/** The name that a mailbox of all devices is sent under; it may change until the letter leaves. */
+/** Returns the sender name of a mailbox that is connected for all devices. It may change before the letter is sent. */
 function sharedSenderName(profile: ProfileDocument, accountId: string): string | undefined {
   const account = profile.accounts.find(({ id }) => id === accountId);
   return account?.cloudConnection && (accountSenderDisplayName(profile, accountId) ?? account.displayName);
 }
 
-/** Refuses a letter that can't be sent while the user can still mend it: at its time nobody may be there. */
+/** Checks the letter when it is scheduled, because at its time no user may be there to correct it. */
 export function requireSendable(
   draft: (Omit<DraftContent, 'mailSignature'> & Pick<StoredDraft, 'attachments' | 'sending'>) | undefined,
 ): asserts draft {

@@ -19,11 +19,11 @@ import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 export const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
-/** What leaves is a draft already, so that it is still there whatever happens on the way. */
+/** The letter is saved as a draft before it is sent, so that no failure can lose it. */
 type Letter = SendMessageInput & { draftId: string };
-/** A send that the schedule has started: nobody is there to be asked. */
+/** Set when the schedule sends the letter and no user can be asked. */
 export type ScheduledSend = { senderDisplayName?: string | undefined; signal?: AbortSignal };
-/** Sends a letter from the sync service. Undefined when the letter has to leave from this computer. */
+/** Sends a letter through the sync service. Returns undefined if it has to be sent from this computer. */
 export type SendThere = (
   draft: StoredDraft,
   scheduled: ScheduledSend | undefined,
@@ -38,14 +38,14 @@ type Dependencies = ProfileStore & {
 };
 
 /**
- * The one way out for letters, whoever sends them. Each leaves at most once, whatever happens to the program in between: it
- * is a stored draft until a server has taken it, and from the same moment on a copy that waits for the Sent folder.
+ * Sends all letters of this computer, each at most once. A letter stays a stored draft until a server has accepted
+ * it. The same write replaces the draft by a copy for the Sent folder.
  */
 export function createLeaving(dependencies: Dependencies) {
   const { load, mutate, mail, attachments, sentCopies, turns, sendThere } = dependencies;
-  /** On their way, or accepted for delivery but still among the drafts. */
+  /** Drafts that are being sent, or were accepted but could not be removed. */
   const leaving = new Set<string>();
-  /** Sent and gone from the drafts. Whoever still saves one of them would send it anew. */
+  /** Drafts that were sent and removed. A late save would otherwise create them again. */
   const gone = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
 
@@ -85,12 +85,12 @@ export function createLeaving(dependencies: Dependencies) {
       const { default: libmime } = await import('libmime');
       const message: OutgoingMessage = {
         ...contentOf(input),
-        // Every device and every restored profile gives the letter this name: the Sent folder tells whether it has left.
+        // The same on every device and in every restored profile, so that the letter is found in the Sent folder.
         onceAs: derivedUuid(draft.id),
         ...(scheduled && { isUnattended: true }),
         attachments: files.map(({ filename, bytes }) => ({
           filename,
-          // Without its type, many programs offer a picture only as a file to save.
+          // Without the type many programs don't display pictures.
           contentType: libmime.detectMimeType(filename),
           content: bytes,
         })),
@@ -101,8 +101,8 @@ export function createLeaving(dependencies: Dependencies) {
   }
 
   /**
-   * Written before the letter leaves, and kept until it is known how the sending ended: whoever sends the draft after
-   * a crash or a lost connection is told first.
+   * Written before the letter is sent, and removed when the result is known. If it is found after a crash or a lost
+   * connection, the user is asked.
    */
   async function noteSending(draftId: string): Promise<void> {
     const isNoted = await changeDraft(mutate, { id: draftId }, (draft) => {
@@ -113,16 +113,16 @@ export function createLeaving(dependencies: Dependencies) {
 
   async function forgetSending(draftId: string): Promise<void> {
     const forget = (draft: StoredDraft) => void delete draft.sending;
-    // The next send will ask without need, which is better than to hide why this one failed.
+    // A failure here only causes an unnecessary question at the next sending, and must not hide the first error.
     await changeDraft(mutate, turns.whereIs(draftId), forget).catch(() => {});
   }
 
-  /** The letter has left: its copy takes the place of its draft, and nothing that fails here is a failed sending. */
+  /** The server has accepted the letter. Replaces the draft by its copy; failures are reported as warnings. */
   async function settle(sender: MailAccount, delivery: Delivery, draftId: string): Promise<DeliveryResult> {
     const { copy, ...result } = delivery;
     const isReplaced = await replaceDraft(sender.id, delivery, draftId);
     const isFiled = !copy || (await sentCopies.fileNow(sender, copy, isReplaced));
-    // A draft that could not be replaced is the user's only copy until the server has one.
+    // If the draft could not be replaced, it is the only copy until the server has one.
     const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
     if (isRemoved) {
       leaving.delete(draftId);
@@ -161,13 +161,13 @@ export function createLeaving(dependencies: Dependencies) {
       work.then(end, end);
       return work;
     },
-    /** Settles when no letter is on its way any more. */
+    /** Resolves when no letter is being sent any more. */
     async settled(): Promise<void> {
       await Promise.allSettled(underway);
     },
     isSending: (draftId: string) => leaving.has(draftId),
     hasLeft: (draftId: string) => gone.has(draftId),
-    /** The draft is gone by another way. */
+    /** Called when the draft was deleted. */
     forget: (draftId: string) => void leaving.delete(draftId),
   };
 }
@@ -184,7 +184,7 @@ function contentOf(input: Letter): OutgoingMessage {
   return content;
 }
 
-/** A mailbox of several devices sends under the name that they share. */
+/** A mailbox that is connected for all devices has the same sender name on all of them. */
 function withSenderName(
   profile: ProfileDocument,
   account: MailAccount,

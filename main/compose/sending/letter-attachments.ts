@@ -25,14 +25,14 @@ import {
 
 const MAX_PICKS = 500;
 
-/** An attachment of a letter, with the way to its content. */
+/** An attachment with access to its content. */
 export type LetterFile = DraftAttachmentRef & {
-  /** The bytes are the caller's, who clears them after use. */
+  /** The caller clears the bytes after use. */
   read(): Promise<Buffer>;
-  /** It belongs to a draft already. */
+  /** True if a draft has the file already. */
   isStored?: true;
 };
-/** Encrypts those files that no draft has yet. Answers what the profile keeps of all of them. */
+/** Encrypts new files. Returns the references that the profile stores for all of them. */
 export type StoreFiles = (files: readonly LetterFile[]) => Promise<DraftAttachmentRef[]>;
 type Draft = { attachments?: readonly DraftAttachmentRef[] } | undefined;
 
@@ -44,10 +44,10 @@ type Dependencies = ProfileStore & {
 
 export type LetterAttachments = ReturnType<typeof createLetterAttachments>;
 
-/** Finds the attachments of a letter wherever they are: in its draft, on the disk or in a letter on the server. */
+/** Reads the attachments of letters from drafts, from the disk and from letters on the server. */
 export function createLetterAttachments(dependencies: Dependencies) {
   const { load, mutate, mail, dialogs, attachmentStore } = dependencies;
-  /** Files that the user chose, until their letter is saved or sent. They are read only then. */
+  /** Files that the user has chosen, until their letter is saved or sent. They are read only then. */
   const picks = new Map<string, LetterFile>();
 
   const ofDraft = (draft: Draft): LetterFile[] =>
@@ -89,7 +89,9 @@ export function createLetterAttachments(dependencies: Dependencies) {
       });
     },
 
-    /** The attachments that the letter names, in their order, or else all of its draft; then those that it forwards. */
+    /**
+     * Returns the attachments with the given ids in this order, or all of the draft, followed by the forwarded ones.
+     */
     choose(
       { attachmentIds }: Pick<DraftInput, 'attachmentIds'>,
       draft: Draft,
@@ -107,7 +109,7 @@ export function createLetterAttachments(dependencies: Dependencies) {
       return chosen;
     },
 
-    /** Changes the profile together with the files of its letters: both are stored, or neither. */
+    /** Changes the profile and stores the files of its letters. If one fails, neither is changed. */
     mutate<Result>(
       change: (profile: ProfileDocument, store: StoreFiles) => Result | Promise<Result>,
     ): Promise<Result> {
@@ -127,7 +129,7 @@ export function createLetterAttachments(dependencies: Dependencies) {
   };
 }
 
-/** The content of an attachment, for `using`. */
+/** Reads the content of an attachment. The caller disposes of it with `using`. */
 export async function readContent(file: Pick<LetterFile, 'size' | 'read'>): Promise<Buffer & Disposable> {
   const content = secretBytes(await file.read());
   if (content.length === file.size) return content;
@@ -137,7 +139,7 @@ export async function readContent(file: Pick<LetterFile, 'size' | 'read'>): Prom
 
 type ReadFile = LetterFile & { bytes: Buffer };
 
-/** Hands over the content of all attachments at once and clears it afterwards. */
+/** Reads all attachments, and clears their content after `use`. */
 export async function withContents<Result>(
   attachments: readonly LetterFile[],
   use: (files: readonly ReadFile[]) => Result | Promise<Result>,
@@ -151,7 +153,7 @@ export async function withContents<Result>(
   }
 }
 
-/** The attachments that the page names for a letter; none when it names none. */
+/** Returns the attachment ids from the page, or an empty list. */
 function readAttachmentIds(value: unknown): string[] {
   if (value === undefined) return [];
   const isList = Array.isArray(value) && value.length <= MAX_ATTACHMENTS;

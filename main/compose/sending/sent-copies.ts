@@ -18,62 +18,62 @@ import {
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** Sent letters whose copy the server has yet to take, oldest first. */
+    /** Sent letters whose copies are still to be stored on the server, oldest first. */
     unfiledCopies?: UnfiledCopy[];
   }
 }
 
 const PAUSE_MS = 60_000;
-/** How long a provider may take to file its own copy. */
+/** The time in which a provider may file its own copy. */
 const OWN_COPY_MS = 20_000;
-/** For a copy that the server refuses, perhaps because the mailbox is full. */
+/** The longest pause between two tries if the server refuses the copy, perhaps because the mailbox is full. */
 const LONGEST_PAUSE_MS = 60 * 60_000;
 
 export const NO_SENT_COPY =
   'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
 
 /**
- * A delivered letter that the Sent folder lacks. Its source lies encrypted among the files of the drafts, cut into
- * pieces that are no larger than theirs.
+ * A sent letter that is missing in the Sent folder. Its source is stored encrypted like draft attachments, in pieces
+ * of at most their size.
  */
 type UnfiledCopy = {
   accountId: string;
   messageId: string;
   attachments: DraftAttachmentRef[];
-  /** Until then the provider may file one by itself. */
+  /** Before this time the provider may still file its own copy. */
   fileAt?: number;
 };
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'fileSentCopy'>;
   attachments: Pick<LetterAttachments, 'ofDraft'>;
-  /** The page is to ask for the state anew. */
+  /** Called when the page has to load the state again. */
   changed: (accountId: string) => void;
 };
 
 export type SentCopies = ReturnType<typeof createSentCopies>;
 
-/** Keeps every sent letter until the server has its copy: its draft is gone by then. */
+/** Keeps a copy of each sent letter until the server has one, because the draft is removed at once. */
 export function createSentCopies({ load, mutate, mail, attachments, changed }: Dependencies) {
-  /** Filed by whoever has just sent them. */
+  /** Copies that are being filed directly after the sending. */
   const atHand = new Set<string>();
-  /** Each try sends the whole letter. */
+  /** The pauses grow, because each try transfers the whole letter. */
   const refusals = createGrowingPauses(PAUSE_MS, LONGEST_PAUSE_MS);
-  /** Brings to the servers what is kept for them. */
+  /** Files the kept copies again and again until the servers have them. */
   const filing = createPeriodicLoop(async () => {
     const { accounts, unfiledCopies = [] } = await load();
     if (unfiledCopies.length > 0) await Promise.allSettled(accounts.map(fileKept));
   }, PAUSE_MS);
 
-  /** Files the copy, unless the server has it, and forgets it here. */
+  /** Files the copy unless the server has it, and then removes it here. */
   async function file(account: MailAccount, copy: SentCopy): Promise<void> {
     await mail.fileSentCopy(account, copy);
     await mutate((profile) => forget(profile, copy)).catch(() => {
-      // Filed once more, it is found there.
+      // The next try finds the copy on the server.
     });
   }
 
-  /** Nothing can bring a lost file back. The user learns once that this letter will be missing. */
+  /** The stored file is lost for good. Tells the user once that the Sent folder will lack this letter. */
   async function giveUp(copy: UnfiledCopy): Promise<void> {
     await mutate((profile) => {
       // Another user of this computer may have signed in meanwhile.
@@ -100,7 +100,7 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
         await file(account, { messageId, source });
         refusals.forget(messageId);
       } catch (error) {
-        // One letter that the server refuses holds up no other.
+        // Continue with the other letters if the server refuses this one.
         if (!isServerRefusal(error) || error.authenticationFailed) return;
         refusals.begin(messageId);
       }
@@ -111,7 +111,7 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     start: filing.start,
     stop: filing.stop,
 
-    /** Part of the write that removes the draft. */
+    /** Runs within the write that removes the draft. */
     async keep(
       profile: ProfileDocument,
       accountId: string,
@@ -125,8 +125,8 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
     },
 
     /**
-     * Files what was sent just now. False when that has to wait for the server. A copy that is kept here can wait until the
-     * provider has had the time to file its own.
+     * Files the copy of a letter that was just sent. Returns false if the server has to be tried again later. If the
+     * provider may file its own copy, a stored one waits for that.
      */
     async fileNow(account: MailAccount, copy: SentCopy, isKept: boolean): Promise<boolean> {
       try {
@@ -150,7 +150,7 @@ function inPieces(source: Buffer): LetterFile[] {
   const count = Math.ceil(source.length / MAX_ATTACHMENT_BYTES);
   return Array.from({ length: count }, (_, index) => {
     const piece = source.subarray(index * MAX_ATTACHMENT_BYTES, (index + 1) * MAX_ATTACHMENT_BYTES);
-    // Who stores an attachment clears what it has read.
+    // A copy, because the attachment store clears the content after writing it.
     const read = async () => Buffer.from(piece);
     return { id: randomUUID(), filename: 'letter.eml', size: piece.length, read };
   });

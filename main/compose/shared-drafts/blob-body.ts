@@ -5,8 +5,8 @@ import { setImmediate } from 'node:timers/promises';
 const SLICE = 48 * 1024;
 
 /**
- * The content of a file for the body of a request. To copy 20 MB at once would keep the whole program waiting, and a
- * request copies what it is given, except for a blob.
+ * Returns the content of a file as a blob for the body of a request. Copying 20 MB at once would block the program,
+ * and a request copies every other kind of body.
  */
 export async function blobOf(content: Buffer, encoding?: 'base64'): Promise<Blob> {
   const slices: Blob[] = [];
@@ -18,7 +18,7 @@ export async function blobOf(content: Buffer, encoding?: 'base64'): Promise<Blob
   return new Blob(slices);
 }
 
-/** JSON in which each blob stands as the text that it holds. */
+/** Returns the value as JSON, with the text of each blob in its place. */
 export function jsonWithBlobs(value: object): Blob {
   const mark = randomUUID();
   const blobs: Blob[] = [];

@@ -4,7 +4,7 @@ import { within } from '../../kit/within.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
-import { draftOf, scheduleOf } from '../drafts/profile-drafts.ts';
+import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, NOT_LISTED, noteChange } from './draft-session.ts';
@@ -12,72 +12,71 @@ import { standing } from './letter-place.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { ownedConnection } from './shared-mailboxes.ts';
 
-/** The longest that signing out or disconnecting a mailbox waits for the files of the drafts. */
+/** The longest wait for the files of the drafts when the user signs out or disconnects a mailbox. */
 const FILES_WAIT_MS = 30_000;
-const WAIT_MS = 10_000;
+/** The same for the list of the drafts. */
+const LIST_WAIT_MS = 10_000;
 
 type Dependencies = LettersHere & { sessions: DraftSessions };
 
 /**
- * Writes a letter of the service into the drafts of this computer, unless it is among them. What somebody else has made of
- * one that is stands beside it. Answers the id here.
+ * Copies a letter of the service into the drafts of this computer, unless it is there already. A text that another device
+ * has changed is added beside the one here. Returns the draft here.
  */
-export function takeHome(
+function takeHome(
   profile: ProfileDocument,
   turns: LetterTurns,
   record: SharedDraftRecord,
-): string | undefined {
+): StoredDraft | undefined {
   const { id, connectionId, content, state } = record;
-  // Also of a mailbox that another device has connected anew, and that counts as disconnected here.
+  // The mailbox may count as disconnected here although another device has connected it anew.
   const account = profile.accounts.find(({ cloudConnection }) => cloudConnection?.id === connectionId);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
   const isOther = known?.there && standing(known.there, record) === 'other';
-  if (!content || !account || (known && !isOther)) return known?.id;
+  if (!content || !account || (known && !isOther)) return known;
   const { migrationId: _, displayName: __, ...letter } = content;
   const time = writtenAt(record);
   const draft: StoredDraft = {
     ...letter,
-    // An open composer may mean what was parted from the letter by its id.
+    // An open composer may use this id for a text that has become a letter of its own.
     id: known || turns.whereIs(id).id !== id ? randomUUID() : id,
     accountId: account.id,
     updatedAt: time,
     there: { ...placeOf(record), unchangedSince: time },
-    // The service still has to tell how its sending ends.
-    ...((state === 'sending' || state === 'uncertain') && {
-      sending: { is: 'asked', savedAt: time } as const,
-    }),
+    // The service can still tell how the sending ends.
+    ...((state === 'sending' || state === 'uncertain') && { sending: { is: 'asked' } }),
   };
   profile.drafts = [draft, ...(profile.drafts ?? [])];
-  return draft.id;
+  return draft;
 }
 
-/** Which connections end: all of them when the user signs out, or those of mailboxes. */
 type Ending = {
+  /** The connections that end. Without them the user signs out, which ends all. */
   connectionIds?: readonly string[];
-  /** Another device has ended them already. */
+  /** True if another device has ended them already. */
   isEndedThere?: boolean;
 };
 export type KeepLetters = ReturnType<typeof createKeepLetters>;
 
-/** Brings letters here before this computer can no longer list them. */
+/** Copies letters to this computer before it can no longer list them. */
 export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }: Dependencies) {
   async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
     for (const { content } of records) {
-      // Without a network their names are kept. The content comes when the same person signs in again.
+      // Without a network only the names of the files are kept. Their content comes after the next sign-in.
       if (content?.attachments.length) await localDrafts.bringFiles(content).catch(() => {});
     }
   }
 
   async function bringHome(session: DraftSession, { connectionIds, isEndedThere }: Ending): Promise<void> {
-    // A letter that is being stored there at this moment would be missing in the list.
-    await within(WAIT_MS, turns.allEnded());
-    const isAnswered = await within(WAIT_MS, sessions.refreshNow(session), false);
-    // Only the service knows what the letters are like, and it may never tell again.
+    // The list would lack a letter that is being stored on the service now.
+    await within(LIST_WAIT_MS, turns.allEnded());
+    const isAnswered = await within(LIST_WAIT_MS, sessions.refreshNow(session), false);
+    // Without this list the letters of the mailbox would be lost.
     if (connectionIds && !isAnswered) throw new UnreachedServer(NOT_LISTED);
     const open = session.schedules.filter(({ state }) => state !== 'cancelled');
     const jobs = new Map([...session.withdrawn, ...open].map((job) => [job.draftId, job]));
     const records = [...session.drafts, ...session.missing].filter(({ connectionId, state }) =>
-      // Signing out here ends no schedule: the service sends those letters all the same.
+      // After a sign-out the service still sends the scheduled letters.
       connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
     );
     if (!records.some(({ content }) => content)) return;
@@ -87,11 +86,11 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
         const job = jobs.get(record.id);
         const isWaiting = job?.state === 'pending' && job.revision === record.revision;
         const isScheduled = record.state === 'scheduled' || isWaiting;
-        const draftId = takeHome(profile, turns, record);
-        if (draftId && isScheduled) noteUnsent(profile, draftId, job?.sendAt);
+        const draft = takeHome(profile, turns, record);
+        if (draft && isScheduled) noteUnsent(profile, draft, job?.sendAt);
       }
     });
-    // Told once, it is the user's to decide.
+    // The user has been told of these, so the next call must not report them again.
     session.withdrawn = [];
     if (isEndedThere || !connectionIds) return;
     for (const { id, revision, state } of records) {
@@ -104,14 +103,14 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   }
 
   /**
-   * Ends connections once their letters are here. What is typed meanwhile stays here. A mailbox is not disconnected without
-   * an answer of the service; who signs out then keeps the letters of the last list.
+   * Ends connections once their letters are here. Text typed meanwhile stays on this computer. Disconnecting a mailbox fails
+   * without an answer of the service; a sign-out then keeps the letters of the last list.
    */
   return async <Result>(ending: Ending, end: () => Promise<Result>): Promise<Result> => {
     const profile = await load();
     const session = sessions.select(profile);
     const { dataKeyUnavailable, dataKeyLocked } = profile.sync ?? {};
-    // Without the password nothing can be brought home, and the mailbox can be disconnected all the same.
+    // A user who lacks the password can't open the letters, but may still disconnect the mailbox.
     const isClosed = dataKeyUnavailable || (dataKeyLocked && ending.isEndedThere);
     if (!session && ending.connectionIds && isClosed) {
       throw new UnreachedServer('Ключ общих черновиков временно недоступен.');
@@ -122,7 +121,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     for (const id of ids) session.ending.add(id);
     try {
       await bringHome(session, ending).catch((error: unknown) => {
-        // A full disk must keep nobody signed in. Of a mailbox that was disconnected nobody would find the letters again.
+        // A full disk must not prevent a sign-out. After a disconnection, however, the letters could never be fetched again.
         if (ending.connectionIds) throw error;
       });
       return await end();
@@ -132,10 +131,9 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   };
 }
 
-/** It was to leave at its time, and doesn't. */
-function noteUnsent(profile: ProfileDocument, draftId: string, sendAt: string | undefined): void {
-  const draft = draftOf(profile, draftId);
-  if (!draft || scheduleOf(profile, draftId)) return;
+/** Lists a scheduled letter that will not leave at its time. */
+function noteUnsent(profile: ProfileDocument, draft: StoredDraft, sendAt: string | undefined): void {
+  if (scheduleOf(profile, draft.id)) return;
   const item = scheduledItem(draft, sendAt ?? draft.updatedAt);
   const note = 'Письмо не отправлено. Черновик можно отредактировать.';
   profile.scheduledMail = [{ ...item, status: 'attention', note }, ...(profile.scheduledMail ?? [])];

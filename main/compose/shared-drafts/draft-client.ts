@@ -22,18 +22,18 @@ import {
 } from './shared-draft.ts';
 import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 
-/** What was sealed under this label opens under no other: every client has it, and it never changes. */
+/** Part of the key and of everything sealed with it. All clients use this label, so it never changes. */
 const PURPOSE = 'velmora-mail:shared-drafts:v1';
-/** 12 random bytes as base64, with which all that is sealed begins. */
+/** 12 random bytes in base64, at the beginning of every sealed text. */
 const NONCE_LENGTH = 16;
-/** Of one list. */
+/** The maximum for one list. */
 const MAX_PAGES = 200;
 
 type Dependencies = {
   userId: string;
   vaultKey: string;
   ask: AskDrafts;
-  /** The name that a mailbox is sent under, and which way to sign in to it this computer knows of. */
+  /** Returns the sender name of a mailbox, and the sign-in method that this computer knows of. */
   sender(
     connectionId: string,
   ): Promise<{ displayName?: string | undefined; methodEpoch?: number | undefined }>;
@@ -46,24 +46,24 @@ type SaveInput = DraftRef & {
   content: SharedDraftManifest;
   /** Files that the service doesn't have yet. */
   files: readonly LetterFile[];
-  /** The draft is being moved here from the drafts of this computer. */
+  /** True while a draft of this computer moves to the service. */
   isMigration: boolean;
-  /** Called before anything can be stored: whoever gets no answer later finds his own writing again. */
+  /** Called before anything can be stored there, so that this save is recognised later even without an answer. */
   onSealed(writing: string): Promise<void>;
 };
-/** The name that a letter was scheduled under. */
+/** `displayName` is the sender name at the time of scheduling. */
 type ScheduledSender = { displayName?: string | undefined };
 type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
 type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
-/** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */
+/** Client of the service that keeps drafts for all devices. It receives only sealed data until a letter is sent. */
 export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencies) {
   const seal = createUserSeal(PURPOSE, { userId, vaultKey });
-  /** Every file that a draft has named, also after another device has taken it out. */
+  /** All files that any draft has listed, including those that another device has removed since. */
   const namedFiles = new Map<string, DraftAttachmentRef & { draftId: string }>();
 
-  /** A draft as the service answers it. Without content there is nothing to open. */
+  /** Opens a draft as answered by the service. A record without ciphertext has no content. */
   async function openDraft(record: unknown): Promise<SharedDraftRecord> {
     if (!isDraftRecord(record)) return failToOpen();
     const { ciphertext, attachmentIds, ...draft } = record;
@@ -78,13 +78,15 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return { ...draft, content, writing: writingOf(text) };
   }
 
-  /** The draft that was asked for: another one in its place would be sent or written over. */
+  /** Rejects an answer about another draft, which could otherwise be sent or overwritten. */
   async function openReply(id: string, { draft }: JsonRecord): Promise<SharedDraftRecord> {
     if (isRecord(draft) && draft.id !== id) throw new SharedDraftError(undefined, 502);
     return openDraft(draft);
   }
 
-  /** One draft that was sealed with another key hides no other. When none can be opened, the key here is wrong. */
+  /**
+   * Drafts that were sealed with another key are marked as unreadable. If none can be opened, the key here is wrong.
+   */
   async function openAll(records: readonly unknown[]): Promise<SharedDraftRecord[]> {
     const failures: unknown[] = [];
     const drafts: SharedDraftRecord[] = [];
@@ -103,14 +105,14 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
 
   const get = async (id: string) => openReply(id, await ask('GET', pathOf(id)));
 
-  /** Undefined when the service has no such draft. */
+  /** Returns undefined if the service has no such draft. */
   const find = (id: string) =>
     get(id).catch((error: unknown) => {
       if (isMissing(error)) return undefined;
       throw error;
     });
 
-  /** All pages of a list. A service that comes back to one has no more. */
+  /** Returns all pages of a list. Stops at a cursor that has occurred before. */
   async function listPages(path: string): Promise<JsonRecord[]> {
     const pages = [await ask('GET', path)];
     const seen = new Set<unknown>();
@@ -130,11 +132,11 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     });
     return seal.open(sealed as Buffer, connectionId, id, 'attachment', fileId).catch(failToOpen);
   }
-  /** For `using`. */
+  /** The caller disposes of the content with `using`. */
   const readAttachment = (draft: DraftRef, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>) =>
     readContent({ size, read: () => openFile(draft, id) });
 
-  /** An id names the same bytes for as long as its draft lives. */
+  /** The content of a file never changes under its id while the draft exists. */
   async function storeFile(
     draft: DraftRef,
     fileId: string,
@@ -148,14 +150,15 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     try {
       await ask('PUT', path, { body, headers, read: unread });
     } catch (error) {
-      // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
+      // An earlier try has stored the file, but its answer was lost. Equal files differ once sealed, so compare the
+      // opened ones.
       if (!isRefusal(error) || error.status !== 409) throw error;
       using stored = await openFile(draft, fileId);
       if (!stored.equals(content)) throw error;
     }
   }
 
-  /** The request with the letter in the clear, which the service needs to send it. */
+  /** Builds the request with the unsealed letter, which the service needs for sending it. */
   async function deliveryOf(
     draft: SharedDraftRecord,
     form: object,
@@ -196,7 +199,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     };
   }
 
-  /** The letter that was scheduled under this operation, if it was. */
+  /** Returns the letter that was scheduled with this operation, if any. */
   async function findSchedule(operationId: string): Promise<ScheduledDraft | undefined> {
     const { schedules } = await listSchedules();
     const schedule = schedules.find((job) => job.operationId === operationId);
@@ -214,7 +217,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       const pages = await listPages('');
       const drafts = await openAll(pages.flatMap(({ drafts }) => listOf(drafts)));
       return {
-        // What moves to the next page while the list is read is told twice.
+        // A draft that moves to the next page during the listing appears twice.
         drafts: [...new Map(drafts.map((draft) => [draft.id, draft])).values()],
         providers: pages.at(-1)?.providers,
         migrationPaused: pages.some(({ migrationPaused }) => migrationPaused === true),
@@ -238,7 +241,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       return openReply(id, await ask('PUT', pathOf(id), { body, headers }));
     },
 
-    /** Scheduled at most once. Without an answer the list of schedules tells whether the service has the letter. */
+    /** Schedules at most once. Without an answer, the list of schedules tells whether the service has the letter. */
     async schedule(
       draft: SharedDraftRecord,
       sendAt: string,
@@ -262,7 +265,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       return openReply(id, await ask('DELETE', pathOf(id), { body: { baseRevision, operationId } }));
     },
 
-    /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
+    /** Sends at most once. Throws `draft_delivery_unknown` if the result can't be found out. */
     async send(draft: SharedDraftRecord, scheduled?: ScheduledSender): Promise<DeliveryResult> {
       const operationId = randomUUID();
       const body = await deliveryOf(draft, { operationId }, scheduled);

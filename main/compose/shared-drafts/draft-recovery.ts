@@ -9,9 +9,9 @@ import { migratedId, ownedConnection } from './shared-mailboxes.ts';
 
 type Dependencies = LettersHere & { sessions: DraftSessions };
 
-/** The drafts of this computer as they were when they moved to the service. */
+/** Lists and restores the recovery copies of local drafts that have moved to the service. */
 export function createDraftRecovery({ load, mutate, turns, sessions }: Dependencies) {
-  /** Whether the service has sent the letter since. Brought back, it would leave once more. */
+  /** Returns whether the service has sent the letter since. A restored copy would be sent a second time. */
   function hasLeft(profile: ProfileDocument, { id, accountId }: StoredDraft): boolean {
     const session = sessions.select(profile);
     const account = profile.accounts.find((entry) => entry.id === accountId);

@@ -1,4 +1,5 @@
 import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { errorCode } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -13,28 +14,30 @@ import {
   type SharedDraftRecord,
   type SharedDraftSchedule,
 } from './shared-draft.ts';
-import { isMissing, isOutOfReach, isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
 const DEFAULT_PROVIDERS = ['yandex'];
-/** Of a service that sends no letters at their time. */
+/** The state of a service without scheduled sending. */
 export const NO_SCHEDULING = { schedules: [], schedulingEnabled: false, managedImapScheduling: false };
 export const NOT_LISTED = 'Не удалось обновить общие черновики. Повторите попытку.';
 
-/** What is known of the drafts on the service while one person is signed in. */
+/** The drafts on the service as known here, while one person is signed in. */
 export type DraftSession = {
   readonly sync: SyncSession;
   readonly userId: string;
   readonly client: DraftClient;
-  /** Undecided until the first list. */
+  /** Undefined until the first list. */
   enabled: boolean | undefined;
   providers: readonly string[];
   drafts: SharedDraftRecord[];
-  /** Gone from the list without a word. The service may hide the drafts of a mailbox that was disconnected. */
+  /** Drafts that are missing in the last list. The service may hide those of a disconnected mailbox. */
   missing: SharedDraftRecord[];
   schedules: SharedDraftSchedule[];
-  /** Were to leave when they were last listed, and no longer are. Another device may be disconnecting their mailbox. */
+  /**
+   * Schedules that were cancelled since an earlier list, perhaps because another device is disconnecting the mailbox.
+   */
   withdrawn: SharedDraftSchedule[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
@@ -43,16 +46,19 @@ export type DraftSession = {
   migrationError: string | undefined;
   nextRefresh: number;
   listing: Promise<boolean> | undefined;
-  /** What a window shows of each letter. After the service was restored, the list may name another text by its revision. */
+  /**
+   * The text that a window shows of each letter. After the service was restored from a backup, the same revision may
+   * have another text.
+   */
   readonly shown: Map<string, { revision: number; writing: string | undefined }>;
-  /** Connections that are about to end. */
+  /** Connections that are about to end: no letters are moved to them. */
   readonly ending: Set<string>;
-  /** Own changes so far. A list that was asked for before one of them is out of date. */
+  /** Counts the changes made here. A list requested before the latest one is outdated. */
   changes: number;
 };
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  /** The service has sent a letter at its time, to everybody whom it was written to. */
+  /** Called when the service has sent a scheduled letter to all its recipients. */
   onSent(accountId: string, letter: SharedDraftManifest): void;
   syncOrigin: string;
   fetchImpl: typeof fetch;
@@ -60,7 +66,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
-/** Holds the one session with the service, for as long as the same person is signed in with the same key. */
+/** Keeps one session with the service, as long as the same person is signed in with the same key. */
 export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dependencies) {
   const transport = createDraftTransport({ load, origin: syncOrigin, fetchImpl });
   let current: DraftSession | undefined;
@@ -74,11 +80,15 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       userId,
       vaultKey,
       ask: (method, ...request) =>
-        ask(method, ...request).catch((error: unknown) => {
-          // A change that is refused was made of something that is no longer so.
-          if (method !== 'GET' && isRefusal(error)) expectChanges(session);
-          throw error;
-        }),
+        ask(method, ...request)
+          .catch((error: unknown) => {
+            session.migrationPaused ||= errorCode(error) === 'draft_migration_paused';
+            throw error;
+          })
+          .finally(() => {
+            // Also after a failure: the service may have made the change, or refused it because the last list is outdated.
+            if (method !== 'GET') expectChanges(session);
+          }),
       async sender(connectionId) {
         await requireSame(session);
         const profile = await load();
@@ -110,24 +120,25 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     return session;
   }
 
-  /** The service forgets the text of a letter that has left: it is still in the list from before. */
+  /**
+   * Reports scheduled letters that were sent since the last list, which still has their text: the service has deleted
+   * it.
+   */
   function rememberSent(
     session: DraftSession,
     schedules: SharedDraftSchedule[],
     profile: ProfileDocument,
   ): void {
-    const waiting = new Set(
-      session.schedules.flatMap(({ state, operationId }) => (state === 'sent' ? [] : [operationId])),
-    );
     for (const { state, operationId, draftId, connectionId, receipt } of schedules) {
-      if (state !== 'sent' || !waiting.has(operationId) || receipt?.rejectedCount) continue;
+      const before = session.schedules.find((job) => job.operationId === operationId)?.state ?? 'sent';
+      if (state !== 'sent' || before === 'sent' || receipt?.rejectedCount) continue;
       const account = accountOfDrafts(profile, connectionId, session);
       const letter = session.drafts.find(({ id }) => id === draftId)?.content;
       if (account && letter) onSent(account.id, letter);
     }
   }
 
-  /** False when the service gave no answer. */
+  /** Returns false if the service gave no answer. */
   async function list(session: DraftSession): Promise<boolean> {
     const { client, changes } = session;
     try {
@@ -144,11 +155,11 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       if (session.changes !== changes) return true;
       if (scheduling) {
         rememberSent(session, scheduling.schedules, profile);
-        const others = new Set(
-          scheduling.schedules.flatMap((job) => (job.state === 'cancelled' ? [] : job.operationId)),
-        );
+        const open = scheduling.schedules.filter(({ state }) => state !== 'cancelled');
         const pending = session.schedules.filter(({ state }) => state === 'pending');
-        session.withdrawn = [...session.withdrawn, ...pending].filter((job) => !others.has(job.operationId));
+        session.withdrawn = [...session.withdrawn, ...pending].filter(
+          ({ operationId }) => !open.some((job) => job.operationId === operationId),
+        );
       }
       const listed = new Set(drafts.map(({ id }) => id));
       const missing = [...session.missing, ...session.drafts].filter(({ id }) => !listed.has(id));
@@ -159,7 +170,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
         const missing = [...session.missing, ...session.drafts];
         const hasKeptDrafts = session.enabled;
         Object.assign(session, { enabled: false, error: undefined, drafts: [], missing, ...NO_SCHEDULING });
-        // A service that has just kept drafts may only be out of order. It is believed when it says so again.
+        // A service that had drafts until now may only have a fault. It is believed at its second answer.
         return !hasKeptDrafts;
       }
       session.error = NOT_LISTED;
@@ -167,7 +178,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     }
   }
 
-  /** Lists what the service has, when it is time to. Everybody waits for the same list. */
+  /** Lists the drafts if the last list is old enough. Concurrent callers share one request. */
   function refresh(session: DraftSession): Promise<boolean> | undefined {
     if (session.listing || !isPauseOver(session.nextRefresh, REFRESH_MS, Date.now())) return session.listing;
     const { changes } = session;
@@ -193,21 +204,24 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
 
   return {
     select,
-    /** Also the last one, whose user was signed out while writing. */
+    /** Returns the last session if the user was signed out while writing. */
     latest: (profile: ProfileDocument) => select(profile) ?? last,
     refresh,
-    /** Lists what the service has from now on. Answers false when it is silent. */
+    /** Makes a new list, whatever the age of the last one. Returns false if the service gave no answer. */
     async refreshNow(session: DraftSession): Promise<boolean> {
       await session.listing;
       session.nextRefresh = 0;
       const isAnswered = (await refresh(session)) ?? false;
-      // A change of this computer has made the list out of date.
+      // The list is outdated if this computer has changed something meanwhile.
       return isAnswered && session.nextRefresh === 0 ? this.refreshNow(session) : isAnswered;
     },
     requireSame,
     isCurrent: (session: DraftSession) => session === current,
 
-    /** A file that this computer does not have, and that a draft on the service has, or had before another device changed it. */
+    /**
+     * Fetches a file that is missing on this computer from a draft that lists it now, or did before another device
+     * changed it.
+     */
     async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
       const profile = await load();
       const session = select(profile);
@@ -219,7 +233,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       const named = client.namedFile(file.id);
       for (const id of new Set(named ? [named.draftId, ...places] : places)) {
         try {
-          // A file is sealed for the mailbox of its draft, which the draft tells whatever has become of its text.
+          // The file was sealed for the connection of the draft, which the record still names after its text was
+          // deleted.
           return await client.readAttachment(await client.get(id), file);
         } catch (cause) {
           if (isOutOfReach(cause)) throw new UnreachedServer((cause as Error).message, { cause });
@@ -228,10 +243,10 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       return undefined;
     },
 
-    /** The session for an operation on shared drafts. */
+    /** Returns the session for an operation on shared drafts, or throws. */
     async require(): Promise<DraftSession> {
       const session = select(await load());
-      // Every operation looks at the record itself, so a list that is only due again isn't waited for.
+      // Every operation fetches the record itself, so an outdated list is good enough.
       if (session && !session.enabled) await refresh(session);
       if (!session?.enabled) throw new SharedDraftError(undefined, 503);
       await requireSame(session);
@@ -240,7 +255,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
   };
 }
 
-/** What this computer has just changed is known here before the next list. */
+/** Adds a change of this computer to what is known of the service, without waiting for the next list. */
 export function noteChange(
   session: DraftSession,
   draft: SharedDraftRecord,
@@ -259,22 +274,18 @@ export function noteShown({ shown }: DraftSession, { id, revision, writing }: Sh
   shown.set(id, { revision, writing });
 }
 
-/** Has the service send the letter. What has left is no draft from then on, however long the next list takes. */
+/** Has the service send the letter, and marks it as sent without waiting for the next list. */
 export async function sendNow(
   session: DraftSession,
   draft: SharedDraftRecord,
   sender?: Parameters<DraftClient['send']>[1],
 ): Promise<DeliveryResult> {
-  try {
-    const result = await session.client.send(draft, sender);
-    noteChange(session, { ...draft, state: 'sent' });
-    return result;
-  } finally {
-    expectChanges(session);
-  }
+  const result = await session.client.send(draft, sender);
+  noteChange(session, { ...draft, state: 'sent' });
+  return result;
 }
 
-/** The answer to a sending of a letter that has left already. */
+/** Returns the result for a letter that has already been sent. */
 export function tellSent(session: DraftSession, sent: SharedDraftRecord): DeliveryResult {
   noteChange(session, sent);
   return earlierDelivery(sent.receipt);

@@ -7,14 +7,14 @@ import { connectionFailure } from '../../sync/transport-problem.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
 const TIMEOUT_MS = 15_000;
-/** For a letter that is handed over. The service answers only when the mail server has taken it. */
+/** For sending and scheduling: the service may answer only after the mail server has taken the letter. */
 const DELIVERY_TIMEOUT_MS = 75_000;
-/** Bytes a millisecond. On such a line a large file still arrives, instead of being begun anew for ever. */
+/** In bytes per millisecond. Large files get more time, otherwise they would never arrive on a slow line. */
 const SLOWEST_LINE = 100;
-/** Several drafts come at once, each with the pictures of its signature. */
+/** A list has several drafts, each with the pictures of its signature. */
 const MAX_REPLY_BYTES = 48 * 1024 * 1024;
 
-/** Asks below the address of the shared drafts. */
+/** Sends a request to a path below the address of the shared drafts. */
 export type AskDrafts = (
   method: NonNullable<ServiceRequest['method']>,
   path: string,
@@ -41,16 +41,17 @@ export function createDraftTransport(dependencies: Dependencies) {
         timeoutMs: (method === 'POST' ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS) + bytes / SLOWEST_LINE,
         mayTakeLonger: true,
         maxBytes: MAX_REPLY_BYTES,
-        // With the draft as it is now.
+        // A refusal includes the draft as it is now.
         maxRefusalBytes: MAX_REPLY_BYTES,
       }).catch((cause: Error) => {
-        // Signed out while the service was at it: this is no refusal, and nobody knows what was done.
+        // The user was signed out during the request. This is no refusal: nobody knows whether the service has
+        // carried it out.
         throw new UserError(cause.message, { cause });
       });
       if (reply.ok) return isRecord(reply.value) ? reply.value : {};
       const { status, error, problem } = reply;
       if (status > 0) throw new SharedDraftError(error || undefined, status);
-      // What can't be read may be the page of a network that wants a sign-in first.
+      // An unreadable answer may be the sign-in page of a public network.
       throw problem instanceof UserError ? new SharedDraftError(undefined, 502) : connectionFailure(problem);
     };
 

@@ -3,7 +3,7 @@ import type { LeftCopy } from '../drafts/profile-drafts.ts';
 import type { KnownPlace, Place, StoredDraft } from '../drafts/stored-draft.ts';
 import { migratedId } from './shared-mailboxes.ts';
 
-/** How earlier versions of the program told where the service has a letter. */
+/** The members with which earlier versions noted where the service has a letter. */
 type FormerPlace = {
   continues?: { id: string; revision: number };
   connectionId?: string;
@@ -17,7 +17,7 @@ type FormerDraft = FormerPlace &
   Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there' | 'sending'> &
   Partial<Pick<StoredDraft, 'updatedAt'>>;
 
-/** Makes the profile of an earlier version, and every parked one in it, fit for this one. It was just read. */
+/** Converts the profile of an earlier version, including the parked profiles in it. Changes the given object. */
 export function readFormerPlaces(
   profile: ProfileDocument,
   ownerId: string = profile.sync?.userId ?? profile.syncProfileOwner ?? '',
@@ -48,13 +48,13 @@ function givePlace({ accounts = [] }: ProfileDocument, ownerId: string, draft: F
   if (draft.there && !('is' in draft.there)) draft.there = namedPlace(draft.there);
   if (sendingSince !== undefined) {
     const isAsked = draft.there && sendingSince === draft.updatedAt;
-    draft.sending = isAsked ? { is: 'asked', savedAt: sendingSince } : { is: 'handed over' };
+    draft.sending = { is: isAsked ? 'asked' : 'handed over' };
   }
   for (const key of ['continues', 'connectionId', 'copies', 'copiedAt', 'sent', 'sendingSince'] as const)
     delete draft[key];
 }
 
-/** Places had no names, and all the members of a known one. */
+/** Earlier versions stored places without `is`, and planned ones with all members of a known one. */
 function namedPlace(place: Omit<KnownPlace, 'is'>): Place {
   const { id, connectionId, revision, writings } = place;
   const isPlanned = revision === 0 && writings.length === 0;

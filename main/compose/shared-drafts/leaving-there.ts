@@ -1,19 +1,18 @@
 import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import { type DraftSession, type DraftSessions, sendNow, tellSent } from './draft-session.ts';
+import { connectionFor } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
-import { isScheduledThere } from './next-step.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
-import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
+import { isScheduledThere } from './shared-mailboxes.ts';
 
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
@@ -21,14 +20,11 @@ type Dependencies = LettersHere & {
   withTrueCause: SharedDraftOperations['withTrueCause'];
 };
 
-/** The part of the service in a letter of this computer that leaves, now or at its time. */
+/** Sends or schedules letters of this computer through the service, if that keeps the drafts of their mailbox. */
 export function createLeavingThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
-  const connectionOf = (profile: ProfileDocument, session: DraftSession, draft: StoredDraft) =>
-    draft.keepLocal ? undefined : draftsConnection(profile, draft.accountId, session);
-
   /**
-   * Brings the text there. Its record is what every other computer, and a profile that is restored from a backup, can ask
-   * whether the letter has left. `isUnattended`: nobody is there to be asked.
+   * Stores the text on the service. Other computers, and a profile restored from a backup, can then find out there
+   * whether the letter was sent. `isUnattended`: the schedule sends it, and no user can be asked.
    */
   async function arrive(
     session: DraftSession,
@@ -40,7 +36,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     const { record } = found;
     if (record && !found.isOther) return { draft, record };
     const ownId = await letters.part(draft, found, connectionId);
-    // The user sees both letters from now on, and decides which one leaves.
+    // From now on the user sees two drafts and decides which of them to send.
     const isWrittenOn = record?.state === 'draft' && draft.there;
     if (isWrittenOn && !isUnattended) throw new SharedDraftError('draft_conflict');
     const own = ownId && draftOf(await load(), ownId);
@@ -48,7 +44,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     return arrive(session, own, connectionId);
   }
 
-  /** Takes away what the service keeps for another mailbox than the one that the letter leaves from. */
+  /** Removes the letter from the service if it belongs to another mailbox there than the one that it is sent from. */
   async function leaveFormerPlace(session: DraftSession, draft: StoredDraft, connectionId?: string) {
     if (!draft.there || draft.there.connectionId === connectionId) return;
     const { isOther } = await letters.withdraw(session, draft);
@@ -66,7 +62,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     if (record.state !== 'draft') throw unconfirmedSending();
     await changeDraft(mutate, { id: draft.id }, (own) => {
       own.there = placeOf(record);
-      own.sending = { is: 'asked', savedAt: own.updatedAt };
+      own.sending = { is: 'asked' };
     });
     const displayName = scheduled?.senderDisplayName;
     const sending = sendNow(session, record, displayName === undefined ? undefined : { displayName });
@@ -80,32 +76,34 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
   }
 
   /**
-   * Has the service send the letter, when that keeps its draft. Otherwise it takes away there what is left of it, and answers
-   * nothing: the letter leaves from this computer.
+   * Has the service send the letter. Returns undefined if it has to be sent from this computer, and then removes what
+   * the service has of it.
    */
   async function send(draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
     const status = profile.accounts.find(({ id }) => id === draft.accountId)?.cloudConnection?.status;
-    // The mailbox itself says that it can't send, and the letter stays where it is.
+    // Sending from a disconnected mailbox fails with a message about its connection. The draft stays as it is.
     if (status === 'disconnected') return undefined;
     if (!session) {
-      // The service may still send it, but nobody can ask there what has become of it.
+      // Another device may send the letter through the service, and nobody can ask there without signing in.
       if (!draft.there || status !== 'connected') return undefined;
       const signedOut = new SharedDraftError(undefined, 401);
       throw scheduled ? new UnreachedServer(signedOut.message) : signedOut;
     }
-    if (!draft.there && !connectionOf(profile, session, draft)) return undefined;
-    // A list that is only due again doesn't hold up a person who waits: the record itself is looked at next.
+    if (!draft.there && !connectionFor(profile, draft, session)) return undefined;
+    // A waiting user isn't kept for an outdated list, because the record itself is fetched next.
     if (scheduled || !session.enabled) await sessions.refresh(session);
-    // The service may send letters though it keeps no drafts. One that it has kept is looked for all the same.
+    // A service without drafts may still send letters. If it has ever had this one, its record is looked for.
     if (session.enabled === false && draft.there?.is !== 'known') return undefined;
-    const connectionId = connectionOf(await load(), session, draft);
+    const connectionId = connectionFor(await load(), draft, session);
     try {
       await leaveFormerPlace(session, draft, connectionId);
       if (connectionId === undefined) return undefined;
       return await sendFrom(session, draft, connectionId, scheduled);
     } catch (error) {
+      // The session knows now that migration is paused, so the letter is sent from this computer.
+      if (errorCode(error) === 'draft_migration_paused') return send(draft, scheduled);
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;
       if (!isOutOfReach(error) || isSignedOut) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
@@ -114,15 +112,17 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     }
   }
 
-  /** Brings a letter there that the service will send at its time. Undefined when it has to wait on this computer. */
+  /**
+   * Moves a letter to the service, which then can schedule it. Returns undefined if it must be scheduled on this
+   * computer.
+   */
   async function bring(draftId: string): Promise<SharedDraftRecord | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
     const draft = draftOf(profile, draftId);
     if (!session || !draft?.there) return undefined;
-    const connectionId = draftsConnection(profile, draft.accountId, session);
-    const sender = connectionId && accountOfDrafts(profile, connectionId, session);
-    if (!connectionId || !sender || !isScheduledThere(sender, session)) return undefined;
+    const connectionId = connectionFor(profile, draft, session);
+    if (!connectionId || !isScheduledThere(profile, connectionId, session)) return undefined;
     requireSendable(draft);
     await leaveFormerPlace(session, draft, connectionId);
     const { draft: own, record } = await arrive(session, draft, connectionId);

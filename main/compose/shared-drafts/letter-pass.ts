@@ -5,14 +5,14 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
-import { knownPlace, noteLostFiles, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
+import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession, DraftSessions } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import { nextStep, type Step } from './next-step.ts';
 
 const PASS_SPACING_MS = 30_000;
-/** Of a letter that fails again and again. */
+/** The longest pause between two tries to settle a letter that fails again and again. */
 const LONGEST_PAUSE_MS = 15 * 60_000;
 
 type Dependencies = LettersHere & {
@@ -21,12 +21,12 @@ type Dependencies = LettersHere & {
   accountsChanged: () => void;
 };
 
-/** Settles in the background what the service and this computer both know of: letters that move, end or are in doubt. */
+/** Takes the next step of every letter in the background, and removes letters from the service that were sent or deleted here. */
 export function createLetterPass(dependencies: Dependencies) {
   const { load, mutate, localDrafts, turns, sessions, letters, accountsChanged } = dependencies;
-  /** Drafts that stay here, with all their files. */
+  /** Drafts that stay here and have all their files. */
   const whole = new Set<string>();
-  /** Drafts that could not be settled. Each try may send and fetch all their files, so there are ever fewer of them. */
+  /** The pauses grow, because each try may transfer all files of the draft. */
   const rests = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
 
   function stepOf(profile: ProfileDocument, session: DraftSession, draft: StoredDraft): Step | undefined {
@@ -35,29 +35,31 @@ export function createLetterPass(dependencies: Dependencies) {
     return step?.does === 'stay' && whole.has(draft.id) ? undefined : step;
   }
 
-  /** Answers whether something has changed. */
+  /** Returns whether something has changed. */
   async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<boolean> {
-    if (step.does === 'ask') return settleSending(session, draft, step.there);
+    if (step.does === 'ask') return settleSending(session, draft);
     if (step.does === 'move') return letters.move(session, draft.id);
     if (step.does === 'stay') return bringFilesHome(draft);
     return (await letters.part(draft, { record: step.record, isOther: true })) !== undefined;
   }
 
-  /** The service was to send it, and its answer is missing. */
-  async function settleSending(session: DraftSession, draft: StoredDraft, there: Place): Promise<boolean> {
-    const record = await session.client.find(there.id);
-    const isKnown = record?.revision === knownPlace(there)?.revision;
-    if (!isKnown || (record?.state !== 'sent' && record?.state !== 'draft')) return bringFilesHome(draft);
+  /** Asks for the result of a sending that the service has not answered. */
+  async function settleSending(session: DraftSession, draft: StoredDraft): Promise<boolean> {
+    const known = knownPlace(draft.there);
+    const record = known && (await session.client.find(known.id));
+    const isEnded = record?.state === 'sent' || record?.state === 'draft';
+    if (!isEnded || record.revision !== known?.revision) return bringFilesHome(draft);
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sending;
       if (record.state !== 'sent') return;
       dropDraft(profile, own.id);
-      // A composer may still be open on it. Its next save would begin a new letter, which leaves without a question.
+      // A composer may still be open on it. Its next save would otherwise begin a new letter that is sent without a
+      // question.
       turns.moved(own.id, { id: record.id, revision: record.revision });
     });
   }
 
-  /** It stays here, and another device may end the letter there. */
+  /** Fetches all files of a draft that stays here, because another device may delete the letter on the service. */
   async function bringFilesHome(draft: StoredDraft): Promise<boolean> {
     if (whole.has(draft.id)) return false;
     const lost = await localDrafts.bringFiles(draft);
@@ -65,7 +67,7 @@ export function createLetterPass(dependencies: Dependencies) {
     return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }
 
-  /** It was sent or deleted here. On the service it would come back as a draft, to be sent again. */
+  /** Removes a letter that was sent or deleted here. Otherwise it would come back as a draft and could be sent again. */
   async function removeLeft(session: DraftSession, copy: LeftCopy): Promise<void> {
     const { there } = copy;
     const record = await session.client.find(there.id);
@@ -80,7 +82,7 @@ export function createLetterPass(dependencies: Dependencies) {
 
   async function removeAllLeft(session: DraftSession): Promise<void> {
     for (const copy of (await load()).leftCopies ?? []) {
-      // The next pass tries again.
+      // After a failure the next pass tries again.
       await removeLeft(session, copy).catch(() => {});
     }
   }
@@ -101,15 +103,10 @@ export function createLetterPass(dependencies: Dependencies) {
         continue;
       }
       try {
-        hasChanged =
-          (await turns.take(
-            () => ({ id: draftId }),
-            () => take(session, draft, step),
-          )) || hasChanged;
+        hasChanged = (await turns.take(draftId, () => take(session, draft, step))) || hasChanged;
         rests.forget(text);
       } catch (error) {
-        if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
-        else if (errorCode(error) !== 'SYNC_NETWORK') {
+        if (errorCode(error) !== 'SYNC_NETWORK' && errorCode(error) !== 'draft_migration_paused') {
           hasFailed = true;
           rests.begin(text);
         }
@@ -122,7 +119,7 @@ export function createLetterPass(dependencies: Dependencies) {
     if (hasChanged || hasFailed) accountsChanged();
   }
 
-  /** What has to be done, whenever the service can be reached. */
+  /** The drafts for which there is something to do. */
   const waiting = (profile: ProfileDocument, session: DraftSession): string[] =>
     (profile.drafts ?? []).flatMap((draft) => (stepOf(profile, session, draft) ? [draft.id] : []));
 
@@ -131,7 +128,7 @@ export function createLetterPass(dependencies: Dependencies) {
     const session = sessions.select(profile);
     if (!session || !hasWork(profile, session)) return passes.stop();
     await sessions.refresh(session);
-    // A draft can't be sent while it moves, which on a dead line takes as long as the line is given to answer.
+    // A draft can't be sent while it moves, and on a dead line that would last until the time-out.
     if (!session.enabled || session.error !== undefined) return;
     await removeAllLeft(session);
     await settleDrafts(session);
@@ -142,7 +139,7 @@ export function createLetterPass(dependencies: Dependencies) {
   }
 
   return {
-    /** Begins what can be done now, unless it is too early, and goes on until nothing is left. */
+    /** Starts passes that go on until there is nothing left to do. */
     start(profile: ProfileDocument, session: DraftSession): void {
       if (hasWork(profile, session)) passes.start();
       // The drafts that could not be moved have been sent or deleted since.

@@ -1,18 +1,20 @@
 import type { Departure } from '../../../shared/compose/draft.ts';
 import { sameJson } from '../../kit/json-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { type KnownPlace, knownPlace, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
+import type { DraftSession } from './draft-session.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
-import { migratedId } from './shared-mailboxes.ts';
+import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
 /**
- * How a letter on the service stands to what this computer knows of it. 'none': it was never there. 'own': this computer
- * has seen or written it last. 'same': it says what the letter says here. 'other': somebody else has written on it, put it
- * on its way or deleted it.
+ * Compares the service's record of a letter with what this computer knows of it. 'none': there has never been a
+ * record. 'own': nobody has changed it since this computer last read or wrote it. 'same': its text equals the one
+ * here. 'other': another device has changed, sent, scheduled or deleted it.
  */
 type Standing = 'none' | 'own' | 'same' | 'other';
 
-/** Before anything is done with a letter there, this decides whether it may be. */
+/** Decides whether this computer may change or remove the record. */
 export function standing(
   place: Place,
   record: SharedDraftRecord | undefined,
@@ -28,18 +30,20 @@ export function standing(
   return record.state === 'draft' && isKnown ? 'own' : 'other';
 }
 
-/** Whether somebody has gone on with the text that is known here. A service that was restored from a backup may lack it. */
+/**
+ * Returns whether the record continues the known text. After the service was restored from a backup, it may be older.
+ */
 export function isAhead({ revision, state }: SharedDraftRecord, known: KnownPlace): boolean {
   return revision > known.revision || (revision === known.revision && state !== 'draft');
 }
 
-/** Whether nothing is lost when the service forgets a letter that was sent or deleted here. */
+/** Returns whether the record of a letter that was sent or deleted here can be removed without losing a text. */
 export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolean {
   const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
   return isDoubted || standing(there, record) === 'own';
 }
 
-/** Another text may have been brought here since the user has opened the letter. */
+/** Throws `draft_conflict` if the draft here has another text than the one that the composer was opened with. */
 export function requireSeen(
   draft: StoredDraft | undefined,
   revision: number | undefined,
@@ -51,20 +55,31 @@ export function requireSeen(
   if (isOther || revision !== (known?.revision ?? 0)) throw new SharedDraftError('draft_conflict');
 }
 
-/** Where the service has a draft of this computer, or will have it once it has moved there. */
+/** Returns where the service has the draft, or where it will be stored after moving to this connection. */
 export function destinationOf({ id, there }: StoredDraft, userId: string, connectionId: string): Place {
   if (there?.connectionId === connectionId) return there;
   return { is: 'planned', id: migratedId(userId, connectionId, id), connectionId };
 }
 
-/** What has become of a letter that can no longer be written on. */
+/** Returns the connection for which the service takes the draft now. Without one the draft stays on this computer. */
+export function connectionFor(
+  profile: ProfileDocument,
+  draft: StoredDraft,
+  session: DraftSession,
+): string | undefined {
+  const connectionId = draftsConnection(profile, draft.accountId, session);
+  if (draft.keepLocal || connectionId === undefined) return undefined;
+  const isMigration = destinationOf(draft, session.userId, connectionId).id !== draft.id;
+  return isMigration && session.migrationPaused ? undefined : connectionId;
+}
+
+/** Returns how the letter has left the drafts, if it was sent or scheduled. */
 export function departureOf(record: SharedDraftRecord | undefined): Departure | undefined {
   const state = record?.state;
   return state === 'scheduled' || state === 'sending' || state === 'sent' ? state : undefined;
 }
 
-/** Why nothing can be done with a letter that is no longer the draft that the user sees. */
+/** The error for saving or copying a letter that is no longer the draft that the user sees. */
 export function refusalOf(record: SharedDraftRecord | undefined): SharedDraftError {
-  if (record?.state === 'uncertain') return new SharedDraftError('draft_delivery_unknown');
-  return new SharedDraftError(record?.state === 'sent' ? 'draft_sent' : 'draft_conflict');
+  return new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict');
 }

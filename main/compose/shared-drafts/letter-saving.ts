@@ -10,25 +10,27 @@ import type { LetterMoves } from './move-letter.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 
-/** How long a save waits for the service. After that the letter travels in the background. */
+/** After this time a save returns, and the letter moves to the service in the background. */
 const SAVE_WAIT_MS = 1_000;
 
 type Draft = DraftInput & { id: string };
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
   letters: LetterMoves;
-  /** A draft is here now that has to move to the service. */
+  /** Called when a draft stays on this computer and has to be moved to the service later. */
   onKept: () => void;
 };
 
-/** Saves letters. What is typed is stored here first, and then travels to the service if that keeps the letter. */
+/**
+ * Saves drafts on this computer first, and then moves them to the service if that keeps the drafts of their mailbox.
+ */
 export function createLetterSaving(dependencies: Dependencies) {
   const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 
-  /** The list may not know yet what has become of the letter. */
+  /** Fetches the record, because the last list may not tell yet that the letter was sent. */
   const lookAt = (session: DraftSession, id: string) => session.client.find(id).catch(() => undefined);
 
-  /** Keeps a letter here that only the service has, or a new one that it will keep. */
+  /** Creates the local draft for a letter that only the service has, or for a new one that will move there. */
   async function beginHere(input: Draft): Promise<PublicDraft> {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
@@ -36,12 +38,12 @@ export function createLetterSaving(dependencies: Dependencies) {
     const source =
       (copyFrom && session && (await within(SAVE_WAIT_MS, lookAt(session, copyFrom.id)))) ??
       session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
-    // A copy of what has left would leave once more.
+    // A copy of a letter that was sent or scheduled would be sent a second time.
     if (copyFrom && (source?.state === 'uncertain' || departureOf(source))) throw refusalOf(source);
     const account = profile.accounts.find((entry) => entry.id === accountId);
     const connectionId = source?.connectionId ?? account?.cloudConnection?.id;
     if (!session || connectionId === undefined) throw new SharedDraftError(undefined, 503);
-    // The list may be older or newer than what the user sees.
+    // The last list may be older or newer than the text that the user sees.
     const shown = [session.shown.get(id), source].find((one) => one?.revision === revision);
     const named = attachmentIds?.flatMap((file) => session.client.namedFile(file) ?? []);
     const begun = {
@@ -51,23 +53,23 @@ export function createLetterSaving(dependencies: Dependencies) {
           ? placeOf({ id, connectionId, revision, writing: shown?.writing })
           : ({ is: 'planned', id, connectionId } as const),
     };
-    // A copy takes its files along before its original can go.
+    // Fetch the files of a copy now: another device may delete the original.
     const lost = copyFrom && (await localDrafts.bringFiles(begun).catch(() => undefined));
     if (lost) noteLostFiles(begun, lost);
     const draft = await localDrafts.saveDraft(input, { ...begun, isCopy: lost !== undefined });
-    // An earlier text may have become another letter. From now on this id means the new draft.
+    // The id may lead to another letter since an earlier conflict. From now on it means this draft.
     turns.moved(id, { id });
     return draft;
   }
 
-  /** Answers the letter as the service has it now, unless that takes its time. */
+  /** Moves the draft to the service and returns its new state. Returns undefined if that takes too long. */
   async function moveSoon(id: string): Promise<PublicDraft | undefined> {
     let isAwaited = true;
     const arriving = sessions.require().then(async (session) => {
       const move = () => letters.move(session, id, () => isAwaited);
-      /** What was typed while a slow service stored the letter follows at once: other devices would show half of it. */
+      /** Text typed during a slow save is moved at once, otherwise other devices would show an unfinished letter. */
       const moveAll = async (known?: string): Promise<boolean> => {
-        if (await turns.take(() => ({ id }), move)) return true;
+        if (await turns.take(id, move)) return true;
         const written = draftOf(await load(), id)?.updatedAt;
         return written !== undefined && written !== known && moveAll(written);
       };
@@ -75,14 +77,14 @@ export function createLetterSaving(dependencies: Dependencies) {
       const profile = await load();
       const now = turns.whereIs(id);
       const record = session.drafts.find((draft) => draft.id === now.id);
-      // Parted from a letter that has left, it stays here.
+      // A text that was separated from a sent letter stays on this computer.
       const own = draftOf(profile, now.id);
       return own ? publicDraft(own, profile) : record && publicSharedDraft(record, profile, session);
     });
     try {
       return await within(SAVE_WAIT_MS, arriving);
     } catch (error) {
-      // The text is stored here, and moves to the service in the background.
+      // The text is stored here and will be moved in the background.
       if (draftOf(await load(), id)) return undefined;
       throw error;
     } finally {
@@ -106,7 +108,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       try {
         return await localDrafts.saveDraft({ ...input, id });
       } catch (error) {
-        // The service has it since it was looked for here.
+        // The draft has moved to the service since it was looked up above.
         const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
         if (!isGone) throw error;
       }

@@ -34,21 +34,21 @@ import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
-/** The service will never take this letter as it is. */
+/** With these codes the service refuses the letter for good. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
-/** A save without an answer leaves its mark here until the next look at the service; 20 never gather. */
+/** Saves without an answer are noted until the next look at the service. There are never as many as 20. */
 const MAX_WRITINGS = 20;
 
-/** `isOther`: what the service has isn't the letter of this computer, so nothing was changed there. */
-type Found = { isOther: boolean; record: SharedDraftRecord | undefined };
+/** `isOther`: another device has changed the letter on the service, so nothing was done there. */
+type Found = { isOther: boolean; record?: SharedDraftRecord | undefined };
 export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
-/** Moves letters of this computer to the service. The caller has the turn of the letter. */
+/** Moves letters between this computer and the service. Callers hold the turn of the letter. */
 export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
   /**
-   * Stores the text of a draft there, unless somebody else goes on with the letter. The draft stays here, and knows of it
-   * before anything can have arrived.
+   * Stores the text on the service, unless another device has changed the letter there. The draft stays here, and
+   * notes this save before it can arrive.
    */
   async function storeText(
     session: DraftSession,
@@ -76,8 +76,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const form = { id, connectionId, baseRevision: revision, content, isMigration };
     const onSealed = async (writing: string) => {
       const now = placeOf({ id, connectionId, revision, writing: record?.writing });
-      const { writings = [], ...known } = knownPlace(place) ?? {};
-      const there = { ...known, ...now, writings: [...writings, writing].slice(-MAX_WRITINGS) };
+      const writings = [...(knownPlace(place)?.writings ?? []), writing].slice(-MAX_WRITINGS);
+      const there = { ...place, ...now, writings };
       await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
     };
     try {
@@ -90,7 +90,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     }
   }
 
-  /** Answers false when another device has changed the letter first. */
+  /** Returns false if another device has changed the letter first. */
   async function remove(session: DraftSession, record: SharedDraftRecord): Promise<boolean> {
     const { id, revision, state, operationId } = record;
     try {
@@ -103,27 +103,27 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     }
   }
 
-  /** Takes away what the service has of a letter that goes another way. No other device can send it any more. */
+  /** Removes the letter from the service, so that no other device can send it any more. */
   async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Found> {
     const { there } = draft;
-    if (there?.is !== 'known') return { isOther: false, record: undefined };
+    if (there?.is !== 'known') return { isOther: false };
     const record = await session.client.find(there.id);
     const isOther = standing(there, record) === 'other';
     if (isOther || !record) return { isOther, record };
     await localDrafts.bringFiles(draft);
-    if (!(await remove(session, record)))
-      return { isOther: true, record: await session.client.find(there.id) };
+    const isRemoved = await remove(session, record);
+    if (!isRemoved) return { isOther: true, record: await session.client.find(there.id) };
     await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
-    return { isOther: false, record: undefined };
+    return { isOther: false };
   }
 
   /**
-   * What is here becomes a letter of its own, with all its files that can still be had, beside what the service has. It
-   * will move to `connectionId`. Answers its new id, and none when it was changed meanwhile.
+   * Turns the text here into a separate letter with all files that can still be had, beside the one on the service.
+   * It will move to `connectionId`. Returns its new id, or undefined if the draft was changed meanwhile.
    */
   async function part(
     draft: StoredDraft,
-    { record, isOther }: Found = { record: undefined, isOther: false },
+    { record, isOther }: Found = { isOther: false },
     connectionId?: string,
   ): Promise<string | undefined> {
     const { id: formerId, there } = draft;
@@ -135,7 +135,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       else leavePlace(profile, own);
       own.id = id;
       if (connectionId !== undefined) own.there = { is: 'planned', id, connectionId };
-      // The user is asked before this text leaves, too, unless both stand among the drafts of the same mailbox.
+      // The user is asked before this text is sent too, unless both drafts are listed in the same mailbox.
       const isShownBeside = record?.state === 'draft' && there?.connectionId === connectionId;
       // A record that was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
       const isGone = record && record.state !== 'draft';
@@ -152,41 +152,33 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     return isDone ? id : undefined;
   }
 
-  /** From now on only the service may send the letter, under this one operation, however often that is tried. */
-  async function reserve(
-    { userId: ownerId, sync }: DraftSession,
-    draftId: string,
-    connectionId: string,
-  ): Promise<string | undefined> {
-    return mutate((profile) => {
-      const item = scheduleOf(profile, draftId);
-      if (item?.status !== 'pending' || !sameDataKey(sync, profile.sync)) return undefined;
-      item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
-      return item.cloudTransfer.operationId;
-    });
-  }
-
   async function schedule(
     session: DraftSession,
     draft: StoredDraft,
     { sendAt, senderDisplayName: displayName }: ScheduledMailItem,
     record: SharedDraftRecord,
   ): Promise<boolean> {
-    const operationId = await reserve(session, draft.id, record.connectionId);
+    const { client, sync, userId: ownerId } = session;
+    const { connectionId } = record;
+    // From now on only the service may send the letter, and each try has the same operation id.
+    const operationId = await mutate((profile) => {
+      const item = scheduleOf(profile, draft.id);
+      if (item?.status !== 'pending' || !sameDataKey(sync, profile.sync)) return undefined;
+      item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
+      return item.cloudTransfer.operationId;
+    });
     if (operationId === undefined) return false;
-    const { client } = session;
     const scheduled = await client.schedule(record, sendAt, operationId, { displayName });
     return settle(session, draft, scheduled.draft, scheduled.schedule);
   }
 
-  /** Only the service has the letter from now on. */
   function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision = 0 }: Whereabouts) {
     takeOut(profile, own);
-    // Before the next save, which waits for this write.
+    // Noted within this write, because the next save waits for it.
     turns.moved(own.id, { id, revision });
   }
 
-  /** The service has all of the letter: it leaves this computer, unless it was written on meanwhile. */
+  /** Removes the draft from this computer once the service has all of it, unless it was changed meanwhile. */
   async function settle(
     session: DraftSession,
     draft: StoredDraft,
@@ -197,7 +189,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const isDone = await mutate((profile) => {
       const own = draftOf(profile, draft.id);
       if (!own) return false;
-      // It stays also when its mailbox was disconnected or the user signed out meanwhile: nobody could list it any more.
+      // The draft also stays if its mailbox was disconnected or the user signed out meanwhile, because it could no
+      // longer be listed.
       const isListed =
         sameDataKey(session.sync, profile.sync) &&
         draftsConnection(profile, own.accountId, session) === connectionId;
@@ -218,7 +211,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     return isDone;
   }
 
-  /** The text here is not needed: an open composer still has it, or it is as it came from the service. */
+  /** Removes a text that an open composer still has, or that has not changed since it came from the service. */
   const forget = (draft: StoredDraft, there: Place) =>
     changeDraft(mutate, draft, (own, profile) => handOver(profile, own, there));
 
@@ -226,7 +219,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     await mutate((profile) => {
       const item = scheduleOf(profile, draftId);
       if (!item) return;
-      // Refused because its time has come meanwhile, it leaves now.
+      // Refused because the time has come: this computer sends it now.
       if (Date.parse(item.sendAt) <= serviceNow()) delete item.cloudTransfer;
       else stopTransfer(item);
     });
@@ -239,7 +232,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     part,
     settle,
 
-    /** Answers whether the letter's place is settled. It is not when the letter changed meanwhile, or has to stay here. */
+    /** Returns false if the letter has changed meanwhile or has to stay on this computer. */
     async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
       const profile = await load();
       const draft = draftOf(profile, draftId);
@@ -247,7 +240,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (!draft || step?.does !== 'move') return false;
       const { connectionId, item } = step;
       const { there } = draft;
-      // The composer that waits for this save still has the text. Kept here as well, it would be a second letter.
+      // The composer that waits for this save still has the text. A draft here would be a second letter.
       const known = knownPlace(there);
       try {
         const isElsewhere = there && there.connectionId !== connectionId;
@@ -259,12 +252,12 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
           ? await withdraw(session, draft)
           : await storeText(session, draft, connectionId);
         const { record } = found;
-        // The list of scheduled letters is the only place that can show a doubtful sending.
+        // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        // What was typed on a letter that has left, or that the service has no more, stays as one of its own.
+        // A text typed after the letter was sent, scheduled or removed becomes a separate draft.
         const isLocked = record !== undefined && !departureOf(record);
         if (isOther && known && isAwaited() && isLocked) throw refusalOf(record);
-        // The text here is an older one that nobody has touched, and the newer one is on the service.
+        // The text here is unchanged, and the service has a newer one.
         const isOlder = isUntouched(draft) && !item && known && record && isAhead(record, known);
         if (isOther && isOlder) return await forget(draft, known);
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;

@@ -16,11 +16,11 @@ const TEXTS = new Map(
   }),
 );
 
-/** A refusal by the sync service, or by this program in its place. */
+/** A refusal by the sync service, or by this program on its behalf. */
 export class SharedDraftError extends UserError {
   readonly status: number;
 
-  /** Refused with 409, the draft is no longer what it was when the user last saw it. */
+  /** Status 409 means that the draft has changed since the user last saw it. */
   constructor(code: string | undefined, status = 409) {
     const unnamed = status === 401 ? 'Войдите в Velmora Sync.' : 'Операция с общим черновиком не выполнена.';
     super(TEXTS.get(code ?? '') ?? unnamed, { code });
@@ -29,12 +29,12 @@ export class SharedDraftError extends UserError {
   }
 }
 
-/** Certainly not done. After any other failure nobody knows. */
+/** Returns whether the request was certainly not carried out. After any other failure that is unknown. */
 export function isRefusal(error: unknown): error is SharedDraftError {
   return error instanceof SharedDraftError && error.status < 500;
 }
 
-/** Nothing is wrong with the draft: the service can't be reached, can't serve anybody now, or has ended the session. */
+/** Returns whether to try again later: the service can't be reached or is overloaded, or the session has ended. */
 export const isOutOfReach = (error: unknown) =>
   error instanceof SharedDraftError
     ? (error.status >= 500 && error.code !== 'draft_scheduling_disabled') ||

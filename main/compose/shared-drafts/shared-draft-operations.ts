@@ -9,29 +9,30 @@ import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
-import { refusalOf } from './letter-place.ts';
-import { isScheduledThere } from './next-step.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
 import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
-import { accountOfDrafts, draftsConnection } from './shared-mailboxes.ts';
+import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-mailboxes.ts';
 
 export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
   accountsChanged: () => void;
-  /** Why the service can't send from a mailbox, when that lies in its connection. */
+  /** Returns the problem of a mailbox's connection that keeps the service from sending, if there is one. */
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
-/** A letter as the user sees it. */
+/** A letter with the revision that the user sees. */
 export type SeenLetter = SendMessageInput & { draftId: string; revision: number };
 export type SharedDraftOperations = ReturnType<typeof createSharedDraftOperations>;
 
-/** What can be done with drafts that the service keeps for all devices. */
+/** Operations on drafts that are only on the service. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
   const { load, sessions, accountsChanged, connectionTrouble } = dependencies;
 
-  /** A letter from a disconnected mailbox is refused as if its recipients or another device were to blame. */
+  /**
+   * If the mailbox is disconnected, the service's refusal blames the recipients or another device. Throws the real
+   * reason.
+   */
   async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
     return delivery.catch(async (error: unknown) => {
       throw (isUnexplained(error) && (await connectionTrouble(accountId))) || error;
@@ -44,7 +45,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     const draft = await session.client.get(draftId);
     if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
     if (draft.state === 'sending') throw new SharedDraftError('draft_sending');
-    // Another device has sent what the user sees here.
+    // Another device has sent exactly this text.
     if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
     const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
     const isSeen = draft.revision === revision && isSameText(seen, draft.content);
@@ -68,29 +69,34 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       const { client } = session;
       const removed = await client.remove(id, revision, operationId).catch(async (error: unknown) => {
         const record = isRefusal(error) ? await client.find(id).catch(() => undefined) : undefined;
-        throw record?.state === 'sent' ? refusalOf(record) : error;
+        throw record?.state === 'sent' ? new SharedDraftError('draft_sent') : error;
       });
       noteChange(session, removed);
     },
 
     sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
 
-    /** The letter counts as scheduled only once the service has confirmed it: it may be due while all devices are off. */
+    /** Succeeds only when the service has confirmed the schedule, because all devices may be off at the time. */
     async scheduleDraft(letter: { id: string; revision: number; sendAt: string }): Promise<undefined> {
       const { id, revision, sendAt } = letter;
       const session = await sessions.require();
       const { client } = session;
       const record = await client.get(id);
-      const sender = accountOfDrafts(await load(), record.connectionId, session);
-      if (record.state !== 'draft' || record.revision !== revision || !sender) throw refusalOf(record);
-      if (!isScheduledThere(sender, session)) throw new SharedDraftError('draft_scheduling_disabled', 503);
+      const profile = await load();
+      const sender = accountOfDrafts(profile, record.connectionId, session);
+      if (record.state !== 'draft' || record.revision !== revision || !sender) {
+        throw new SharedDraftError(record.state === 'sent' ? 'draft_sent' : 'draft_conflict');
+      }
+      if (!isScheduledThere(profile, record.connectionId, session)) {
+        throw new SharedDraftError('draft_scheduling_disabled', 503);
+      }
       requireSendable(record.content);
       const { draft, schedule } = await withTrueCause(sender.id, client.schedule(record, sendAt));
       noteChange(session, draft, schedule);
       accountsChanged();
     },
 
-    /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */
+    /** Changes the time of a scheduled letter. Without `sendAt` it becomes a draft again. */
     async changeSchedule(change: {
       draftId: string;
       operationId: string;
@@ -111,13 +117,13 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
   };
 }
 
-/** Once the service was restored from a backup, revisions begin anew and name other texts. */
+/** Compares the texts, because after the service was restored from a backup a revision may have another text. */
 function isSameText(seen: SendMessageInput, stored: SharedDraftManifest | undefined): boolean {
   const textOf = ({ to, cc, bcc, subject, text }: DraftContent) => [to, cc, bcc, subject, text];
   return !stored || sameJson(textOf(draftContent(seen)), textOf(draftContent(stored)));
 }
 
-/** The service said no, and not what becomes of the letter or that the user has to sign in. */
+/** Returns whether the refusal may have another reason than its text says. */
 function isUnexplained(error: unknown): boolean {
   if (!(error instanceof SharedDraftError) || error.status === 401) return false;
   return error.code !== 'draft_delivery_unknown' && error.code !== 'draft_sending';

@@ -14,7 +14,7 @@ import {
 } from './shared-draft.ts';
 import { accountOfDrafts, draftsConnection, ownedConnection } from './shared-mailboxes.ts';
 
-/** Such a draft can be deleted, and nothing else: each save opens it first. */
+/** Shown for a draft that can't be opened. It can only be deleted. */
 const UNREADABLE: SharedDraftManifest = {
   to: '',
   cc: '',
@@ -24,7 +24,7 @@ const UNREADABLE: SharedDraftManifest = {
   attachments: [],
 };
 
-/** A shared draft as the page sees it; nothing when there is none to show. */
+/** Returns a shared draft for the page, or undefined if it is not to be shown. */
 export function publicSharedDraft(
   draft: SharedDraftRecord,
   profile: ProfileDocument,
@@ -59,11 +59,13 @@ function scheduleNote({ state, receipt }: SharedDraftSchedule): string {
   ].join(' ');
 }
 
-/** The letters that the service sends. One that is still on its way there is listed by this computer. */
+/**
+ * Returns the letters that the service will send. Those that are still moving there are in the list of this computer.
+ */
 export function sharedSchedules(profile: ProfileDocument, session: DraftSession): ScheduledMailView[] {
   const { scheduledMail = [] } = profile;
   const onTheWay = new Set(scheduledMail.map(({ cloudTransfer }) => cloudTransfer?.operationId));
-  /** This computer tells what has become of them since. */
+  /** Letters that are back on this computer, which lists them. */
   const here = new Set(scheduledMail.map(({ draftId }) => draftOf(profile, draftId)?.there?.id));
   return session.schedules
     .filter(({ operationId, draftId, state }) => {
@@ -85,7 +87,7 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
         subject: draft?.content?.subject ?? 'Общий черновик',
         status: state === 'uncertain' ? ('attention' as const) : state,
         note: scheduleNote(job),
-        // What could not be sent at its time may have been sent since.
+        // The letter may have been sent after its schedule had failed.
         hasDraft: draft?.content !== undefined && draft.state !== 'sent',
         shared: true as const,
       };
@@ -93,7 +95,7 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
     .toSorted((one, other) => Number(one.sendAt < other.sendAt) - Number(one.sendAt > other.sendAt));
 }
 
-/** What the page is told of the shared drafts. */
+/** Returns the state of the shared drafts for the page. */
 export function sharedDraftState(
   profile: ProfileDocument,
   session: DraftSession | undefined,
@@ -101,10 +103,10 @@ export function sharedDraftState(
   if (!session) return { enabled: false, ids: [], drafts: [], ...NO_SCHEDULING };
   const { enabled = false, schedulingEnabled, managedImapScheduling } = session;
   const error = session.error ?? session.migrationError;
-  // A letter that is also here is listed by this computer.
+  // The list of this computer has the letter.
   const isHere = ({ id }: SharedDraftRecord) =>
     profile.drafts?.some(({ there }) => there?.id === id && there.is === 'known');
-  /** Sent or deleted here, and not removed there yet. */
+  /** The letter was sent or deleted here and is still to be removed from the service. */
   const isLeft = (record: SharedDraftRecord) =>
     profile.leftCopies?.some(({ there }) => there.id === record.id && isLeftOver(there, record));
   const shown = session.drafts.filter((record) => !isHere(record) && !isLeft(record));

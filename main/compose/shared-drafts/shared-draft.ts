@@ -5,34 +5,34 @@ import { sameJson } from '../../kit/json-document.ts';
 type DraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
 type DeliveryReceipt = { rejectedCount?: number; sentCopySaved?: boolean };
 
-/** What is sealed: a draft as its writer left it. */
+/** The sealed content of a draft. */
 export type SharedDraftManifest = DraftContent & {
   attachments: DraftAttachmentRef[];
-  /** The draft was moved here from the drafts of one computer. */
+  /** Set if the draft began as a local one. */
   migrationId?: string;
-  /** Other clients write it; a letter is sent under the name of its mailbox. */
+  /** Written by other clients and ignored: letters are sent with the name of their mailbox. */
   displayName?: string;
 };
 
-/** A draft that the sync service keeps for all devices, opened. */
+/** An opened draft of the sync service. */
 export type SharedDraftRecord = {
   id: string;
   connectionId: string;
-  /** Each save raises it by one, nothing else does. */
+  /** Raised by one with each save, and by nothing else. */
   revision: number;
   state: DraftState;
   updatedAt: number | string;
-  /** Tells this writing of the draft from every other one. */
+  /** Identifies this save of the draft. */
   writing?: string;
-  /** Of the send that ended in this state. */
+  /** The sending that ended in this state. */
   operationId?: string;
   receipt?: DeliveryReceipt | null;
   content?: SharedDraftManifest;
-  /** It was sealed with another key. */
+  /** True if the draft was sealed with another key. */
   isUnreadable?: true;
 };
 
-/** A letter that the sync service sends at its time. */
+/** A job of the sync service to send a letter at its time. */
 export type SharedDraftSchedule = {
   draftId: string;
   connectionId: string;
@@ -44,13 +44,13 @@ export type SharedDraftSchedule = {
   receipt?: DeliveryReceipt | null;
 };
 
-/** A draft is shown also when the service doesn't say how old it is. */
+/** Returns the time of the last change. Without a valid one the draft gets the oldest possible time. */
 export function writtenAt({ updatedAt }: SharedDraftRecord): string {
   const time = new Date(updatedAt);
   return (Number.isNaN(time.getTime()) ? new Date(0) : time).toISOString();
 }
 
-/** What a receipt has to say besides that the letter has left. */
+/** Returns the notes to a sent letter: refused recipients and a missing copy. */
 export function receiptNotes(receipt: SharedDraftRecord['receipt']): string[] {
   const { rejectedCount, sentCopySaved } = receipt ?? {};
   return [
@@ -59,10 +59,10 @@ export function receiptNotes(receipt: SharedDraftRecord['receipt']): string[] {
   ];
 }
 
-/** What the service may leave out of its answer. */
+/** The members that the service may omit from its result. */
 export const UNTOLD_DELIVERY = { messageId: '', accepted: [], rejected: [], sentCopySaved: false };
 
-/** Of a letter that has left: its receipt names no recipients. */
+/** Returns the result for a letter that was sent earlier. Its receipt doesn't name the recipients. */
 export function earlierDelivery(receipt: SharedDraftRecord['receipt']): DeliveryResult {
   return {
     ...UNTOLD_DELIVERY,
@@ -71,7 +71,7 @@ export function earlierDelivery(receipt: SharedDraftRecord['receipt']): Delivery
   };
 }
 
-/** A draft as the service answers it. */
+/** A draft as answered by the service. */
 type SealedDraft = SharedDraftRecord & { ciphertext?: unknown; attachmentIds?: unknown };
 
 export function isDraftRecord(value: unknown): value is SealedDraft {

@@ -1,19 +1,10 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { DraftSession } from './draft-session.ts';
 
 /** Never to change: a move that is tried again finds its earlier copy only by the same id. */
 const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
-
-/** Whose drafts are kept on the service, and for which mailboxes it keeps them. */
-type DraftOwner = {
-  userId: string;
-  /** Undecided until the first list: each mailbox may be one of them. */
-  enabled: boolean | undefined;
-  providers: readonly string[];
-  /** Connections that are about to end: nothing travels to them any more. */
-  ending: ReadonlySet<string>;
-};
 
 /** The connection of a mailbox that the signed-in person has connected for all devices. */
 export function ownedConnection(
@@ -24,11 +15,14 @@ export function ownedConnection(
   return isOwned ? cloudConnection?.id : undefined;
 }
 
-/** The connection that the drafts of an account belong to on the service; none when they stay on this computer. */
+/**
+ * The connection that the drafts of an account belong to on the service; none when they stay on this computer. Until the
+ * first list each mailbox may have one.
+ */
 export function draftsConnection(
   { accounts }: ProfileDocument,
   accountId: string,
-  { userId, enabled, providers, ending }: DraftOwner,
+  { userId, enabled, providers, ending }: DraftSession,
 ): string | undefined {
   const account = accounts.find(({ id }) => id === accountId);
   const mayBeKept = account && (enabled === undefined || providers.includes(account.provider));
@@ -39,10 +33,21 @@ export function draftsConnection(
 export function accountOfDrafts(
   { accounts }: ProfileDocument,
   connectionId: string,
-  { userId, providers }: DraftOwner,
+  { userId, providers }: DraftSession,
 ): MailAccount | undefined {
   const owned = accounts.find((account) => ownedConnection(account, userId) === connectionId);
   return owned && providers.includes(owned.provider) ? owned : undefined;
+}
+
+/** Whether the service sends letters of the mailbox at their time. */
+export function isScheduledThere(
+  profile: ProfileDocument,
+  connectionId: string,
+  session: DraftSession,
+): boolean {
+  const account = accountOfDrafts(profile, connectionId, session);
+  if (!account || !session.schedulingEnabled) return false;
+  return account.provider !== 'custom' || session.managedImapScheduling;
 }
 
 /** The id that a draft of this computer has on the service once it has moved there. */

@@ -18,9 +18,8 @@ import { draftContent } from '../drafts/stored-draft.ts';
 import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
 
 /*
- * A draft file is a header, one block with the drafts as JSON and one block for each attachment, in the drafts' order.
- * Header: magic (8 bytes), salt (16), length of the JSON (4).
- * Block: the sealed content.
+ * A draft file consists of a header, a block with the drafts as JSON and a block for each attachment, in the order of
+ * the drafts. Header: magic (8 bytes), salt (16), length of the JSON (4). Block: the sealed content.
  */
 const MAGIC = Buffer.from('VLDRAFT1');
 const SALT_BYTES = 16;
@@ -28,7 +27,7 @@ const HEADER_BYTES = MAGIC.length + SALT_BYTES + 4;
 const MIN_MANIFEST_BYTES = 2;
 const MAX_MANIFEST_BYTES = 2 * 1024 * 1024;
 
-/** A draft on its way between computers. Its account is found by the address. */
+/** A draft in a file. Its account is found by the address. */
 type FiledDraft<File = { filename: string; size: number }> = DraftContent & {
   id: string;
   accountEmail: string;
@@ -40,7 +39,7 @@ const damagedDraftFile = () => new UserError('Некорректный файл 
 
 export const isDraftId = (value: unknown) => matches(value, /^[^\0]{1,100}$/);
 
-/** Keeps an attachment in its place of its file: the tag of the manifest is different in every file. */
+/** Binds an attachment to its position and its file: the tag of the manifest differs between files. */
 const attachmentBinding = (manifestBlock: Buffer, index: number): Buffer =>
   Buffer.concat([MAGIC, sealTag(manifestBlock), inFourBytes(index)]);
 
@@ -50,7 +49,7 @@ function inFourBytes(value: number): Buffer {
   return bytes;
 }
 
-/** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
+/** Writes the drafts into an encrypted file, which replaces `path` only when it is complete. */
 export async function writeDraftArchive(
   path: string,
   passphrase: string,
@@ -78,7 +77,7 @@ export async function writeDraftArchive(
 
 export type DraftFile = Awaited<ReturnType<typeof openDraftArchive>>;
 
-/** Opens a file of drafts. Their attachments can be read until `close`. */
+/** Opens a draft file. The attachments can be read until `close`. */
 export async function openDraftArchive(path: string, passphrase: string) {
   const file = await open(path, 'r').catch((cause: unknown) => {
     throw new UserError('Не удалось открыть файл черновиков.', { cause });
@@ -143,7 +142,7 @@ async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise
   }
 }
 
-/** The drafts of a file, written or read, with nothing else about them. */
+/** Returns the checked drafts of a file, without unknown members. */
 function filedDrafts(drafts: unknown): FiledDraft[] {
   const isList = Array.isArray(drafts) && drafts.length >= 1 && drafts.length <= MAX_TRANSFER_DRAFTS;
   if (!isList) throw damagedDraftFile();

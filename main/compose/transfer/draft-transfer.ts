@@ -17,7 +17,7 @@ import { type DraftFile, isDraftId, openDraftArchive, writeDraftArchive } from '
 const FILTERS = [{ name: 'Зашифрованные черновики Velmora', extensions: ['velmora-drafts'] }];
 const PREVIEW_LASTS_MS = 10 * 60_000;
 
-/** A draft of the file, and what stands here for it. */
+/** A draft of the file, with the draft of this computer that it would replace. */
 type Candidate = {
   draft: DraftFile['drafts'][number];
   accountId: string | undefined;
@@ -30,18 +30,18 @@ type Preview = { token: string; file: DraftFile; candidates: Candidate[]; timer:
 type Dependencies = Pick<ProfileStore, 'load'> & {
   dialogs: FileDialogs;
   attachments: Pick<LetterAttachments, 'ofDraft' | 'mutate'>;
-  /** The drafts that only the sync service has. */
+  /** Returns the drafts that only the sync service has. */
   listShared: () => Promise<readonly { id: string }[]>;
 };
 
 /**
- * Takes drafts of this computer along in an encrypted file, and brings those of a file here. The user first sees what is in
- * it and what it would replace.
+ * Exports drafts of this computer to an encrypted file, and imports them. The user first sees the content of the file
+ * and the drafts that it would replace.
  */
 export function createDraftTransfer({ load, dialogs, attachments, listShared }: Dependencies) {
   let isExporting = false;
   let pending: Preview | undefined;
-  /** Settles when the file that is being opened is open, or the drafts of one are here. */
+  /** Resolves when the running import or opening of a file has ended. */
   let running: Promise<unknown> | undefined;
 
   function alone<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -52,7 +52,7 @@ export function createDraftTransfer({ load, dialogs, attachments, listShared }: 
     return result;
   }
 
-  /** An import that is being made of the file ends first. */
+  /** A running import still needs the file. */
   async function close(preview: Preview): Promise<void> {
     await running;
     if (pending === preview) pending = undefined;
@@ -77,7 +77,7 @@ export function createDraftTransfer({ load, dialogs, attachments, listShared }: 
           const files = attachments.ofDraft(draft);
           return { ...publicDraft(draft, profile), accountEmail: account.email, attachments: files };
         });
-        // Without it nothing can be exported, wherever the user would have it.
+        // Checks the key before the user has to choose a file name.
         if (drafts.some((draft) => draft.attachments.length > 0)) attachmentKey(profile).fill(0);
         const path = await dialogs.save({
           title: 'Экспортировать черновики',
@@ -144,7 +144,7 @@ async function importDrafts(
     [...remaining, ...choices.map(({ draft }) => draft)],
     'Недостаточно места для вложений черновиков. Освободите место и повторите импорт.',
   );
-  // A draft that moved elsewhere keeps its id there, and for its recovery copy.
+  // The ids of moved drafts are still in use on the service and for the recovery copies.
   const moved = [...shared, ...(profile.draftRecovery ?? [])];
   const imported: StoredDraft[] = [];
   for (const { draft, accountId = '', local, action } of choices) {
@@ -155,7 +155,7 @@ async function importDrafts(
       ...text,
       ...(isTaken && { id: randomUUID() }),
       accountId,
-      // What is replaced may be on the sync service already: the new text takes its place there, too.
+      // The replaced draft may be on the sync service already, where the new text has to replace it too.
       ...(there && { there }),
       ...(keepLocal && { keepLocal }),
       attachments: await store(attachments),
@@ -171,7 +171,7 @@ async function importDrafts(
 function candidateFor(profile: ProfileDocument, draft: Candidate['draft']): Candidate {
   const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === draft.accountEmail)?.id;
   const local = draftOf(profile, draft.id);
-  // A draft whose sending nobody could confirm must keep its warning.
+  // A draft whose last sending has an unknown result must keep its warning.
   const isBound = scheduleOf(profile, draft.id) ?? local?.sending;
   const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';
   return { draft, accountId, local, status };
@@ -206,7 +206,7 @@ function assertUnchanged(profile: ProfileDocument, { draft, accountId, local, ac
   }
 }
 
-/** The drafts that the page names, each once. */
+/** Returns the draft ids from the page without repetitions. */
 function readDraftIds(value: unknown): string[] {
   const isList = Array.isArray(value) && value.length >= 1 && value.length <= MAX_TRANSFER_DRAFTS;
   if (!isList || !value.every(isDraftId) || new Set(value).size !== value.length) {
