@@ -24,13 +24,15 @@ export function withChanges(stored: unknown, before: unknown, after: unknown): u
   return isList ? all.map(([, entry]) => entry) : Object.fromEntries(all);
 }
 
-/** Whether the stored settings have a value at this path. An empty text counts as missing. */
-export function standsAt(stored: unknown, way: readonly string[]): boolean {
-  const found = way.reduce<unknown>(
-    (part, step) => entriesOf(part)?.find(([key]) => key === step)?.[1],
-    stored,
-  );
-  return found !== undefined && found !== '';
+/** Returns whether the reading leaves out what is stored at this path. Empty values count as missing. */
+export function isLeftOut(stored: unknown, reading: unknown, [step, ...rest]: readonly string[]): boolean {
+  const [entries, read] = [entriesOf(stored), entriesOf(reading)];
+  if (stored === undefined || stored === '' || entries?.length === 0) return false;
+  if (reading === undefined) return true;
+  if (step === undefined) return false;
+  if (!entries || !read || Array.isArray(stored) !== Array.isArray(reading)) return true;
+  const [next, known] = [entries, read].map((all) => all.find(([key]) => key === step)?.[1]);
+  return isLeftOut(next, known, rest);
 }
 
 /** The number of stored entries that the reading left out. */

@@ -336,3 +336,28 @@ test.each(cases.filter(({ more }) => more === 0))(
     });
   },
 );
+
+test.each([false, true])(
+  'settings in a form that only another version can read delete nothing: in the document %s',
+  async (isShared) => {
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    const lists = Object.values(LISTS).filter(({ only }) => only !== (isShared ? 'copy' : 'document'));
+    for (const list of lists) await put(here, list, range(1, 3));
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    await editStored(service, here, isShared, (settings) => {
+      for (const [name, value] of Object.entries(settings)) {
+        if (name !== 'lineage') settings[name] = Array.isArray(value) ? { newer: value } : [{ newer: value }];
+      }
+    });
+    await settle([there, here]);
+    for (const computer of [here, there]) {
+      for (const list of lists) expect(await entries(computer, list)).toEqual([1, 2, 3]);
+      expect(await computer.trouble()).toEqual([]);
+    }
+  },
+);

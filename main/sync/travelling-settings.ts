@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { MAIL_RULE_LIMIT } from '../../shared/rules/mail-rule.ts';
 import { chosenLook } from '../accounts/mail-account.ts';
-import { entriesBeside, standsAt } from '../kit/json-changes.ts';
+import { entriesBeside, isLeftOut } from '../kit/json-changes.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
@@ -74,7 +74,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   const termsFor = (copied: JsonRecord, copy: Compared) => ({
     travels,
     agreedElsewhere: settingsOfDocument(profile),
-    isUnread: (way: Way) => standsAt(copied, way) && !standsAt(copy, way),
+    isUnread: (way: Way) => isLeftOut(copied, copy, way),
     beside: { own: entriesBeside(captured, own, isInForce), theirs: entriesBeside(copied, copy, isInForce) },
   });
 

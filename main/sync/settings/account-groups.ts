@@ -1,5 +1,6 @@
 import {
   type AccountGroup,
+  groupDescendants,
   inSoundPlaces,
   storedAccountGroups,
 } from '../../../shared/accounts/account-group.ts';
@@ -67,7 +68,8 @@ export function joinSameGroups(
 ): void {
   const contentOf = ({ id, accountIds, ...rest }: AccountGroup) => stableJson([rest, accountIds.toSorted()]);
   const isIn = (groups: readonly AccountGroup[], { id }: AccountGroup) => groups.some((one) => one.id === id);
-  for (const twin of theirs) {
+  // Parents come first, because equal groups must have the same parent.
+  for (const twin of groupDescendants(theirs, null)) {
     const ours = storedAccountGroups(profile);
     const group = ours.find((one) => {
       const accountIds = translateIds(one.accountIds, { ids: refs });

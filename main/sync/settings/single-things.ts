@@ -107,10 +107,9 @@ function changedBy(
   here: unknown,
   there: unknown,
   { local, remote } = NOTHING,
-  { travels, keepsUnchanged, isUnread }: Pick<Terms, 'travels' | 'keepsUnchanged' | 'isUnread'>,
+  { travels, keepsUnchanged }: Pick<Terms, 'travels' | 'keepsUnchanged'>,
 ): 'us' | 'them' | 'both' | 'nobody' | undefined {
-  if (sameJson(here, there) || (there === undefined && isUnread?.(way))) return undefined;
-  const direction = travels(way, here ?? there);
+  const direction = !sameJson(here, there) && travels(way, here ?? there);
   if (!direction) return undefined;
   const name = nameOf(way);
   // A missing value that was agreed on has been deleted, which is a change.
@@ -161,8 +160,7 @@ export function reviewedThings(
   const next = { local: { ...previous.local }, remote: { ...previous.remote } };
   const { conflicts } = planSettings(own, copy, previous, terms);
   visitThings(own, copy, (way, { own: here, theirs: there }) => {
-    const isAsked = !sameJson(here, there) && conflicts.some((conflict) => isWithin(way, conflict));
-    if (!isAsked && changedBy(way, here, there, previous, terms) !== 'both') return;
+    if (sameJson(here, there) || !conflicts.some((conflict) => isWithin(way, conflict))) return;
     next.local[nameOf(way)] = hashOf(here);
     next.remote[nameOf(way)] = hashOf(there);
   });

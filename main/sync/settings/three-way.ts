@@ -107,7 +107,8 @@ function mergeMaps<Entry>(
     const versionsOfEntry = eachVersion(versions, (entries) => entries.get(key));
     const way = [...terms.way, key];
     terms.visit?.(way, versionsOfEntry);
-    const entry = mergeEntry(versionsOfEntry, { ...terms, way });
+    const isUnread = versionsOfEntry.theirs === undefined && terms.isUnread?.(way);
+    const entry = isUnread ? versionsOfEntry[terms.side] : mergeEntry(versionsOfEntry, { ...terms, way });
     if (entry !== undefined) merged.set(key, entry);
   }
   return merged;

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
-import { entriesBeside, standsAt } from '../../kit/json-changes.ts';
+import { entriesBeside, isLeftOut } from '../../kit/json-changes.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
@@ -76,7 +76,7 @@ export function planMerge(
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, theirs });
   const versions = { base, own, theirs };
   const copied = agreedInCopy(profile, refs, document);
-  const isUnread = (way: Way) => standsAt(document, way) && !standsAt(theirs, way);
+  const isUnread = (way: Way) => isLeftOut(document, theirs, way);
   const beside = { own: entriesBeside(membersOf(profile), own), theirs: entriesBeside(document, theirs) };
 
   function merge(answer?: Side): Merged {
@@ -85,7 +85,6 @@ export function planMerge(
     const isFirst = !record && !answer;
     const resultFor = (side: 'own' | 'theirs') => {
       const choose: Choose = (given, way, isFull) => {
-        if (given.theirs === undefined && isUnread(way)) return given[side];
         if (!isFull) {
           const { base: agreed, own: here, theirs: there } = setBack ? given : copied.knowing(given, way);
           if (sameJson(here, there) || sameJson(there, agreed)) return here;

@@ -109,8 +109,8 @@ test('groups and searches that were made alike on two computers are one; two gro
       (number) => `00000000-0000-4000-8000-0000000000${computer}${number}`,
     );
     profile.accountGroups = [
-      { id: outer ?? '', name: 'Работа', parentId: null, accountIds },
       { id: inner ?? '', name: 'Счета', parentId: outer ?? '', accountIds: [] },
+      { id: outer ?? '', name: 'Работа', parentId: null, accountIds },
     ];
     profile.savedSearches = [
       { id: search ?? '', name: 'Счета', criteria: { folder: 'INBOX', query: 'счёт', groupId: inner ?? '' } },
@@ -119,20 +119,20 @@ test('groups and searches that were made alike on two computers are one; two gro
   await here.mutate(set('a', ['a-2', 'a-1', 'a-own']));
   await there.mutate(set('b', ['b-1', 'b-2']));
   for (const { settings } of [here, there, here]) await settings.refresh(true);
-  const [outer, inner] = (await here.load()).accountGroups ?? [];
+  const [inner, outer] = (await here.load()).accountGroups ?? [];
   for (const { load, settings } of [here, there]) {
     const profile = await load();
-    expect(profile.accountGroups).toMatchObject([{ id: outer?.id }, { id: inner?.id, parentId: outer?.id }]);
+    expect(profile.accountGroups).toMatchObject([{ id: inner?.id, parentId: outer?.id }, { id: outer?.id }]);
     expect(profile.savedSearches).toMatchObject([{ criteria: { groupId: inner?.id } }]);
     expect(settings.error(profile)).toBeUndefined();
   }
 
   const put = ({ mutate }: SyncDevice, index: number, parentId: string | null | undefined) =>
     mutate(({ accountGroups }) => void Object.assign(accountGroups?.[index] ?? {}, { parentId }));
-  await put(here, 1, null);
+  await put(here, 0, null);
   for (const { settings } of [here, there]) await settings.refresh(true);
-  await put(here, 0, inner?.id);
-  await put(there, 1, outer?.id);
+  await put(here, 1, inner?.id);
+  await put(there, 0, outer?.id);
   for (const { settings } of [here, there, here]) await settings.refresh(true);
   const parents = async ({ load }: SyncDevice) =>
     (await load()).accountGroups?.map(({ parentId }) => parentId);
