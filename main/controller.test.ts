@@ -73,7 +73,7 @@ function controllerOn(
   });
 }
 
-test('while the keyring stays locked only the page asks for it, and the background work follows once it opens', async () => {
+test('only the page asks for a locked keyring, and background work starts once it is unlocked', async () => {
   await using test = await openTestArchive();
   const stored: { document: VaultData } = { document: { accounts: [], archivePendingRemovals: ['gone'] } };
   let isLocked = true;
@@ -102,7 +102,7 @@ test('while the keyring stays locked only the page asks for it, and the backgrou
   await controller.stop();
 });
 
-test('the page is told of each change that waits for its server', async () => {
+test('the page is informed about each change that waits for its server', async () => {
   await using test = await openTestArchive();
   const account = testAccount(
     { email: 'anna@velmora.test', password: 'secret' },
@@ -120,7 +120,7 @@ test('the page is told of each change that waits for its server', async () => {
   await controller.stop();
 });
 
-test('the program waits for what is being written also when the archive can not be closed', async () => {
+test("the program finishes writing before it ends, even if the archive can't be closed", async () => {
   await using test = await openTestArchive();
   const written: VaultData[] = [];
   const disk = Promise.withResolvers<void>();
@@ -150,7 +150,7 @@ test('the program waits for what is being written also when the archive can not 
 
 const account = { email: 'anna@example.org', password: 'очень длинный пароль' };
 
-test('attachments outlast a start without the file that has their drafts, and not one without the drafts', async () => {
+test('draft attachments are kept if the profile is missing, and deleted if it has no drafts', async () => {
   await using computer = await openTestArchive();
   const files = join(computer.directory, 'draft-attachments');
   await createDraftAttachmentStore(files).write({ accounts: [] }, randomUUID(), Buffer.from('смета'));
@@ -173,7 +173,7 @@ function vaultInMemory(): Pick<Vault, 'read' | 'write'> {
   };
 }
 
-test('the sync service is asked while the window opens, and not again before the first list has had its time', async () => {
+test('the sync service is asked while the window opens, then not until the first list has loaded', async () => {
   const service = createSyncService();
   await using computer = await openTestArchive();
   const vault = vaultInMemory();
@@ -195,7 +195,7 @@ test('the sync service is asked while the window opens, and not again before the
   await controller.stop();
 });
 
-test('a look chosen on one computer is there on the other', async () => {
+test('an appearance chosen on one computer is used on the other', async () => {
   const service = createSyncService();
   await using first = await openTestArchive();
   await using second = await openTestArchive();
@@ -211,7 +211,7 @@ test('a look chosen on one computer is there on the other', async () => {
   expect(service.malformed).toEqual([]);
 });
 
-test('a mailbox that was connected elsewhere while the computer slept is there when it wakes', async () => {
+test('a mailbox connected elsewhere while the computer slept is shown when it wakes', async () => {
   const service = createSyncService();
   await using computer = await openTestArchive();
   const { operations, resume, stop } = controllerOn(computer, vaultInMemory(), service);

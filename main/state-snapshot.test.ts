@@ -41,7 +41,7 @@ const services = {
   localSchedules: () => [],
 };
 
-test('the page learns what the profile holds, but no secret', async () => {
+test('the page gets the data of the profile but no secrets', async () => {
   const { load } = createProfileInMemory({ accounts: [gmail], railFavoriteAccounts: ['gone', 'g'] });
   const { getState } = createStateSnapshot({ load, ...services });
   const state = await getState();
@@ -67,7 +67,7 @@ test('the page learns what the profile holds, but no secret', async () => {
   expect(JSON.stringify(state)).not.toContain('refreshToken');
 });
 
-test('accounts tell what they need and what the sync service does for them; drafts are listed newest first', async () => {
+test('accounts show whether they need a sign-in and use the sync service; drafts are listed newest first', async () => {
   const linked = validateAccount({
     ...gmail,
     id: 'l',
@@ -99,7 +99,7 @@ test('accounts tell what they need and what the sync service does for them; draf
   });
 });
 
-test('the mark of a folder follows a rename that is still queued, and the stored one stays', async () => {
+test("a folder's badge is shown under its new name while the rename is queued", async () => {
   const mark = { emoji: '📁' };
   const folderAppearances = { g: { Проекты: mark, 'Проекты/2025': mark, Прочее: mark } };
   const { load } = createProfileInMemory({ accounts: [gmail], folderAppearances });

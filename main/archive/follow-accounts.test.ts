@@ -7,7 +7,7 @@ import { followAccounts } from './follow-accounts.ts';
 const account = (id: string, more = {}) =>
   validateAccount({ id, provider: 'gmail', email: `${id}@gmail.com`, oauth: { clientId: 'c' }, ...more });
 
-test('the archive hears of new servers and connections, not of refreshed tokens; a failing listener harms nobody', async () => {
+test('downloads react to new servers and connections but not to refreshed tokens, even if one of them fails', async () => {
   const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
   const accounts = [
     account('token'),

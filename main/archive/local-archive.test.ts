@@ -6,7 +6,7 @@ import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { createLocalArchive } from './local-archive.ts';
 
-test('an archive that could not be read stays until the last mailbox is removed', async () => {
+test('an unreadable archive is kept until the last mailbox is removed', async () => {
   await using imap = await openTestArchive();
   await using gmail = await openTestArchive();
   const account = (id: string) => ({ id, email: `${id}@mail.example` }) as MailAccount;

@@ -13,7 +13,7 @@ const shared = (archiveMailboxId?: string): MailAccount => ({
   },
 });
 
-test('opened letters stay with their mailbox and are not shown to somebody else who has its address', async () => {
+test('saved letters stay with their mailbox and are never shown to another owner of its address', async () => {
   const forgotten: string[] = [];
   const follow = forgetOtherMailboxes({ removeAccount: async (id) => void forgotten.push(id) });
   const change = (before: MailAccount, after: MailAccount) =>

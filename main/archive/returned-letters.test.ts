@@ -7,7 +7,7 @@ import { returnedLetters } from './returned-letters.ts';
 import { copyMark } from './store/copy-mark.ts';
 import type { MailArchiveWorker } from './store/mail-archive-worker.ts';
 
-test('a letter comes back to the inbox when it has left the place where it is stored', async () => {
+test('a letter counts as returned to the inbox only if it has left its stored folder', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const account = {

@@ -56,7 +56,7 @@ const titles = async () =>
   );
 const user = { userId: 'u1', email: 'anna@example.org' };
 
-test('without a sync account events are made, changed and deleted in a file of this computer', async () => {
+test('without a sync account, events are created, changed and deleted on this computer', async () => {
   expect(await titles()).toEqual([]);
   const { id } = await calendar.api.saveCalendarEvent(event('Встреча'));
   await calendar.api.saveCalendarEvent({
@@ -73,7 +73,7 @@ test('without a sync account events are made, changed and deleted in a file of t
   await expect(calendar.api.saveCalendarEvent({ ...event('Нет'), id })).rejects.toThrow('не найдено');
 });
 
-test('a copied event that is edited while signed out is not lost behind the shared one', async () => {
+test('an event edited after copying it to the shared calendar is still shown', async () => {
   const { id } = await calendar.api.saveCalendarEvent(event('Встреча'));
   signedInAs = user;
   const preview = await calendar.api.previewCalendarCopy();
@@ -97,7 +97,7 @@ test('a copied event that is edited while signed out is not lost behind the shar
   expect(await titles()).toEqual(['Встреча у Анны (общее)']);
 });
 
-test('a copy is refused when the user or the events are no longer those of the question', async () => {
+test('copying to the shared calendar is refused if the user or the events have changed since the question', async () => {
   await calendar.api.saveCalendarEvent(event('Встреча'));
   await expect(calendar.api.previewCalendarCopy()).rejects.toThrow('Войдите в Velmora Sync');
   signedInAs = user;
@@ -107,7 +107,7 @@ test('a copy is refused when the user or the events are no longer those of the q
   expect(sharedEvents).toEqual([]);
 });
 
-test('a file is imported once, and tells where its first coming event is', async () => {
+test('a calendar file is imported only once and shows its next event', async () => {
   const lines = ['20261201', '20261228', '20261226'].flatMap((day) => [
     'BEGIN:VEVENT',
     `UID:${day}`,
@@ -125,7 +125,7 @@ test('a file is imported once, and tells where its first coming event is', async
   expect(await calendar.api.importCalendarFile()).toEqual({ ...result, added: 0, duplicates: 3 });
 });
 
-test('what is sent later of a meeting moves it, but never what somebody has changed here', async () => {
+test("a later invitation updates the meeting but not the user's own changes", async () => {
   const meeting = (sent: number, uid: string, ...lines: string[]) => [
     ...['BEGIN:VEVENT', `UID:${uid}`, `DTSTAMP:202612${sent}T080000Z`, ...lines, 'END:VEVENT'],
   ];
@@ -200,7 +200,7 @@ const invitation = (sent: number, ...lines: string[]) =>
     ].join('\n'),
   );
 
-test('what is sent later moves a meeting also in the other calendar, of this computer or of all', async () => {
+test('a later invitation also updates a meeting in the other calendar, local or shared', async () => {
   const doctor = (sent: number, time: string) =>
     calendar.importBuffer(invitation(sent, 'UID:doctor', `DTSTART:202612${time}0000Z`, 'SUMMARY:Врач'));
   const report = (sent: number, ...lines: string[]) =>
@@ -239,7 +239,7 @@ test('what is sent later moves a meeting also in the other calendar, of this com
   expect(await listed()).toEqual(['Отчёт 26T10 всем', 'Отчёт 27T18 всем', 'Врач 30T09 всем']);
 });
 
-test('of a long series comes in what the calendar of this computer has room for', async () => {
+test('a long series is imported as far as the local calendar has room', async () => {
   const series = (uid: string) =>
     calendar.importBuffer(
       invitation(
@@ -255,7 +255,7 @@ test('of a long series comes in what the calendar of this computer has room for'
   expect(await series('second')).toMatchObject({ added: 0, duplicates: second.added, limited: true });
 });
 
-test('the calendar takes 500 events, and an import fills it only up to there', async () => {
+test('the calendar holds 500 events, and an import stops there', async () => {
   sharedEvents = Array.from({ length: 499 }, (_, index) => ({
     ...event('Занято', '2026-01-01'),
     id: String(index),
@@ -268,7 +268,7 @@ test('the calendar takes 500 events, and an import fills it only up to there', a
   expect(sharedEvents).toHaveLength(500);
 });
 
-test('what another program left unreadable in the shared calendar hides nothing else', async () => {
+test("unreadable events in the shared calendar don't hide the others", async () => {
   const { id } = await calendar.api.saveCalendarEvent(event('Здесь'));
   signedInAs = user;
   const noDay = { ...event('Без даты'), id, allDay: true, start: '', end: 'завтра' };
@@ -281,7 +281,7 @@ test('what another program left unreadable in the shared calendar hides nothing 
   expect(await titles()).toEqual(['Там (общее)', 'Здесь (общее)']);
 });
 
-test('what is known is listed at once, also while the service of the shared calendar is out of reach', async () => {
+test("known events are listed at once, even if the sync service can't be reached", async () => {
   await calendar.api.saveCalendarEvent(event('Здесь'));
   signedInAs = user;
   sharedEvents = [{ ...event('Там'), id: 'shared' }];

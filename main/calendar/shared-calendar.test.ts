@@ -47,7 +47,7 @@ async function createComputer(service: SyncService, name: string) {
   };
 }
 
-test('two computers edit the shared calendar at once: the later one is told, and nothing is lost', async () => {
+test('if two computers edit the shared calendar at once, the later one gets a message and nothing is lost', async () => {
   const service = createSyncService();
   const here = await createComputer(service, 'here');
   const there = await createComputer(service, 'there');
@@ -63,7 +63,7 @@ test('two computers edit the shared calendar at once: the later one is told, and
   expect(service.malformed).toEqual([]);
 });
 
-test('an event whose answer was lost exists once, and what is known stays readable offline', async () => {
+test('an event is stored once even if the answer is lost, and known events can be read offline', async () => {
   const service = createSyncService();
   const computer = await createComputer(service, 'here');
   service.next('PUT /v1/calendar', lost);
@@ -89,7 +89,7 @@ test('an event whose answer was lost exists once, and what is known stays readab
   expect(await computer.titles({ cacheOnly: true })).toEqual([]);
 });
 
-test('after a restart without a connection, what was copied to the shared calendar is not shown as it was before', async () => {
+test('after an offline restart, events copied to the shared calendar are not shown as local ones', async () => {
   const service = createSyncService();
   const computer = await createComputer(service, 'here');
   const openAgain = service.always('GET /v1/calendar', () => new Response(null, { status: 404 }));

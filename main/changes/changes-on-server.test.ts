@@ -73,7 +73,7 @@ function startProgram(on = server, createImap = createImapClient) {
 }
 const refOf = (message: MessageSummary) => ({ accountId: message.accountId, ...messagePlace(message) });
 
-test('a chain of changes made without the server is the same before and after it has them', async () => {
+test('changes made offline look the same before and after the server has applied them', async () => {
   const { from, to, back } = await fill();
   await server.addMessages(user.email, 'INBOX', [letter('новое')]);
   const program = startProgram();
@@ -110,7 +110,7 @@ test('a chain of changes made without the server is the same before and after it
   await program.page.queue.stop();
 });
 
-test('a crash between the work of the server and its record neither doubles a bulk move nor loses what followed', async () => {
+test('after a crash during a bulk move, no letter is duplicated and later changes are kept', async () => {
   const names = Array.from({ length: 1000 }, (_, index) => `письмо ${index}`);
   const { from, to } = await fill(names);
   const program = startProgram();
@@ -165,7 +165,7 @@ test('a crash between the work of the server and its record neither doubles a bu
 });
 
 test.each(['connection', 'program'])(
-  'a move by copying, whose answer is lost because the %s ends, leaves no letter twice',
+  'a move by copying leaves no duplicates if the %s ends before the answer',
   async (what) => {
     await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
     await plain.addMessages(user.email, 'INBOX', subjects.map(letter));
@@ -205,7 +205,7 @@ test.each(['connection', 'program'])(
   },
 );
 
-test('what a replaced server refuses is told, and the changes behind it go on', async () => {
+test('changes refused by a replaced server are reported, and later ones continue', async () => {
   const { from, to, back } = await fill();
   const program = startProgram();
   const { account, page } = program;
@@ -229,7 +229,7 @@ test('what a replaced server refuses is told, and the changes behind it go on', 
   await page.queue.stop();
 });
 
-test('a letter that has just been moved can be forwarded with its files', async () => {
+test('a letter that was just moved can be forwarded with its attachments', async () => {
   const { from, to } = await fill([]);
   const source = [
     'Subject: x',
@@ -258,7 +258,7 @@ test('a letter that has just been moved can be forwarded with its files', async 
   await page.queue.stop();
 });
 
-test('a letter that Gmail has moved gets the labels back that it had, once the move is taken back', async () => {
+test("undoing a move in Gmail restores the letter's labels", async () => {
   const answer = (uid: number, validity: number) =>
     `* OK [COPYUID ${validity} ${uid} ${uid + 40}] moved\n$ OK`;
   const moves = [answer(1, 2), answer(41, 1)];

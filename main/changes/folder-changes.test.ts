@@ -33,7 +33,7 @@ function change<Operation extends FolderOperation>(
 }
 
 describe('a planned folder change', () => {
-  test('takes a renamed folder with everything below it to the new path', () => {
+  test('moves the subfolders of a renamed folder along', () => {
     const plan = planFolderChange(mailbox, 'renameMailFolder', { path: 'Работа', name: ' Дела ' });
     expect(plan.renamedPaths).toEqual([
       ['Работа', 'Дела'],
@@ -46,7 +46,7 @@ describe('a planned folder change', () => {
     expect(renamed).toContainEqual(folder('Дела/Счета/2025'));
   });
 
-  test('creates, moves and deletes', () => {
+  test('creates, moves or deletes a folder', () => {
     expect(change(mailbox, 'createMailFolder', { name: 'Новая' })).toContain('Новая');
     const moved = change(mailbox, 'moveMailFolder', { path: 'Работа/Счета', parentPath: 'Архив' });
     expect(moved).toContain('Архив/Счета/2025');
@@ -55,7 +55,7 @@ describe('a planned folder change', () => {
     expect(change(mailbox, 'deleteMailFolder', { path: 'Архив' })).not.toContain('Архив');
   });
 
-  test('keeps new top-level folders inside the namespace of the server', () => {
+  test("creates top-level folders in the server's namespace", () => {
     const dotted = [
       folder('INBOX', { delimiter: '.' }),
       folder('INBOX.Sent', { delimiter: '.', name: 'Sent' }),
@@ -67,7 +67,7 @@ describe('a planned folder change', () => {
     );
   });
 
-  test('that leaves the path as it is changes nothing', () => {
+  test('without a new path changes nothing', () => {
     expect(
       planFolderChange(mailbox, 'renameMailFolder', { path: 'Архив', name: 'Архив' }).renamedPaths,
     ).toEqual([]);

@@ -38,7 +38,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a change is tried again after growing pauses and holds only those behind it', async () => {
+test('a failed change is retried after growing pauses and delays only later ones of its mailbox', async () => {
   const start = Date.now();
   const runs: string[] = [];
   const { queue, star } = open(async (account, { input }) => {
@@ -59,7 +59,7 @@ test('a change is tried again after growing pauses and holds only those behind i
   await queue.stop();
 });
 
-test('a letter is taken off the unread ones once, also when the sync service has yet to say that it is read', async () => {
+test('a read letter lowers the unread count once, even before the sync service confirms it', async () => {
   const answers = [new UserError('Изменение принято.', { code: 'MAIL_MUTATION_PENDING' })];
   const { queue, store, pending } = open(async () => {
     const accepted = answers.pop();
@@ -79,7 +79,7 @@ test('a letter is taken off the unread ones once, also when the sync service has
   await queue.stop();
 });
 
-test('four mailboxes are served at a time, each in its order', async () => {
+test('changes of four mailboxes run at a time, those of each mailbox in order', async () => {
   const running = new Set<string>();
   const done: string[] = [];
   const { queue, star, pending } = open(async ({ id }, { input }) => {
@@ -99,7 +99,7 @@ test('four mailboxes are served at a time, each in its order', async () => {
   await queue.stop();
 });
 
-test('what the server did is recorded, also when the program ends or its disk is full for a while', async () => {
+test('a completed change is recorded even if the program ends or the disk is full for a while', async () => {
   const runs: number[] = [];
   const execute: ExecuteMutation = async (_account, { input }) => {
     runs.push('uid' in input ? input.uid : 0);
@@ -127,7 +127,7 @@ test('what the server did is recorded, also when the program ends or its disk is
 test.each([
   ['set back by a year', -365],
   ['set forward by a year', 365],
-])('a clock that is %s neither holds up a change nor shows it longer', async (_, days) => {
+])('a clock that is %s neither delays a change nor keeps it in lists longer', async (_, days) => {
   const DAY = 86_400_000;
   const failures = [new Error('busy')];
   const { queue, star, store, pending } = open(async () => {
@@ -146,7 +146,7 @@ test.each([
   await queue.stop();
 });
 
-test('a server that asks for two months gets them, and the program rests meanwhile', async () => {
+test('a pause of two months requested by the server is respected without busy waiting', async () => {
   const DAY = 86_400_000;
   const runs: number[] = [];
   const store = createProfileInMemory({ accounts });
@@ -167,7 +167,7 @@ test('a server that asks for two months gets them, and the program rests meanwhi
   await queue.stop();
 });
 
-test('a letter that was read a moment ago shows as unread once its reminder has marked it so', async () => {
+test('a letter marked as unread by its reminder is shown as unread, even if it was just read', async () => {
   const { queue, store } = open(async () => ({ ok: true }));
   const [account] = accounts;
   if (!account) throw new Error('There is no account.');

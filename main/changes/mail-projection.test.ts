@@ -9,7 +9,7 @@ import type { MailProvider } from '../mail/mail-provider.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { projectMessages } from './mail-projection.ts';
 
-test('a folder asked for by its role shows its mail before the folders of the mailbox are known', () => {
+test("a folder requested by its role shows its mail before the mailbox's folders are known", () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const binned = { accountId: 'a', folder: 'Корзина', uid: 1, uidValidity: '7', date: '' } as MessageSummary;
   const page = { messages: [binned], nextCursor: {} } as unknown as CursorListing;
@@ -29,7 +29,7 @@ test('a folder asked for by its role shows its mail before the folders of the ma
   expect(shown.messages).toEqual([binned]);
 });
 
-test('a letter put back into a folder with a damaged name does not keep the list from loading', () => {
+test('the list loads even if a letter is being moved to a folder with a damaged name', () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const damaged = 'Проекты \ud83d';
   const source = { folder: 'INBOX', uid: 5, uidValidity: '7' };
@@ -46,7 +46,7 @@ test('a letter put back into a folder with a damaged name does not keep the list
   expect(shown.messages).toMatchObject([{ folder: damaged, uid: 1 }]);
 });
 
-test('a letter is listed and counted once also between the move on the server and its answer', async () => {
+test('a letter is listed and counted once, even between its move on the server and the answer', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['план', 'счёт']);
@@ -76,7 +76,7 @@ test('a letter is listed and counted once also between the move on the server an
   await page.queue.stop();
 });
 
-test('a letter that just arrived in its new folder keeps the beginning that was known before', () => {
+test('a moved letter keeps its preview', () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const source = { folder: 'Trash', uid: 5, uidValidity: '7' };
   const real = { folder: 'INBOX', uid: 9, uidValidity: '8' };
@@ -94,7 +94,7 @@ test('a letter that just arrived in its new folder keeps the beginning that was 
   expect(shown.messages).toMatchObject([{ uid: 9, preview: 'Добрый день!' }]);
 });
 
-test('a change stays in the lists for two minutes, also when those of the server lag behind', async () => {
+test("a change stays visible for two minutes, even if the server's lists are outdated", async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['план', 'счёт']);

@@ -65,11 +65,14 @@ test.each([
   ['open', 'SELECT Work', '$ NO Mailbox does not exist', 'Почтовый сервер отклонил операцию.'],
   ['move', 'UID MOVE', '$ NO Permission denied', 'Письма не удалось переместить'],
   ['move', 'UID MOVE', '$ NO [OVERQUOTA] Quota exceeded', 'Письма не удалось переместить'],
-] as const)('%s: "%s" answered with "%s" is told and over', async (change, command, answer, text) => {
-  const { error, ...outcome } = await changeOn(change, command, answer);
-  expect(outcome).toEqual({ failed: 1, tries: 1, later: 1 });
-  expect(error).toContain(text);
-});
+] as const)(
+  '%s: "%s" answered with "%s" is reported and not retried',
+  async (change, command, answer, text) => {
+    const { error, ...outcome } = await changeOn(change, command, answer);
+    expect(outcome).toEqual({ failed: 1, tries: 1, later: 1 });
+    expect(error).toContain(text);
+  },
+);
 
 test.each([
   ['create', 'CREATE', '$ NO [UNAVAILABLE] Try later'],
@@ -77,12 +80,12 @@ test.each([
   ['move', 'UID MOVE', '$ NO [INUSE] Mailbox is locked'],
   ['move', 'LOGIN', '$ NO [LIMIT] Too many connections'],
   ['move', 'LOGIN', '$ NO Login failed'],
-] as const)('%s: "%s" answered with "%s" is tried again', async (change, command, answer) => {
+] as const)('%s: "%s" answered with "%s" is retried', async (change, command, answer) => {
   const outcome = await changeOn(change, command, answer);
   expect(outcome).toMatchObject({ failed: 0, later: 1 });
 });
 
-test('a server that finds a fault in itself at every try ends the change, and the next one gets through', async () => {
+test('a change is given up after repeated server errors, and the next one continues', async () => {
   await using server = await startScriptedImap({
     LIST: '* LIST () "." INBOX\n* LIST () "." Work\n$ OK',
     'UID FETCH': '* 1 FETCH (UID 1)\n* 2 FETCH (UID 2)\n$ OK',
@@ -96,7 +99,7 @@ test('a server that finds a fault in itself at every try ends the change, and th
   expect(server.commands).toContain('UID STORE 2 +FLAGS.SILENT (\\Flagged)');
 });
 
-test('letters that were moved into a refused folder are back, with what happened to them since', async () => {
+test('if a new folder is refused, letters moved into it return with their later changes', async () => {
   await using server = await startDovecot({ users: [user] });
   const source = 'Subject: a\r\nMessage-ID: <1@x>\r\n\r\n';
   await server.addMessages(user.email, 'INBOX', [{ source }]);
@@ -123,7 +126,7 @@ test('letters that were moved into a refused folder are back, with what happened
   expect(await page.list(account, 'INBOX')).toMatchObject([{ subject: 'a', starred: true }]);
 });
 
-test('a mailbox without an archive folder keeps the letter, and its user learns which folder is missing', async () => {
+test('without an archive folder the letter stays, and the message names the missing folder', async () => {
   await using server = await startDovecot({ users: [user], specialFolders: {} });
   await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
   const program = startProgram(server);

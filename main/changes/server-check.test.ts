@@ -3,7 +3,7 @@ import { testAccount } from '../../tests/test-account.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { findSameMessages, type ServerCheck } from './server-check.ts';
 
-test('a letter that has other numbers now is also found below thousands of newer ones', async () => {
+test('a letter with a new UID is found even below thousands of newer ones', async () => {
   const account = testAccount(
     { email: 'anna@velmora.test', password: 'x' },
     { host: 'localhost', port: 993 },

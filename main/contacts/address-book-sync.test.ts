@@ -43,13 +43,13 @@ const save = (number: number) =>
 const names = async (book: ReturnType<typeof device>) =>
   (await book.getAddressBook({ syncOwner })).contacts.map(({ name }) => name);
 
-test('people that two devices add at the same time are all there', async () => {
+test('people added by two devices at the same time are all saved', async () => {
   const [first, second] = [device(), device()];
   await Promise.all([1, 2, 3].map((number) => (number % 2 ? first : second).mutateAddressBook(save(number))));
   expect((await names(first)).sort()).toEqual(['Человек 1', 'Человек 2', 'Человек 3']);
 });
 
-test('a change whose answer was lost can be repeated and is there once', async () => {
+test('a change whose answer was lost can be repeated without a duplicate', async () => {
   const book = device();
   service.next('PUT /v1/workspace', lost);
   await expect(book.mutateAddressBook(save(1))).rejects.toMatchObject({ code: 'ADDRESS_BOOK_UNAVAILABLE' });
@@ -57,7 +57,7 @@ test('a change whose answer was lost can be repeated and is there once', async (
   expect(await names(book)).toEqual(['Человек 1']);
 });
 
-test('a book that is changed faster than it can be written says so', async () => {
+test('an address book that others keep changing reports a conflict', async () => {
   const book = device();
   service.always('PUT /v1/workspace', refused(409, { error: 'conflict' }));
   await expect(book.mutateAddressBook(save(1))).rejects.toMatchObject({ code: 'ADDRESS_BOOK_CONFLICT' });
@@ -68,7 +68,7 @@ test.each([
   { sync: { dataKeyLocked: true }, code: 'ADDRESS_BOOK_LOCKED' },
   { sync: { credentialVersion: 1 }, code: 'ADDRESS_BOOK_UNAVAILABLE' },
   { sync: { vaultKey: `B${'A'.repeat(42)}` }, code: 'ADDRESS_BOOK_UNAVAILABLE' },
-])('a session with $sync does not open the book: $code', async ({ sync, code }) => {
+])("a session with $sync doesn't open the address book: $code", async ({ sync, code }) => {
   await device().mutateAddressBook(save(1));
   await expect(device(sync).getAddressBook({ syncOwner })).rejects.toMatchObject({ code });
 });

@@ -40,7 +40,7 @@ const signOut = () => profile.mutate((document) => void delete document.sync);
 /** The program removes attempts without waiting for the answer. */
 const everythingIsRemoved = () => expect.poll(() => contactAttempts(user).size).toBe(0);
 
-test('contacts come once their owner has agreed in the browser, and the attempt is forgotten', async () => {
+test('contacts are imported after consent in the browser, and the attempt is deleted', async () => {
   const contacts = [{ name: ' Борис ', email: 'boris@example.org' }];
   providerContacts(user).google = { contacts, skipped: 1, duplicates: 2 };
   expect(await importing.getAddressBookImportProviders()).toEqual({ providers: ['google', 'microsoft'] });
@@ -54,7 +54,7 @@ test('contacts come once their owner has agreed in the browser, and the attempt 
   await everythingIsRemoved();
 });
 
-test('a refusal, an attempt that ran out and one that is cancelled leave nothing at the service', async () => {
+test('refused, expired and cancelled attempts leave no data at the service', async () => {
   const denied = await start();
   service.answerSignInPage(opened[0] ?? '', false);
   expect(await poll(denied.id)).toEqual({ status: 'denied' });
@@ -75,7 +75,7 @@ test.each([
   `${google}/logout`,
   `${google}/o/oauth2/v2/auth?${'x'.repeat(8_192)}`,
   42,
-])('the service cannot have %.60s opened', async (authorizeUrl) => {
+])('the address %.60s from the service is not opened', async (authorizeUrl) => {
   service.next(START, altered({ authorizeUrl }));
   await expect(start()).rejects.toEqual(failure('unavailable'));
   expect(opened).toEqual([]);
@@ -88,7 +88,7 @@ test('a browser that does not open ends the attempt', async () => {
   await everythingIsRemoved();
 });
 
-test('nothing that was asked for one user reaches the next', async () => {
+test('an answer for one user never reaches the next', async () => {
   const { id } = await start();
   const reply = service.hold(ATTEMPT);
   const polled = poll(id);

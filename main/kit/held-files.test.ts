@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { moveOver } from './held-files.ts';
 import { saveFile } from './save-file.ts';
 
-test('only on Windows a file that another program holds is tried again', async () => {
+test('only Windows retries a file that another program holds open', async () => {
   let attempts = 0;
   const move = async () => {
     attempts += 1;
@@ -20,7 +20,7 @@ test('only on Windows a file that another program holds is tried again', async (
 });
 
 test.runIf(process.platform === 'win32')(
-  'a file is replaced once a program lets go of it, and left with a clear text when it does not',
+  'a file is replaced once another program closes it, otherwise a clear message is shown',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'held-'));
     const path = join(folder, 'договор.pdf');

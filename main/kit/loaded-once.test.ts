@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { loadedOnce } from './loaded-once.ts';
 
-test('a part that could not be loaded holds up nobody who would only close it, and is there for the next', async () => {
+test("a module that failed to load doesn't prevent closing and is loaded again at the next use", async () => {
   const answers = [Promise.reject(new Error('EBUSY')), Promise.resolve('part')];
   const { get, getIfLoaded } = loadedOnce(async () => answers.shift());
   const first = expect(get()).rejects.toThrow('EBUSY');

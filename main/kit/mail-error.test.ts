@@ -33,6 +33,6 @@ test.each([
   [new Error(''), UNKNOWN],
   ['thrown text', UNKNOWN],
   [undefined, UNKNOWN],
-])('%j is told as one sentence', (failure, text) => {
+])('%j becomes one sentence for the user', (failure, text) => {
   expect(mailError(failure)).toBe(text);
 });

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 
-test('after a change of the system, local times are those of its new zone', ({ skip }) => {
+test("after the system's time zone changes, local times use the new one", ({ skip }) => {
   skip(process.platform === 'win32', 'Windows tells its zone in another way, which no test can change.');
   // The child process gets an `/etc` of its own, where the test can change the time zone.
   const script = `

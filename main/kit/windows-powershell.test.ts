@@ -15,7 +15,7 @@ async function run(input: string) {
   });
 }
 
-test('a script is given its input and its environment, and answers what it writes', async () => {
+test('a script gets its input and environment, and its output is returned', async () => {
   expect(await run(`printf '%s|' "$1" "$GIVEN"`)).toBe("-NoLogo|O'Нил|");
 });
 
@@ -24,11 +24,11 @@ test.each([
   ['writes too much', 'head -c 5000 /dev/zero'],
   ['complains too much', 'head -c 5000 /dev/zero >&2'],
   ['takes too long', 'echo half; exec sleep 60'],
-])('a script that %s has no answer', async (_, input) => {
+])('a script that %s is reported as failed', async (_, input) => {
   await expect(run(input)).rejects.toThrow();
 });
 
-test('a system without PowerShell gives no answer, whatever it should have been told', async () => {
+test('a system without PowerShell reports a failure', async () => {
   const elsewhere = { script: '', systemRoot: join(import.meta.dirname, 'no'), timeoutMs: 2_000 };
   await expect(runWindowsPowerShell({ ...elsewhere, input: 'a'.repeat(4_096) })).rejects.toThrow('ENOENT');
 });

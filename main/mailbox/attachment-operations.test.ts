@@ -75,7 +75,7 @@ function openMessage({
   return { page, store, asked };
 }
 
-test('an attachment takes the place of an older file whole or not at all', async () => {
+test('an attachment replaces an older file completely or not at all', async () => {
   const path = join(folder, 'счёт.pdf');
   await writeFile(path, 'прежний');
   const { page, asked } = openMessage({ path });
@@ -97,7 +97,7 @@ test('an attachment takes the place of an older file whole or not at all', async
   expect(await savedFiles()).toEqual(['счёт.pdf']);
 });
 
-test('a long Russian name is offered short enough for the disk, with its extension', async () => {
+test('a long Russian file name is shortened for the disk and keeps its extension', async () => {
   const { page, asked } = openMessage({ filename: `${'Постановление '.repeat(13)}.pdf` });
   await page.saveAttachment({ ...message, index: 0 });
   const { defaultName = '' } = asked[0] ?? {};
@@ -105,7 +105,7 @@ test('a long Russian name is offered short enough for the disk, with its extensi
   await writeFile(join(folder, defaultName), '');
 });
 
-test('a place that cannot be written is told in one sentence without its path', async () => {
+test("a file that can't be written is reported in one sentence without its path", async () => {
   const { page } = openMessage({ path: join(folder, 'нет', 'счёт.pdf') });
   await expect(page.saveAttachment({ ...message, index: 0 })).rejects.toThrow(
     /^Не удалось сохранить файл: папка не найдена\.$/,
@@ -117,7 +117,7 @@ test('a place that cannot be written is told in one sentence without its path', 
   expect(await savedFiles()).toEqual([]);
 });
 
-test('all attachments are saved as one archive, unless the mailbox changes while they are read', async () => {
+test('all attachments are saved as one ZIP file, unless the mailbox changes while they are read', async () => {
   const { page, asked } = openMessage();
   expect(await page.saveAttachmentsZip({ ...message, indices: [0, 1] })).toBe(true);
   expect(asked[0]?.defaultName).toBe('Вложения.zip');
@@ -137,7 +137,7 @@ test('all attachments are saved as one archive, unless the mailbox changes while
   expect(await savedFiles()).toEqual(['файл']);
 });
 
-test('nothing is read for an archive without a place or of a message that is still being moved', async () => {
+test('no attachment is read if the save dialog is cancelled or the message is still being moved', async () => {
   const reads: string[] = [];
   const { page } = openMessage({ path: '', duringRead: async () => void reads.push('read') });
   expect(await page.saveAttachmentsZip({ ...message, indices: [0] })).toBe(false);
@@ -147,7 +147,7 @@ test('nothing is read for an archive without a place or of a message that is sti
   expect(reads).toEqual([]);
 });
 
-test('a preview holds checked data and a bare type', async () => {
+test('a preview has validated data and a media type without parameters', async () => {
   const { page } = openMessage();
   expect(await page.getAttachmentPreview({ ...message, index: 1 })).toEqual({
     data: 'b2s=',

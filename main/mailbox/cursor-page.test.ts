@@ -80,7 +80,7 @@ class SimulatedMail implements ListingMail {
   }
 }
 
-test('no message is lost or doubled while mail arrives, moves and servers fail', async () => {
+test('no message is lost or duplicated while mail arrives or moves and servers fail', async () => {
   const accounts = ['a', 'b', 'c'].map(account);
   const scopes = accounts.flatMap(({ id }) => [folderScope(id, 'INBOX'), folderScope(id, 'Работа')]);
   const scope = fc.constantFrom(...scopes);
@@ -145,7 +145,7 @@ test.each<[text: string, query: object]>([
   ['Выберите не более 1000 писем для проверки.', { verifyMessages: new Array(1001).fill(ref) }],
   ['Некорректная ссылка на письмо для проверки.', { verifyMessages: [{ ...ref, uidValidity: '0' }] }],
   ['Некорректная позиция истории Gmail.', { preferLive: true, gmailHistory: { a: '0' } }],
-])('"%s" ends a listing before any server is asked', async (text, query) => {
+])('a listing is refused with "%s" before any server is asked', async (text, query) => {
   const unreachable: ListingMail = {
     listMessages: () => Promise.reject(new Error('asked')),
     listAcrossFolders: () => Promise.reject(new Error('asked')),
@@ -153,7 +153,7 @@ test.each<[text: string, query: object]>([
   await expect(listCursorPage(unreachable, [account('a')], { cursor: {}, ...query })).rejects.toThrow(text);
 });
 
-test('a provider gets whole days as instants, and only its own messages to confirm', async () => {
+test('a provider gets days as exact times, and only its own messages to check', async () => {
   const asked: ListingOptions[] = [];
   const mail: ListingMail = {
     async listMessages(_account, options) {
@@ -191,7 +191,7 @@ test('a provider gets whole days as instants, and only its own messages to confi
   expect(listing).toMatchObject({ hasMore: false, nextCursor: { a: null, b: null }, checkedScopes: ['a'] });
 });
 
-test('the changes of a connected Gmail inbox leave its place in the list alone', async () => {
+test("new changes of a connected Gmail inbox don't affect the position for older messages", async () => {
   const gmail: ManagedImapAccount = {
     id: 'g',
     provider: 'gmail',
@@ -218,7 +218,7 @@ test('the changes of a connected Gmail inbox leave its place in the list alone',
   expect(changes).toMatchObject({ nextCursor: {}, gmailHistory: { g: '12' }, deltaScopes: ['g'] });
 });
 
-test('a mailbox listed by the sync service gets the positions of all its folders', async () => {
+test('the sync service gets the positions of all folders of its mailbox', async () => {
   const managed: ManagedImapAccount = {
     id: 'm',
     provider: 'custom',
@@ -265,7 +265,7 @@ test('a mailbox listed by the sync service gets the positions of all its folders
   });
 });
 
-test('a caller that counts gets the messages of each account from there on', async () => {
+test('a page by number starts after the same number of messages of each account', async () => {
   const mail = new SimulatedMail();
   for (let count = 0; count < 130; count += 1) mail.arrive(folderScope('a', 'Дела'));
   mail.arrive(folderScope('b', 'Дела'));

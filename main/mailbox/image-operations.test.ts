@@ -41,7 +41,7 @@ const message = (uid: number, document: MailDocumentNode[]) =>
   ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '1', document }) as unknown as FormattedMessage;
 const picture = (remoteImage: string): MailDocumentNode => ({ remoteImage, alt: '' });
 
-test('the policy of an account decides, also when it changes while a picture loads', async () => {
+test("the account's policy decides about a picture, even if it changes during loading", async () => {
   const { store, loading, setExternalImagePreferences, loadExternalMailImage } = start();
   const image = () => loadExternalMailImage({ accountId: 'a', sender, url: `${url}#top` });
   expect(await image()).toBeNull();
@@ -51,7 +51,7 @@ test('the policy of an account decides, also when it changes while a picture loa
   expect(await image()).toBeNull();
 });
 
-test('the policy of a shared mailbox counts only while its user is signed in and the devices agree', async () => {
+test('the policy of a connected mailbox applies only while its user is signed in and the devices agree', async () => {
   const policies = { ownerId, entries: { [connectionId]: allow } };
   const image = async (session: ProfileDocument['sync'], hasConflict = false) => {
     const profile = {
@@ -67,7 +67,7 @@ test('the policy of a shared mailbox counts only while its user is signed in and
   expect(await image(sync, true)).toBeNull();
 });
 
-test('a policy that another device changed is not overwritten', async () => {
+test('a picture policy changed by another device is not overwritten', async () => {
   const { setExternalImagePreferences, getExternalImagePreferences } = start();
   const base = { mode: 'block' as const, senders: [], domains: [] };
   await setExternalImagePreferences({ accountId: 'a', ...allow, base });
@@ -76,7 +76,7 @@ test('a policy that another device changed is not overwritten', async () => {
   expect(await getExternalImagePreferences('a')).toEqual(allow);
 });
 
-test('allowing the pictures of one message loads exactly its own first eight', async () => {
+test('allowing the pictures of one message loads only its own first eight', async () => {
   const { recentImageMessages, loadExternalMailImage } = start();
   const addresses = Array.from({ length: 9 }, (_, index) => `https://shop.ru/${index}.png`);
   const nested = { tag: 'div', children: addresses.map(picture) };

@@ -32,7 +32,7 @@ function scriptedServer() {
   };
 }
 
-test('each message gets its own result, and a move the action that takes it back', async () => {
+test('each message gets its own result, and a moved one the action that undoes the move', async () => {
   const mail = scriptedServer();
   const actions: MailAction[] = [
     { ...inbox, uid: 1, action: 'archive', methodEpoch: 2 },
@@ -74,7 +74,7 @@ test.each<[text: string, input: unknown]>([
   ['Некорректное массовое действие.', [{ ...inbox, uid: 1, action: 'delete' }]],
   ['Некорректное массовое действие.', [{ ...inbox, uid: 1, action: 'move' }]],
   ['Некорректное массовое действие.', [{ ...inbox, uid: 1, action: 'read', uidValidity: 7 }]],
-])('"%s" refuses the whole request before any server is asked', async (text, input) => {
+])('the whole request is refused with "%s" before any server is asked', async (text, input) => {
   const mail = scriptedServer();
   await expect(applyMailActions(mail.findAccount, input as MailAction[], mail.batchMessages)).rejects.toThrow(
     text,

@@ -103,7 +103,7 @@ test.each([
   expect(calls).toEqual('change' in row ? [row.change] : []);
 });
 
-test('what nobody serves, and messages of an earlier sign-in method, are refused', async () => {
+test('unsupported operations and messages of an earlier sign-in method are refused', async () => {
   const { remoteMail } = openRoutes();
   const unsupported = { code: 'MAIL_CLOUD_UNSUPPORTED' };
   const yandex = account('yandex', connection);
@@ -117,7 +117,7 @@ test('what nobody serves, and messages of an earlier sign-in method, are refused
   await expect(remoteMail.updateFlags(outlook, { ...ref, methodEpoch: 2 })).rejects.toMatchObject(changed);
 });
 
-test('new mail counts only while the mailbox is connected as it was when its server was asked', async () => {
+test("new mail is ignored if the mailbox's connection has changed since the request", async () => {
   const yandex = account('yandex', connection);
   const profile = createProfileInMemory({ accounts: [yandex] });
   const { remoteMail } = openRoutes(profile);
@@ -137,7 +137,7 @@ test('new mail counts only while the mailbox is connected as it was when its ser
   }
 });
 
-test('what the server has done is written into the local archive, a reminder without waiting in the queue', async () => {
+test("completed changes are applied to the local archive, and a reminder doesn't wait in the queue", async () => {
   const { calls, ...routes } = openRoutes();
   const archived: unknown[] = [];
   const { execute, markUnread } = createChangeExecution({
@@ -159,20 +159,20 @@ test('what the server has done is written into the local archive, a reminder wit
   expect(calls).toEqual([]);
 });
 
-test('a letter of a connected Gmail mailbox is composed here and leaves over the Gmail interface', async () => {
+test("a letter of a connected Gmail mailbox is composed here and sent through Gmail's API", async () => {
   const { remoteMail, calls } = openRoutes();
   expect(await remoteMail.sendMessage(account('gmail', connection), letter)).toBe('sent');
   expect(calls).toEqual([['sent', expect.objectContaining({ raw: Buffer.from('Смета') })]]);
 });
 
-test('a token that Gmail refuses is noted, and the failure is told as it is', async () => {
+test('a token refused by Gmail is recorded, and the error is passed on unchanged', async () => {
   const { remoteMail, calls } = openRoutes();
   const failure = await remoteMail.listFolders(account('gmail', connection)).catch((error: unknown) => error);
   expect(failure).toMatchObject({ code: 'GMAIL_API_AUTH' });
   expect(calls).toEqual([['refused', failure]]);
 });
 
-test('attachments stop being read once the mailbox or the user behind it is another', async () => {
+test('reading attachments stops once the mailbox or its user has changed', async () => {
   const stored = account('outlook', connection);
   const profile = createProfileInMemory({ accounts: [stored], sync: { token: 't', userId: 'u' } });
   const { assertCurrent } = await attachmentSender(profile.load, 'a', { methodEpoch: 3 });

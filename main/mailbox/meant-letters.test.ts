@@ -36,7 +36,7 @@ function folderWith(
   return { withArchiveMailbox: (_account, _path, operation) => operation(window) };
 }
 
-test('the sync service moves no letter that has got the number of the one that is meant', async () => {
+test('a move through the sync service is refused if its UID now belongs to another letter', async () => {
   const questions: number[][] = [];
   await requireMeantLetters(folderWith([99], questions), account, moveOf([100, 3, 50, 51]), signal);
   expect(questions).toEqual([
@@ -48,7 +48,7 @@ test('the sync service moves no letter that has got the number of the one that i
   await expect(other).rejects.toMatchObject({ code: 'STALE_MAILBOX' });
 });
 
-test('what the service may have done already is left to its answer, and without a line the move waits', async () => {
+test('a move is retried offline, and left to the service if that may already have made it', async () => {
   const failing = (code: string) => ({ withArchiveMailbox: async () => fail('', code) });
   await requireMeantLetters(failing('FOLDER_MISSING'), account, moveOf([1]), signal);
   const waiting = requireMeantLetters(failing('ECONNREFUSED'), account, moveOf([1]), signal);

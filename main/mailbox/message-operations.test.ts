@@ -35,7 +35,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('an opened message is read at once, in its folder and in the counts', async () => {
+test('an opened message counts as read at once, in its folder and in the counts', async () => {
   const { mailbox, page, list, goOnline } = openMailbox();
   mailbox.add('INBOX', ['первое', 'второе']);
   const [newest] = await list('INBOX');
@@ -52,7 +52,7 @@ test('an opened message is read at once, in its folder and in the counts', async
   expect(await page.getInboxUnreadCounts(['a'])).toEqual({ a: 1 });
 });
 
-test('in a folder that takes no marks a letter is read without a word, and only a mark that was asked for fails', async () => {
+test('in a folder without flags, opening a letter shows no error, but setting a flag does', async () => {
   const accountsChanged = vi.fn();
   const { mailbox, page, list, goOnline, status } = openMailbox({ accountsChanged });
   mailbox.add('INBOX', ['первое']);
@@ -71,7 +71,7 @@ test('in a folder that takes no marks a letter is read without a word, and only 
   expect(await status()).toMatchObject({ pending: 0, failed: 1 });
 });
 
-test('a list that was given up for another one is answered at once, and its server is left alone', async () => {
+test('a new list cancels the previous one at once, also on its server', async () => {
   const { mailbox, page } = openMailbox();
   mailbox.add('INBOX', ['первое']);
   const given: (AbortSignal | undefined)[] = [];
@@ -89,7 +89,7 @@ test('a list that was given up for another one is answered at once, and its serv
   expect(await Promise.race([ofSender, 'still collecting'])).toBe('still collecting');
 });
 
-test('a moved message is read, starred and taken back at the place where it is shown', async () => {
+test('a moved message can be read, starred and moved back at its new place', async () => {
   const { mailbox, page, list, goOnline, status } = openMailbox();
   mailbox.add('INBOX', ['счёт']);
   mailbox.add('Архив', [], '\\Archive');
@@ -109,7 +109,7 @@ test('a moved message is read, starred and taken back at the place where it is s
   expect(mailbox.folders.get('INBOX')?.messages).toMatchObject([{ name: 'счёт', read: true, starred: true }]);
 });
 
-test('the counts of every folder agree with its list while changes wait, and afterwards', async () => {
+test('the counts of every folder match its list, before and after the server applies changes', async () => {
   const { mailbox, page, list, goOnline } = openMailbox();
   mailbox.add('INBOX', ['один', 'два', 'три']);
   mailbox.add('Дела');
@@ -136,7 +136,7 @@ test('the counts of every folder agree with its list while changes wait, and aft
   expect(await counts()).toEqual(shown);
 });
 
-test('the counts stay right whether the folders were counted before a change or after it', async () => {
+test('the counts are right whether the server counted before or after a change', async () => {
   let countedAt = Date.now();
   const { mailbox, page, list, goOnline } = openMailbox({ folderCountsAskedAt: () => countedAt });
   mailbox.add('INBOX', ['один', 'два']);
@@ -167,7 +167,7 @@ test('the counts stay right whether the folders were counted before a change or 
   expect(await totals()).toEqual([2, 0]);
 });
 
-test('a bulk action over a thousand messages is one write', async () => {
+test('a bulk action on a thousand messages writes the profile once', async () => {
   const { mailbox, store, page, list } = openMailbox();
   mailbox.add(
     'INBOX',
@@ -184,7 +184,7 @@ test('a bulk action over a thousand messages is one write', async () => {
   expect([(await list('INBOX')).length, (await list('Корзина')).length]).toEqual([0, 1000]);
 });
 
-test('what the server refuses is told once, and the changes behind it go on where the messages still are', async () => {
+test('a refused change is reported once, and later changes of its messages continue', async () => {
   const { mailbox, page, list, goOnline, status } = openMailbox();
   mailbox.add('INBOX', ['один', 'два']);
   mailbox.add('Дела');
@@ -210,7 +210,7 @@ test('what the server refuses is told once, and the changes behind it go on wher
   expect(await status()).toEqual({ pending: 0, failed: 0 });
 });
 
-test('rules, searches and marks follow a folder, and a rule keeps its folder from being deleted', async () => {
+test("rules, searches and badges follow a renamed folder, and a folder used by a rule can't be deleted", async () => {
   const { mailbox, store, page, goOnline } = openMailbox();
   mailbox.add('INBOX');
   mailbox.add('Проекты');
@@ -248,7 +248,7 @@ test('rules, searches and marks follow a folder, and a rule keeps its folder fro
   expect(profile.folderAppearances).toEqual({ a: { 'Работа/Сад': { emoji: '🌱', color } } });
 });
 
-test('a rule that rests since the sync service took it over keeps no folder', async () => {
+test("a rule handed over to the sync service doesn't prevent deleting its folder here", async () => {
   const { mailbox, store, page } = openMailbox();
   mailbox.add('Сад');
   const connected = { id: 'c', ownerId: 'anna', status: 'connected', revision: 1 } as const;
@@ -269,7 +269,7 @@ test('a rule that rests since the sync service took it over keeps no folder', as
   expect((await page.listFolders('a')).map(({ path }) => path)).not.toContain('Сад');
 });
 
-test('a letter shows before its copy for reading offline is stored', async () => {
+test('a letter is shown before its offline copy is stored', async () => {
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['Счёт']);
   const store = createProfileInMemory({ accounts: [account], offlineReading: true });

@@ -83,31 +83,28 @@ test.each([
   { what: 'fewer letters than it has lost', names: ['new 1', 'new 2'] },
   { what: 'as many letters as it has lost', names: ['new 1', 'new 2', 'new 3'] },
   { what: 'more letters than it has lost', names: ['new 1', 'new 2', 'new 3', 'new 4'] },
-])(
-  'a server that was set back and has got $what since loses none of them to the old list',
-  async ({ names }) => {
-    await using program = await startProgram();
-    const { page, stored, onServer } = program;
-    const listed = await stored();
-    expect(subjects(listed)).toEqual(['lost 3', 'lost 2', 'lost 1', 'b', 'a']);
-    const lost = listed.slice(1, 3);
-    await server.restore(user.email);
-    const arrived = names.map((name, index) => (index === 1 ? nameless(name, 2) : letter(name)));
-    await server.addMessages(user.email, folder, arrived);
-    const present = ['a', 'b', ...names].toReversed();
+])('after a server was restored from a backup and got $what, all of them are shown', async ({ names }) => {
+  await using program = await startProgram();
+  const { page, stored, onServer } = program;
+  const listed = await stored();
+  expect(subjects(listed)).toEqual(['lost 3', 'lost 2', 'lost 1', 'b', 'a']);
+  const lost = listed.slice(1, 3);
+  await server.restore(user.email);
+  const arrived = names.map((name, index) => (index === 1 ? nameless(name, 2) : letter(name)));
+  await server.addMessages(user.email, folder, arrived);
+  const present = ['a', 'b', ...names].toReversed();
 
-    for (const summary of lost) {
-      await page.batchMessages([{ ...refOf(summary), action: 'trash' }]);
-      await expect.poll(page.status).toMatchObject({ pending: 0, error: STALE });
-      await page.dismissMailMutationError();
-    }
-    expect(await onServer()).toEqual(present);
-    await expect.poll(async () => subjects(await stored())).toEqual(present);
+  for (const summary of lost) {
+    await page.batchMessages([{ ...refOf(summary), action: 'trash' }]);
+    await expect.poll(page.status).toMatchObject({ pending: 0, error: STALE });
+    await page.dismissMailMutationError();
+  }
+  expect(await onServer()).toEqual(present);
+  await expect.poll(async () => subjects(await stored())).toEqual(present);
 
-    // The page still shows its old list.
-    for (const summary of lost) await expect(page.readMessage(refOf(summary))).rejects.toThrow(STALE);
-    for (const summary of await stored()) {
-      expect(await page.readMessage(refOf(summary))).toMatchObject({ text: `Текст: ${summary.subject}\n` });
-    }
-  },
-);
+  // The page still shows its old list.
+  for (const summary of lost) await expect(page.readMessage(refOf(summary))).rejects.toThrow(STALE);
+  for (const summary of await stored()) {
+    expect(await page.readMessage(refOf(summary))).toMatchObject({ text: `Текст: ${summary.subject}\n` });
+  }
+});

@@ -33,7 +33,7 @@ function vaultWith(document: Partial<ProfileDocument> = {}) {
 }
 const storeOn = (vault: Vault, ...followers: ProfileFollower[]) => createProfileStore({ vault, followers });
 
-test('changes run one after another, each on what the one before stored', async () => {
+test('changes of the profile run one after another, each on the result of the previous one', async () => {
   const vault = vaultWith({ mailMutationUid: 0 });
   const store = storeOn(vault);
   const add = async (profile: ProfileDocument) => {
@@ -46,7 +46,7 @@ test('changes run one after another, each on what the one before stored', async 
   expect(vault).toMatchObject({ reads: 1, stored: { mailMutationUid: 3 } });
 });
 
-test('a failed change leaves everything as it was and the next one runs', async () => {
+test('a failed change leaves the profile as it was, and the next one runs', async () => {
   const vault = vaultWith({ railFavoriteAccounts: ['a'] });
   const store = storeOn(vault);
   const before = await store.load();
@@ -64,7 +64,7 @@ test('a failed change leaves everything as it was and the next one runs', async 
   expect(vault.stored.railFavoriteAccounts).toEqual(['a', 'b']);
 });
 
-test('a profile that cannot be read is read again at the next call', async () => {
+test('an unreadable profile is read again at the next call', async () => {
   const vault = vaultWith();
   const store = storeOn(vault);
   vault.failure = new Error('locked');
@@ -73,7 +73,7 @@ test('a profile that cannot be read is read again at the next call', async () =>
   expect(await store.load()).toMatchObject({ accounts: [] });
 });
 
-test('a change inside a change fails at once; one that follows from it is queued, whatever became of others', async () => {
+test('a change started inside another one fails at once; one started after it is queued', async () => {
   const vault = vaultWith();
   let later: Promise<void> | undefined;
   const broken = () => Promise.reject(new Error('broken'));
@@ -87,7 +87,7 @@ test('a change inside a change fails at once; one that follows from it is queued
   expect(vault.stored).toMatchObject({ first: true, later: true });
 });
 
-test('what is stored is the changed document, whatever happened to the entries of its lists', async () => {
+test('the changed profile is stored correctly, whatever was done to the entries of its lists', async () => {
   const directory = await mkdtemp(join(tmpdir(), 'profile-'));
   const vault = createVault({ path: join(directory, 'accounts.vault'), secrets: createSecretsInMemory() });
   const store = storeOn(vault);
@@ -112,7 +112,7 @@ test('what is stored is the changed document, whatever happened to the entries o
   await rm(directory, { recursive: true });
 });
 
-test('a program killed while it writes leaves the last or the last but one document', async () => {
+test('a crash while writing leaves the latest profile or the one before', async () => {
   const directory = await mkdtemp(join(tmpdir(), 'profile-'));
   const path = join(directory, 'accounts.vault');
   const key = Buffer.alloc(32, 7);

@@ -55,7 +55,7 @@ test.each([
   await expect(translateMail(letter(more))).rejects.toMatchObject({ code: `mail_translation_${code}` });
 });
 
-test('a failure says what can be done', async () => {
+test('a failed translation says what the user can do', async () => {
   service.next('POST /v1/mail-translation', refused(503, { error: 'mail_translation_busy' }));
   await expect(translateMail(letter())).rejects.toThrow('Переводчик занят. Попробуйте немного позже.');
   service.next('POST /v1/mail-translation', lost);

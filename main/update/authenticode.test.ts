@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { installPowerShellStandIn } from '../../tests/desktop/windows-powershell.ts';
 import { verifyAuthenticode } from './authenticode.ts';
 
-test('what Windows says of the file is the proof', async () => {
+test('the signature check returns what Windows reports about the file', async () => {
   await using windows = await installPowerShellStandIn(
     `printf '{"certificate":"AB","version":"1.2.3","productName":"%s"}' "$VELMORA_UPDATE_FILE"`,
   );
@@ -14,7 +14,7 @@ test('what Windows says of the file is the proof', async () => {
 });
 
 test.each(['exit 3', 'echo Valid', 'echo null', 'echo "{}"; exit 1'])(
-  'after "%s" the signature counts as refused',
+  'if the check runs "%s", the signature is refused',
   async (script) => {
     await using windows = await installPowerShellStandIn(script);
     await expect(verifyAuthenticode('setup.exe', windows.systemRoot)).rejects.toThrow(

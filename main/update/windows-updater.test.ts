@@ -86,7 +86,7 @@ async function createUpdater(
 }
 const leftovers = async () => (await readdir(folder)).filter((name) => name.startsWith('velmora-update-'));
 
-test('the installer of the confirmed version is started once, and the program quits for it', async () => {
+test('the installer of the confirmed version is started once, and the program quits', async () => {
   const { checkForUpdate, installUpdate, started, quit } = await createUpdater();
   const offer = { version: '1.10.0', notes: 'Поиск стал быстрее.' };
   expect(await Promise.all([checkForUpdate(), checkForUpdate()])).toEqual([offer, offer]);
@@ -136,7 +136,7 @@ test.each([
   [{ sha256: 'ab' }, WRONG_FILE],
   [{ size: 350 * 1024 ** 2 + 1 }, WRONG_FILE],
   [{ notes: 'я'.repeat(20_000) }, 'Описание обновления превышает лимит.'],
-])('a release with %j is no offer', async (change, problem) => {
+])('a release with %j is not offered', async (change, problem) => {
   const { checkForUpdate, installUpdate } = await createUpdater();
   await checkForUpdate();
   publish({ ...RELEASE, ...change });
@@ -152,13 +152,13 @@ test.each<[string, Answer, string]>([
   ],
   ['fails', (response) => response.writeHead(503).end(), 'Сервер обновлений вернул HTTP 503.'],
   ['is no JSON', (response) => response.end('<html>'), 'Сервер обновлений вернул неверный ответ.'],
-])('a feed that %s is told', async (_, answer, problem) => {
+])('a feed that %s is reported', async (_, answer, problem) => {
   answers.set('/mail/latest.json', answer);
   const { checkForUpdate } = await createUpdater();
   await expect(checkForUpdate()).rejects.toThrow(problem);
 });
 
-test('the running version and older ones are no offer', async () => {
+test('the running version and older ones are not offered', async () => {
   const { checkForUpdate } = await createUpdater({}, { version: '1.10.0' });
   expect(await checkForUpdate()).toBeNull();
   publish({ ...RELEASE, version: '1.9.12' });
@@ -215,7 +215,7 @@ test.each<{ what: string; problem: string; content?: Answer; given?: Partial<Dep
     },
     problem: CHANGED,
   },
-])('an installer that $what is never started, and nothing of it stays', async (row) => {
+])('an installer that $what is never started, and its file is deleted', async (row) => {
   if (row.content) answers.set('/mail/Setup.EXE', row.content);
   const { checkForUpdate, installUpdate, started, quit } = await createUpdater(row.given);
   await checkForUpdate();
@@ -225,7 +225,7 @@ test.each<{ what: string; problem: string; content?: Answer; given?: Partial<Dep
   await expect(installUpdate('1.10.0')).rejects.toThrow(row.problem);
 });
 
-test('an installer that was exchanged on the server needs another check', async () => {
+test('an installer replaced on the server needs another check for updates', async () => {
   const { checkForUpdate, installUpdate, started } = await createUpdater();
   await checkForUpdate();
   publish({ ...RELEASE, sha256: 'ab'.repeat(32) });
@@ -236,7 +236,7 @@ test('an installer that was exchanged on the server needs another check', async 
   expect(started).toEqual([]);
 });
 
-test('what earlier updates left is removed, but never what another program may still be loading', async () => {
+test('files of earlier updates are deleted, except for a download that may still be running', async () => {
   const [old, fresh, foreign] = ['velmora-update-old', 'velmora-update-new', 'other'].map((name) =>
     join(folder, name, 'setup.exe'),
   ) as [string, string, string];

@@ -116,7 +116,7 @@ test('a page that is still saving a draft prevents the quit and is shown', async
   expect(desktop.state.window).toBe('closed');
 });
 
-test('a quit with patience waits until the draft is saved', async () => {
+test('a quit waits until the draft is saved', async () => {
   const desktop = scriptedShell('windows');
   const main = await open(desktop);
   desktop.page.refusesToLeave = true;
@@ -129,7 +129,7 @@ test('a quit with patience waits until the draft is saved', async () => {
   expect(desktop.state.window).toBe('closed');
 });
 
-test('at the end of the session the page has seconds to save, and nothing is shown any more', async () => {
+test('at the end of the session the page has a few seconds to save, and no window is shown', async () => {
   const desktop = scriptedShell('linux');
   const main = await open(desktop);
   desktop.page.refusesToLeave = true;

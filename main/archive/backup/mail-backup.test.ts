@@ -88,7 +88,7 @@ test.each([
   },
 );
 
-test('frames in another order restore nothing', async () => {
+test('a backup with its messages in another order restores nothing', async () => {
   const twice = [messages[0], { ...messages[0], uid: 8 }] as MessageRef[];
   await backup.exportMailBackup({ messages: twice, passphrase });
   const path = join(folder, 'mail.velmora-mail');
@@ -108,13 +108,13 @@ test.each([
     error: 'Обновите список писем',
   },
   { selection: 'a short phrase', messages, passphrase: 'одиннадцать', error: 'длиной от 12 до 1024' },
-])('$selection is refused before anything is asked', async ({ error, ...input }) => {
+])('an export with $selection is refused before a dialog opens', async ({ error, ...input }) => {
   const selection = { passphrase, ...input } as Parameters<typeof backup.exportMailBackup>[0];
   await expect(backup.exportMailBackup(selection)).rejects.toThrow(error);
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('a message of another length than announced ends the export, and an older backup stays', async () => {
+test('a message of unexpected length stops the export and keeps the earlier backup', async () => {
   await writeFile(join(folder, 'mail.velmora-mail'), 'старая копия');
   for (const difference of [-1, 1]) {
     announced = (size) => size + difference;

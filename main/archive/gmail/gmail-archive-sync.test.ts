@@ -104,7 +104,7 @@ async function expectSame(computer: Computer): Promise<void> {
 const letters = (count: number) =>
   Array.from({ length: count }, (_, index) => ({ subject: `Письмо ${index}` }));
 
-test('a first download goes on after a kill, downloads every letter once and brings in what has changed meanwhile', async () => {
+test('after a crash the first download continues, loads every letter once and includes later changes', async () => {
   const computer = await openComputer();
   const { mailbox, stored, account } = computer;
   await fillWithHomeMail(mailbox);
@@ -151,7 +151,7 @@ test('a first download goes on after a kill, downloads every letter once and bri
   }
 });
 
-test('a download in whose middle all letters get new numbers begins anew by itself', async () => {
+test('the download starts again if all letters get new UIDs meanwhile', async () => {
   const computer = await openComputer();
   const { mailbox, stored, account } = computer;
   mailbox.fill(letters(40).map((letter) => ({ source: plainLetter(letter) })));
@@ -163,7 +163,7 @@ test('a download in whose middle all letters get new numbers begins anew by itse
   await expectSame(computer);
 });
 
-test('an index from a backup, which gives numbers that belong to others in the copy, mixes up no letters', async () => {
+test('letters are not mixed up after an older index of UIDs is restored', async () => {
   const folder = temporaryFolder('index');
   onTestFinished(folder.remove);
   const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
@@ -200,7 +200,7 @@ test('an index from a backup, which gives numbers that belong to others in the c
   }
 });
 
-test('changes come through the history; a lost history and renamed labels lead to a comparison without downloads', async () => {
+test("changes are read from Gmail's history; after a lost history or renamed labels nothing is downloaded again", async () => {
   const computer = await openComputer();
   const { mailbox, account } = computer;
   const label = mailbox.labels.add('Проекты');
@@ -231,7 +231,7 @@ test('changes come through the history; a lost history and renamed labels lead t
   expect(downloads(computer)).toBe(28);
 });
 
-test('a letter that arrives while the history is read is not lost, though no page of it tells of the letter', async () => {
+test('a letter that arrives while the history is read is stored, even if no page contains it', async () => {
   const computer = await openComputer();
   const { google, mailbox, account } = computer;
   const letter = mailbox.receive({ source: plainLetter() });
@@ -256,7 +256,7 @@ test('a letter that arrives while the history is read is not lost, though no pag
   await statusWith(sync, ({ downloaded }) => downloaded === 2);
 });
 
-test('a letter that Gmail can not deliver and one that is too large keep nothing else from coming', async () => {
+test("a letter that Gmail can't return and one that is too large don't prevent others from being stored", async () => {
   const computer = await openComputer();
   const { google, mailbox, stored, account } = computer;
   const [broken, large] = mailbox.fill([
@@ -290,7 +290,7 @@ test('a letter that Gmail can not deliver and one that is too large keep nothing
   expect(error).toBe('Некоторые письма Gmail превышают лимит локального архива.');
 });
 
-test('a mailbox that is disconnected keeps its copy and goes on with it once it is connected again', async () => {
+test('a disconnected mailbox keeps its copy and continues it when connected again', async () => {
   const computer = await openComputer();
   const { mailbox, accounts, account } = computer;
   const connection = account.cloudConnection;
@@ -313,7 +313,7 @@ test('a mailbox that is disconnected keeps its copy and goes on with it once it 
   expect(await computer.stored.archive.count(account.id)).toBe(0);
 });
 
-test('a full disk, a pause and a limit of Gmail stop the download until they are over', async () => {
+test("the download stops on a full disk, during a pause and at Gmail's limit, and continues afterwards", async () => {
   const computer = await openComputer();
   const { google, mailbox, free } = computer;
   mailbox.fill(letters(8).map((letter) => ({ source: plainLetter(letter) })));
@@ -339,7 +339,7 @@ test('a full disk, a pause and a limit of Gmail stop the download until they are
   expect(error).toBeUndefined();
 });
 
-test('a mailbox that this computer has read over IMAP takes its letters from that copy, which then goes', async () => {
+test("letters stored over IMAP are reused when the mailbox is read through Gmail's API, and the old copy is deleted", async () => {
   const computer = await openComputer();
   const { mailbox, account } = computer;
   const texts = letters(8).map(({ subject }, index) =>

@@ -14,7 +14,7 @@ import { encryptedBlobBytes } from './message-frames.ts';
 const SCRIPT = join(import.meta.dirname, '../../../tests/archive/store-until-killed.ts');
 const ROUNDS = 3;
 
-test('a program that is killed at any moment leaves no message doubled, lost or half stored', async () => {
+test('a crash at any moment leaves no message duplicated, lost or half stored', async () => {
   const key = randomBytes(32);
   await using test = await openTestArchive({ secrets: createSecretsInMemory({ key }) });
   const stored = new Set<number>();

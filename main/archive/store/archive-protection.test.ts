@@ -17,13 +17,13 @@ const read = async (archive: MailArchive) => {
   return stream && buffer(stream);
 };
 
-test('asking how much mail is stored makes no archive where there is none', async () => {
+test("asking for the size of the archive doesn't create one", async () => {
   await using test = await openTestArchive();
   expect(await test.archive.storageUsage()).toMatchObject({ byAccount: {}, totalBytes: 0 });
   expect(await readdir(test.directory)).toEqual([]);
 });
 
-test('no file of the archive shows an account, a folder, an address or a word of a letter', async () => {
+test('the files of the archive reveal no account, folder, address or word of a letter', async () => {
   await using test = await openTestArchive({ orderByDate: true });
   const { archive } = test;
   const secrets = {
@@ -105,7 +105,7 @@ test.each(damages)('$damage is noticed when the message is read', async ({ damag
   await expect(read(archive)).rejects.toMatchObject({ code: 'ARCHIVE_CORRUPT', message: problem });
 });
 
-test('a damaged or foreign record fails only what gets as far as it', async () => {
+test('a damaged or swapped record only fails requests that read it', async () => {
   await using test = await openTestArchive();
   for (const uid of [1, 2, 3]) await putLetter(test.archive, testMessage(uid));
   await changeDatabase(
@@ -131,28 +131,25 @@ test.each<[string, (test: TestArchive) => Promise<void>]>([
     ({ directory }) => writeFile(indexOf(directory), 'a letter'.repeat(99)),
   ],
   ['whose index is cut off', ({ directory }) => truncate(indexOf(directory), 20_000)],
-])(
-  'an archive %s gives way to a new one, and stays beside it until nobody needs its mail',
-  async (_, harm) => {
-    await using test = await openTestArchive();
-    await putLetter(test.archive, letter);
-    await test.archive.close();
-    await harm(test);
-    const archive = await test.reopen();
-    expect(await archive.count('a').catch(() => archive.count('a'))).toBe(0);
-    expect(await test.messageFiles()).toEqual([]);
-    await putLetter(archive, letter);
-    expect(await read(await test.reopen())).toEqual(await read(test.archive));
+])('an archive %s is replaced by a new one and kept until its mail is no longer needed', async (_, harm) => {
+  await using test = await openTestArchive();
+  await putLetter(test.archive, letter);
+  await test.archive.close();
+  await harm(test);
+  const archive = await test.reopen();
+  expect(await archive.count('a').catch(() => archive.count('a'))).toBe(0);
+  expect(await test.messageFiles()).toEqual([]);
+  await putLetter(archive, letter);
+  expect(await read(await test.reopen())).toEqual(await read(test.archive));
 
-    const aside = `${test.directory}.damaged`;
-    await test.archive.removeAccount('b');
-    expect(await readdir(join(aside, 'blobs'))).not.toEqual([]);
-    await test.archive.removeUnreadable();
-    await expect(readdir(aside)).rejects.toThrow('ENOENT');
-  },
-);
+  const aside = `${test.directory}.damaged`;
+  await test.archive.removeAccount('b');
+  expect(await readdir(join(aside, 'blobs'))).not.toEqual([]);
+  await test.archive.removeUnreadable();
+  await expect(readdir(aside)).rejects.toThrow('ENOENT');
+});
 
-test('an archive whose key lies in another keyring comes back with it', async () => {
+test('an archive whose key is in another keyring is used again with that keyring', async () => {
   await using test = await openTestArchive();
   await putLetter(test.archive, letter);
   const stored = await read(test.archive);
@@ -169,7 +166,7 @@ test('an archive whose key lies in another keyring comes back with it', async ()
   expect(await read(await test.reopen())).toEqual(stored);
 });
 
-test('an index that is damaged while it is used gives way to a new one, too', async () => {
+test('an index damaged during use is replaced too', async () => {
   await using test = await openTestArchive();
   for (let uid = 1; uid <= 40; uid++) await putLetter(test.archive, testMessage(uid));
   await test.archive.close();
@@ -184,7 +181,7 @@ test('an index that is damaged while it is used gives way to a new one, too', as
   expect(await listed()).toHaveLength(1);
 });
 
-test('an archive that could only be read takes letters again as soon as it may be written to', async () => {
+test('a write-protected archive stores letters again as soon as it is writable', async () => {
   await using test = await openTestArchive();
   await putLetter(test.archive, letter);
   await test.archive.close();
@@ -224,7 +221,7 @@ test('on a full disk stored letters can still be read', async ({ skip }) => {
   expect(stdout + stderr).toContain('Subject: Смета');
 });
 
-test('without real encryption nothing is stored, and after closing nothing is answered', async () => {
+test('nothing is stored without encryption, and a closed archive refuses requests', async () => {
   await using test = await openTestArchive({ secrets: createSecretsInMemory({ backend: 'basic_text' }) });
   await expect(putLetter(test.archive, letter)).rejects.toMatchObject({
     code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',

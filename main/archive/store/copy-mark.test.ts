@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { archiveMethodChanged } from './copy-mark.ts';
 
-test('a copy is of another sign-in method once the method has changed', () => {
+test('a copy is recognised as made under an earlier sign-in method', () => {
   const account = (methodEpoch: number): MailAccount => ({
     id: 'a',
     provider: 'custom',

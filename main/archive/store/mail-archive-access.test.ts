@@ -19,7 +19,7 @@ async function addFolder(archive: MailArchive, path: string, ready: boolean, nam
   await putLetter(archive, { ...letter, folder: path, subject: name });
 }
 
-test('a Gmail mailbox is read from its new copy where that is ready, and from the old one elsewhere', async () => {
+test("a Gmail mailbox is read from its new copy, and from the old one for folders that aren't ready", async () => {
   await using imap = await openTestArchive();
   await using gmail = await openTestArchive({ orderByDate: true });
   await addFolder(imap.archive, 'INBOX', true, 'old');
@@ -58,7 +58,7 @@ test('a Gmail mailbox is read from its new copy where that is ready, and from th
   expect(await access.get(letter)).toMatchObject({ subject: 'old' });
 });
 
-test('the settings see all downloads as one', () => {
+test('the settings show one status for all downloads', () => {
   const status: MailArchiveStatus = {
     enabled: true,
     running: true,

@@ -27,7 +27,7 @@ const message = (uid: number, text = `Текст ${uid}`, accountId = 'a'): Form
 });
 const uids = async (...accounts: string[]) => (await mail.list(new Set(accounts))).map(({ uid }) => uid);
 
-test('the forty messages read last are kept, and one read again moves to the front', async () => {
+test('the last forty opened messages are kept, the latest first', async () => {
   expect(await uids('a')).toEqual([]);
   for (let uid = 1; uid <= 41; uid += 1) await mail.save(message(uid));
   await mail.save(message(5, 'Новый текст'));
@@ -37,7 +37,7 @@ test('the forty messages read last are kept, and one read again moves to the fro
   expect(kept.at(-1)?.uid).toBe(2);
 });
 
-test('long texts are cut, and together they stay within the size of the file', async () => {
+test('long texts are shortened, and together they fit into the file', async () => {
   await mail.save(message(1, ''));
   for (let uid = 2; uid <= 8; uid += 1) await mail.save(message(uid, '\u0001'.repeat(100_001)));
   const kept = await mail.list(new Set(['a']));
@@ -45,7 +45,7 @@ test('long texts are cut, and together they stay within the size of the file', a
   expect(kept[0]).toMatchObject({ uid: 8, truncated: true, text: '\u0001'.repeat(100_000) });
 });
 
-test('the mail of a removed account goes, and with the last message the file', async () => {
+test('removing an account deletes its saved messages, and the file with the last one', async () => {
   await mail.save(message(1));
   await mail.save(message(2, 'Текст', 'b'));
   await mail.removeAccount('a');
@@ -54,7 +54,7 @@ test('the mail of a removed account goes, and with the last message the file', a
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('a damaged cache is told of, and the next message that is read begins a new one', async () => {
+test('a damaged cache is reported, and the next opened message starts a new one', async () => {
   await mail.save(message(1));
   const sealed = await readFile(file);
   await writeFile(file, sealed.subarray(0, 100));
@@ -65,7 +65,7 @@ test('a damaged cache is told of, and the next message that is read begins a new
   expect(await uids('a')).toEqual([2]);
 });
 
-test('nothing is kept without encryption, and what cannot be read can still be cleared', async () => {
+test('nothing is saved without encryption, and an unreadable cache can still be cleared', async () => {
   const open = createOfflineMail({ file, secrets: createSecretsInMemory({ backend: 'basic_text' }) });
   await expect(open.ensureAvailable()).rejects.toThrow('Шифрование офлайн-писем недоступно.');
   await expect(open.save(message(1))).rejects.toThrow('Шифрование офлайн-писем недоступно.');

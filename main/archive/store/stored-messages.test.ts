@@ -10,7 +10,7 @@ async function listedUids(archive: MailArchive): Promise<number[]> {
   return messages.map(({ uid }) => uid);
 }
 
-test('pages go from the newest message to the oldest without a gap', async () => {
+test('paging lists every message from the newest to the oldest', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   for (const uid of [1, 2, 4, 9, 2 ** 32 - 1]) await putLetter(archive, testMessage(uid));
@@ -29,7 +29,7 @@ test('pages go from the newest message to the oldest without a gap', async () =>
   expect(await archive.get(testMessage(9))).toEqual(testMessage(9));
 });
 
-test('the archive of Gmail lists by date, and by UID where dates are the same', async () => {
+test('the Gmail archive lists letters by date, and by UID for equal dates', async () => {
   await using test = await openTestArchive({ orderByDate: true });
   const { archive } = test;
   const dates = ['2026-01-03T00:00:00Z', '2026-01-01T00:00:00Z', '2026-01-03T00:00:00Z', 'not a date'];
@@ -53,7 +53,7 @@ test('the archive of Gmail lists by date, and by UID where dates are the same', 
   expect(await listedUids(archive)).toEqual([4, 3, 1, 2]);
 });
 
-test('a search in texts tells of each letter what is found in it, whatever its size', async () => {
+test('a text search returns the match in each letter, whatever its size', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const uids = Array.from({ length: 12 }, (_, index) => index + 1);
@@ -65,7 +65,7 @@ test('a search in texts tells of each letter what is found in it, whatever its s
   expect(await archive.searchTexts(refs, 'договор')).toEqual([...expected, null]);
 });
 
-test('a range agrees with the server after it was read again', async () => {
+test('stored letters match the server after a range was read again', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   for (const uid of [4, 5, 7, 9]) await putLetter(archive, testMessage(uid, { preview: 'Здравствуйте' }));
@@ -90,7 +90,7 @@ test('a range agrees with the server after it was read again', async () => {
   expect(await listedUids(archive)).toEqual([9]);
 });
 
-test('a full scan deletes what it has not seen, once', async () => {
+test("a full scan deletes exactly the letters that it hasn't seen", async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   for (const uid of [1, 2, 3]) await putLetter(archive, testMessage(uid));
@@ -105,7 +105,7 @@ test('a full scan deletes what it has not seen, once', async () => {
   expect(await listedUids(archive)).toEqual([3, 1]);
 });
 
-test('a deletion of many messages goes through all of them and lets lists in between', async () => {
+test('folders can be listed while many messages are being deleted', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const uids = Array.from({ length: 1100 }, (_, index) => index + 1);
@@ -122,7 +122,7 @@ test('a deletion of many messages goes through all of them and lets lists in bet
   expect(await test.messageFiles()).toHaveLength(2);
 });
 
-test('removing a folder or an account removes everything of it and nothing else', async () => {
+test('removing a folder or an account deletes all of its data and nothing else', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const places = [
@@ -157,7 +157,7 @@ test('removing a folder or an account removes everything of it and nothing else'
   expect(await test.messageFiles()).toHaveLength(1);
 });
 
-test('what names no message or page is refused before anything is done', async () => {
+test('an invalid reference to a message or page is refused', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const refusals: [refused: Promise<unknown>, problem: string][] = [

@@ -15,7 +15,7 @@ test.each([
   { size: FRAME, frames: 1 },
   { size: FRAME + 1, frames: 2 },
   { size: 3 * FRAME - 100, frames: 3 },
-])('a message of $size bytes comes back as it was', async ({ size, frames }) => {
+])('a stored message of $size bytes is returned unchanged', async ({ size, frames }) => {
   await using test = await openTestArchive();
   const content = Buffer.from(Array.from({ length: size }, (_, index) => index * 31 + (index >> 8)));
   const chunks = [content.subarray(0, 1000), content.subarray(1000, 70_000), content.subarray(70_000)];
@@ -29,7 +29,7 @@ test.each([
   expect((await stat(file)).size).toBe(size + frames * 16);
 });
 
-test('a message is stored once, and again when its file is gone', async () => {
+test('a message is stored only once, unless its file is missing', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const first = new PassThrough();
@@ -50,7 +50,7 @@ test('a message is stored once, and again when its file is gone', async () => {
   expect((await archive.storageUsage()).byAccount).toEqual({ a: 'downloaded again'.length + 16 });
 });
 
-test('a message that does not arrive whole leaves nothing behind', async () => {
+test('an incomplete message leaves nothing behind', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const broken = async function* () {
@@ -76,7 +76,7 @@ test('a message that does not arrive whole leaves nothing behind', async () => {
   expect(await putLetter(archive, letter)).toBe(true);
 });
 
-test('letters that are stored together get previews, and deleting one of them meanwhile leaves the others', async () => {
+test("letters stored together get previews, and one deleted meanwhile doesn't affect the others", async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const small = (uid: number, text: string) => ({
@@ -131,7 +131,7 @@ test.each(interruptions)('$by ends the storing of a message', async ({ interrupt
   expect(await putLetter(reopened, seen)).toBe(true);
 });
 
-test('a caller that gives up gets its own reason', async () => {
+test("a cancelled write fails with the caller's reason", async () => {
   await using test = await openTestArchive();
   const giveUp = new AbortController();
   const source = new PassThrough();
@@ -144,7 +144,7 @@ test('a caller that gives up gets its own reason', async () => {
   expect(await test.archive.count('a')).toBe(0);
 });
 
-test('writes leave the reserve of the disk alone together', async () => {
+test('simultaneous writes together leave the disk reserve free', async () => {
   const size = 4 * FRAME;
   const encrypted = size + 4 * 16;
   let room = 2.5 * encrypted;
@@ -177,7 +177,7 @@ test('writes leave the reserve of the disk alone together', async () => {
   expect(await test.messageFiles()).toHaveLength(2);
 });
 
-test('a message that is being read stays until its reader has finished', async () => {
+test('a message deleted while it is read can be read to the end', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const content = Buffer.alloc(5 * FRAME, 'text');

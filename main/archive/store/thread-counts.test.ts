@@ -17,7 +17,7 @@ const thanks = testMessage(3, {
   folder: 'Отправленные',
 });
 
-test('a conversation counts each of its messages once, wherever it lies', async () => {
+test('a conversation counts each message once, even if several folders have it', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
   const copy = { ...answer, folder: 'Отправленные', uid: 9 };
@@ -45,7 +45,7 @@ test('a conversation counts each of its messages once, wherever it lies', async 
   expect((await archive.findThreadCounts('a', [question], scopes)).get(question)?.partial).toBe(true);
 });
 
-test('an archive of an earlier version gets its sizes and conversations while it is used', async () => {
+test('an archive from an earlier version gets missing sizes and conversations during use', async () => {
   await using test = await openTestArchive();
   for (const letter of [question, answer, thanks]) await putLetter(test.archive, letter, 'x');
   await test.archive.close();
@@ -71,7 +71,7 @@ test('an archive of an earlier version gets its sizes and conversations while it
   expect(await test.messageFiles()).toEqual([]);
 });
 
-test('of a download into a large archive the conversations are found out once it pauses', async () => {
+test('after a large download, conversations are counted as soon as it pauses', async () => {
   await using test = await openTestArchive();
   await putLetter(test.archive, question);
   await test.archive.close();

@@ -85,7 +85,7 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
   },
 );
 
-test('an archive of an earlier version finds all at once, and soon without opening each letter', async () => {
+test('in an archive from an earlier version a search finds everything, and soon without opening each letter', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();
@@ -107,7 +107,7 @@ test('an archive of an earlier version finds all at once, and soon without openi
   );
 });
 
-test('the words of deleted letters give their room back, while those of the others are still found', async () => {
+test('word filters of deleted letters free their space, and the other letters are still found', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   const { archive } = test;
   for (let first = 0; first < 240; first += 24) {
@@ -128,7 +128,7 @@ test('the words of deleted letters give their room back, while those of the othe
   expect(await found(reopened, 'word12')).toEqual([121, 13]);
 });
 
-test('filters of another version are made anew, also beside a letter whose record is damaged', async () => {
+test("word filters of another version are rebuilt, even if one letter's record is damaged", async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();
@@ -153,7 +153,7 @@ test.each([
   { damage: 'cut', sql: 'UPDATE word_packs SET data = substr(data, 1, 20)' },
   { damage: 'foreign', sql: "UPDATE word_packs SET data = 'text'" },
   { damage: 'missing', sql: 'DELETE FROM word_packs' },
-])('filters that are $damage hide nothing, and are made anew after a search', async ({ sql }) => {
+])('word filters that are $damage hide no letter and are rebuilt after a search', async ({ sql }) => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();

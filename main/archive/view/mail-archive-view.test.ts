@@ -105,7 +105,7 @@ async function setState(path: string, changes: Partial<ArchiveFolderState> = {})
 const ref = (uid: number) => ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '7' });
 const uids = (page: { messages: MessageSummary[] } | undefined) => page?.messages.map(({ uid }) => uid);
 
-test('without the server everything that is stored can be listed, read and saved', async () => {
+test('offline, all stored mail can be listed, read and saved', async () => {
   expect(await view.listFolders(account)).toEqual([
     { path: 'INBOX', name: 'INBOX', specialUse: '\\Inbox', total: 3, unread: 2 },
     { path: 'Архив', name: 'Архив', specialUse: '\\Archive' },
@@ -128,7 +128,7 @@ test('without the server everything that is stored can be listed, read and saved
   await expect(view.readAttachment(account, { ...ref(2), index: 5 })).rejects.toThrow('Вложение не найдено');
 });
 
-test('while the download is paused the folders have the counts of the server, unless that takes its time', async () => {
+test("while the download is paused, folders show the server's counts unless the server is slow", async () => {
   const counts = async () => (await view.listFolders(account)).map(({ total }) => total);
   const listFolders = async () => [
     { path: 'INBOX', name: 'INBOX', specialUse: '\\Inbox', total: 5, unread: 2 },
@@ -143,7 +143,7 @@ test('while the download is paused the folders have the counts of the server, un
   expect(await counts()).toEqual([3, undefined]);
 });
 
-test('right after a folder was changed, what is stored still stands in for a server that is away', async () => {
+test("right after a folder change, stored mail is still shown if the server can't be reached", async () => {
   sync.isFolderCatalogInvalidated = () => true;
   expect(uids(await view.listMessages(account, listing))).toEqual([3, 2, 1]);
   expect(await view.listFolders(account)).toHaveLength(2);
@@ -152,7 +152,7 @@ test('right after a folder was changed, what is stored still stands in for a ser
   expect(await view.listFolders(account)).toEqual(folders);
 });
 
-test('a search of all folders is not ended by the one before, which still goes from folder to folder', async () => {
+test("a search of all folders isn't cancelled by an earlier one that is still running", async () => {
   const { archive } = stored;
   const search = async (query: string) => {
     const options = { source: 'stored', search: { query }, positions: new Map() } as const;
@@ -182,13 +182,13 @@ test('a search of all folders is not ended by the one before, which still goes f
   await before;
 });
 
-test('a refused password is told beside what is stored', async () => {
+test('a refused password is reported together with the stored mail', async () => {
   const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
   server.listMessages = () => Promise.reject(refusal);
   expect(await view.listMessages(account, listing)).toMatchObject({ offline: true, error: refusal });
 });
 
-test('a search in a mailbox whose server has just been silent answers from what is stored, until it is back', async () => {
+test("while the server doesn't answer, a search finds stored mail without waiting", async () => {
   await view.listMessages(account, listing);
   const answer = Promise.withResolvers<MessagePage>();
   server.listMessages = () => answer.promise;
@@ -199,7 +199,7 @@ test('a search in a mailbox whose server has just been silent answers from what 
   expect(await view.listMessages(account, search)).toMatchObject(found);
 });
 
-test('who tries one word after another finds what is stored, though the server never answers', async () => {
+test('several searches in a row find stored mail even if the server never answers', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const search = (query: string, signal?: AbortSignal) =>
@@ -216,7 +216,7 @@ test('who tries one word after another finds what is stored, though the server n
   expect(await search('северного входа')).toMatchObject({ offline: true, messages: [{ uid: 2 }] });
 });
 
-test('a search that was given up for another one is not made in stored mail either', async () => {
+test('a cancelled search is not repeated in stored mail', async () => {
   const search = new AbortController();
   const listPage = vi.spyOn(stored.archive, 'listPage');
   server.listMessages = () => {
@@ -246,7 +246,7 @@ test.each<{ what: string; search: MailSearch; found: number[] }>([
   if (search.query === 'северного входа') expect(page?.messages[0]?.searchSnippet).toContain('северного');
 });
 
-test('an unfinished copy answers plain listings and leaves searches to the server', async () => {
+test('an unfinished copy is used for lists but not for searches', async () => {
   await setState('INBOX', { backfillTo: 1 });
   server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread: null });
   const search = { ...listing, search: { query: 'письмо' } };
@@ -255,7 +255,7 @@ test('an unfinished copy answers plain listings and leaves searches to the serve
   expect(uids(await view.listMessages(account, { ...search, source: 'stored' }))).toHaveLength(3);
 });
 
-test('the copy of another mailbox or another folder version answers nothing', async () => {
+test('copies of another mailbox or folder version are not used', async () => {
   const other = { ...account, username: 'boris' };
   await expect(view.listMessages(other, listing)).rejects.toThrow('Сервер недоступен.');
   expect(await view.listMessages(other, { ...listing, source: 'stored' })).toBeUndefined();
@@ -269,7 +269,7 @@ test('the copy of another mailbox or another folder version answers nothing', as
   });
 });
 
-test('a conversation is gathered from all folders, and the server is asked when it may know more', async () => {
+test('a conversation is collected from all stored folders, and from the server if it may have more', async () => {
   const thread = await view.listThread(account, ref(1));
   expect(thread).toMatchObject({
     partial: false,
@@ -281,7 +281,7 @@ test('a conversation is gathered from all folders, and the server is asked when 
   expect(await view.listThread(account, ref(1))).toEqual({ messages: [testMessage(1)], partial: false });
 });
 
-test('a conversation shows a letter that also lies in the archive folder where the inbox has it', async () => {
+test('a letter that is in the inbox and the archive folder is shown from the inbox in its conversation', async () => {
   // Several replies, because the archive returns messages in no particular order.
   const replies = [11, 12, 13, 14, 15, 16];
   for (const uid of replies) {
@@ -293,7 +293,7 @@ test('a conversation shows a letter that also lies in the archive folder where t
   expect(uids(thread)).toEqual([1, 3, 4, ...replies]);
 });
 
-test('what a live page shows of other devices reaches the archive, unless a change of this one is newer', async () => {
+test('changes by other devices reach the archive with the next list, unless a change made here is newer', async () => {
   const answer = Promise.withResolvers<void>();
   server.listMessages = async () => {
     await answer.promise;
@@ -326,7 +326,7 @@ test('what a live page shows of other devices reaches the archive, unless a chan
   });
 });
 
-test('an unread count that the server tells otherwise than the stored folder list has the list read again', async () => {
+test('the folder list is read again if the server reports another unread count', async () => {
   let inboxUnread = 2;
   server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread });
   await view.listMessages(account, listing);
@@ -355,7 +355,7 @@ test('a moved message can be read in its new folder at once', async () => {
   });
 });
 
-test('a move whose new UIDs nobody knows only takes the message out of its folder', async () => {
+test('a moved message without a known new UID is only removed from its old folder', async () => {
   const input: BatchInput = { folder: 'INBOX', uidValidity: '7', uids: [2], action: 'archive' };
   const result = { moved: true, destination: 'Архив' };
   await view.reflectQueuedMutation(account, 'batchMessages', input, result, signal);
@@ -363,7 +363,7 @@ test('a move whose new UIDs nobody knows only takes the message out of its folde
   expect(sync.wake).toHaveBeenCalledWith('a', 'Архив');
 });
 
-test('a message that was taken out of the spam folder is no longer shown as spam', async () => {
+test('a message moved out of the spam folder is no longer shown as spam', async () => {
   const mailboxId = mailboxIdentity(account);
   await stored.archive.replaceFolders('a', [{ path: 'INBOX', name: 'INBOX', specialUse: null, mailboxId }]);
   await putLetter(stored.archive, testMessage(8, { folderRole: '\\Junk' }));
@@ -372,7 +372,7 @@ test('a message that was taken out of the spam folder is no longer shown as spam
   expect(page?.messages[0]).not.toHaveProperty('folderRole');
 });
 
-test('a damaged copy is replaced by the message of the server', async () => {
+test("a damaged copy is replaced by the server's message", async () => {
   for (const file of await stored.messageFiles()) {
     const content = await readFile(file);
     content[content.length - 1] = (content.at(-1) ?? 0) ^ 1;

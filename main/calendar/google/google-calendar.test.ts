@@ -69,7 +69,7 @@ const addEvent = (summary: string, day: string, more = {}) => {
 };
 const titles = ({ events }: { events: { title: string }[] }) => events.map(({ title }) => title);
 
-test('a month is shown from this computer, also without the network, and renewed from Google', async () => {
+test('a stored month is shown even offline, and updated from Google', async () => {
   addEvent('Смета', '2026-03-05', { description: '<p>Час &amp; не больше</p><script>x</script>' });
   const first = start();
   expect(await first.connectGoogleCalendar(undefined)).toMatchObject({ status: 'connected', email: EMAIL });
@@ -99,7 +99,7 @@ test('a month is shown from this computer, also without the network, and renewed
   expect(await readdir(folder)).toEqual([]);
 });
 
-test('access that was taken back is said clearly, and leaves nothing to read', async () => {
+test('after access is revoked, a clear message is shown and the stored events are deleted', async () => {
   addEvent('Смета', '2026-03-05');
   const calendar = start();
   await calendar.connectGoogleCalendar(undefined);
@@ -118,7 +118,7 @@ test('access that was taken back is said clearly, and leaves nothing to read', a
   expect(titles(await calendar.refreshGoogleCalendar(MARCH))).toEqual(['Смета']);
 });
 
-test('a sign-in that is refused, cancelled or started twice changes nothing', async () => {
+test('a refused, cancelled or repeated sign-in changes nothing', async () => {
   const calendar = start();
   google.person.answer = 'refuses';
   expect(await calendar.connectGoogleCalendar(undefined)).toMatchObject({ status: 'disconnected' });
@@ -129,7 +129,7 @@ test('a sign-in that is refused, cancelled or started twice changes nothing', as
   expect(await open).toMatchObject({ status: 'disconnected' });
 });
 
-test('one calendar that fails keeps its old events, one that is gone loses them', async () => {
+test('a failing calendar keeps its stored events, a deleted one loses them', async () => {
   const calendars = google.calendars(EMAIL);
   const work = calendars.addCalendar({ summary: 'Работа', accessRole: 'reader' });
   const time = { start: { date: '2026-03-07' }, end: { date: '2026-03-08' } };
@@ -150,7 +150,7 @@ test('one calendar that fails keeps its old events, one that is gone loses them'
   expect([titles(without), without.error]).toEqual([['Смета'], 'Работа. Доступ к календарю Google потерян.']);
 });
 
-test('an event or a calendar that cannot be shown hides none beside it', async () => {
+test("an invalid event or calendar doesn't hide the others", async () => {
   const calendars = google.calendars(EMAIL);
   addEvent('Смета', '2026-03-05');
   const day = { date: '2026-03-07' };
@@ -169,7 +169,7 @@ test('an event or a calendar that cannot be shown hides none beside it', async (
   expect([titles({ events }), stale]).toEqual([['Смета'], false]);
 });
 
-test('through the sync service events are written once, and never into another connection', async () => {
+test('through the sync service an event is written once, and never to another connection', async () => {
   const user = service.user(EMAIL);
   const { token } = service.openSession(user);
   const sync = { serverUrl: service.origin, token, userId: syncOwner, credentialVersion: 2 as const };

@@ -114,7 +114,7 @@ const addEvent = (more = {}) => {
   return calendars.addEvent(calendars.primary, { summary: 'Смета', ...times, ...more });
 };
 
-test('this build changes nothing at Google, and says first what is wrong with the input', async () => {
+test('a build without editing refuses all changes at Google, after checking the input', async () => {
   const calendar = start(ordinarySignIn());
   await calendar.connect();
   await calendar.select([EMAIL]);
@@ -149,7 +149,7 @@ test('this build changes nothing at Google, and says first what is wrong with th
   expect((await calendar.refreshMonth(MARCH)).events[0]).not.toHaveProperty('editRef');
 });
 
-test('an edit changes what is different, in the version that the user saw', async () => {
+test('an edit sends only changed fields, and only if the event is still as the user saw it', async () => {
   const calendar = await startEditing();
   const guests = [{ email: 'boris@example.org' }];
   const times = { start: { dateTime: event.start, timeZone: 'Europe/Moscow' }, end: { dateTime: event.end } };
@@ -186,7 +186,7 @@ test('an edit changes what is different, in the version that the user saw', asyn
   });
 });
 
-test('an invitation is answered for the user alone, and the same answer is not sent again', async () => {
+test("an answer to an invitation changes only the user's own status and is sent once", async () => {
   const calendar = await startEditing();
   const organizer = { email: 'boris@example.org' };
   const attendees = [{ email: EMAIL, responseStatus: 'needsAction' }, { email: 'gleb@example.org' }];
@@ -205,7 +205,7 @@ test('an invitation is answered for the user alone, and the same answer is not s
   await expect(refusal).rejects.toThrow('Ответить можно только на своё приглашение');
 });
 
-test('an event whose creation lost its answer is made once, and one that Google refused is not there', async () => {
+test('an event is created only once if the answer is lost, and not at all if Google refuses it', async () => {
   const { operation, calendars, ...calendar } = await startEditing();
   expect(await calendar.createStatus(operation)).toEqual({ status: 'missing' });
   await expect(calendar.createEvent({ ...operation, event, invitees: [EMAIL] })).rejects.toThrow(
@@ -229,7 +229,7 @@ test('an event whose creation lost its answer is made once, and one that Google 
   });
 });
 
-test('only the organizer deletes an event, and what became of it can be asked', async () => {
+test('only the organizer can delete an event, and the result can be checked later', async () => {
   const { connectionId, ...calendar } = await startEditing();
   const refOf = ({ id, etag }: { id: string; etag: string }) => ({
     ...{ connectionId, calendarId: EMAIL, eventId: id, etag },
@@ -244,7 +244,7 @@ test('only the organizer deletes an event, and what became of it can be asked', 
   expect(await calendar.deleteStatus({ ...own, eventId: 'gone' })).toEqual({ status: 'deleted' });
 });
 
-test('without the right to edit there is no connection that claims it, and no stored event either', async () => {
+test('without permission to edit, neither the connection nor stored events offer editing', async () => {
   await expect(startEditing({ canEdit: false })).rejects.toThrow(
     'Google не подтвердил право редактирования.',
   );

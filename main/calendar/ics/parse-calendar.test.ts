@@ -56,12 +56,12 @@ test.each([
     tzid: 'Наше время',
     expected: '2027-01-15T09:00:00.000Z',
   },
-])('a meeting at ten is at ten in its own zone: $name', async ({ lines, tzid, expected }) => {
+])('a meeting at ten is at ten in its own time zone: $name', async ({ lines, tzid, expected }) => {
   const dtstart = `DTSTART${tzid ? `;TZID=${tzid}` : ''}:20270115T100000`;
   expect(await starts(...lines, ...event('UID:1', dtstart, 'SUMMARY:Встреча'))).toEqual([expected]);
 });
 
-test('a weekly meeting keeps its hour when the clocks change, without what was taken out, and with what was moved', async () => {
+test('a weekly meeting keeps its hour when the clocks change, with deleted and moved dates applied', async () => {
   const start = 'DTSTART;TZID=Europe/Berlin:20260302T100000';
   const { events, series } = await read(
     ...event(
@@ -83,7 +83,7 @@ test('a weekly meeting keeps its hour when the clocks change, without what was t
   ]);
 });
 
-test('a change of a date and all later ones moves, renames and shortens them all, by the clock of the series', async () => {
+test('a change of one date and all later ones applies to all of them, in the time zone of the series', async () => {
   const change = (id: string, ...lines: string[]) => event('UID:1', `RECURRENCE-ID;${id}`, ...lines);
   const { events, skipped } = await read(
     ...event(
@@ -117,7 +117,7 @@ test('a change of a date and all later ones moves, renames and shortens them all
   expect(new Set(events.map(({ sourceKey }) => sourceKey)).size).toBe(events.length);
 });
 
-test('days and weeks of a duration end at the same time on the clock, hours are counted', async () => {
+test('a duration in days ends at the same clock time, one in hours after exactly that time', async () => {
   const lasting = (duration: string, ...lines: string[]) =>
     event(`UID:${duration}`, 'DTSTART;TZID=Europe/Berlin:20270327T100000', `DURATION:${duration}`, ...lines);
   const { events } = await read(
@@ -132,7 +132,7 @@ test('days and weeks of a duration end at the same time on the clock, hours are 
   ]);
 });
 
-test('a date that is taken out without its zone is meant on the clock of the series', async () => {
+test('a deleted date without a time zone uses the time zone of the series', async () => {
   const series = event(
     'UID:1',
     'DTSTART;TZID=Europe/Berlin:20270301T100000',
@@ -142,7 +142,7 @@ test('a date that is taken out without its zone is meant on the clock of the ser
   expect(await starts(...series)).toEqual(['2027-03-01T09:00:00.000Z', '2027-03-03T09:00:00.000Z']);
 });
 
-test('a daily series of many years gives every day from a week ago to half a year ahead', async () => {
+test('a daily series over many years is imported from a week ago to half a year ahead', async () => {
   const { events, limited } = await read(
     ...event('UID:1', 'DTSTART;VALUE=DATE:20040101', 'RRULE:FREQ=DAILY;COUNT=20000'),
   );
@@ -154,7 +154,7 @@ test('a daily series of many years gives every day from a week ago to half a yea
   ]);
 });
 
-test('an event that cannot be read costs only itself', async () => {
+test("an unreadable event doesn't affect the others", async () => {
   const good = event('UID:1', 'DTSTART;VALUE=DATE:20270101');
   const bad = [
     event('UID:2', 'DTSTART:20270101T100000Z', 'RRULE:FREQ=SOMETIMES'),
@@ -171,7 +171,7 @@ test('an event that cannot be read costs only itself', async () => {
   expect(skipped).toBe(bad.length);
 });
 
-test('a date that was moved to an unknown zone costs only itself, and zones matter nowhere else in a series', async () => {
+test('a date moved to an unknown time zone is skipped without losing the rest of the series', async () => {
   const { events, skipped } = await read(
     ...event(
       'UID:1',
@@ -189,7 +189,7 @@ test('a date that was moved to an unknown zone costs only itself, and zones matt
   expect(skipped).toBe(2);
 });
 
-test('what other programs write loosely is understood', async () => {
+test('slightly incorrect files of other programs are imported', async () => {
   const { events } = await read(
     ...event('UID:1', 'DTSTART:20270101', 'rrule:freq=daily;count=2', 'SUMMARY:Отпуск'),
     ...event('UID:2', 'dtstart:20270101t100000z', 'DESCRIPTION:Вход со двора', '', 'Код 12', 'SUMMARY:Гости'),
@@ -201,14 +201,14 @@ test('what other programs write loosely is understood', async () => {
   ]);
 });
 
-test('a long line may be broken within a letter', async () => {
+test('a long line may be broken within a character', async () => {
   const whole = calendar(...event('UID:1', 'DTSTART;VALUE=DATE:20270101', 'SUMMARY:Ёлка'));
   const within = whole.indexOf('Ё') + 1;
   const broken = Buffer.concat([whole.subarray(0, within), Buffer.from('\r\n '), whole.subarray(within)]);
   expect((await parseCalendar(broken, NOW)).events).toMatchObject([{ title: 'Ёлка' }]);
 });
 
-test('days that were moved or taken out of an all-day series are named by their midnight, too', async () => {
+test('moved and deleted days of an all-day series may be given as midnight', async () => {
   const moved = (id: string, day: string) =>
     event(
       'UID:1',
@@ -238,7 +238,7 @@ test('days that were moved or taken out of an all-day series are named by their 
   ]);
 });
 
-test('what is empty or damaged beside an event does not cost the event', async () => {
+test("empty or damaged lines around an event don't prevent its import", async () => {
   const zone = ['BEGIN:VTIMEZONE', 'TZID:Наше время', 'BEGIN:STANDARD', 'DTSTART:16010101T000000'];
   const offsets = ['TZOFFSETFROM:+0200', 'TZOFFSETTO:+0200', 'END:STANDARD', 'END:VTIMEZONE'];
   const damaged = ['ATTENDEE;CN="Анна:mailto:anna@example.org', 'COLOR;:red', 'BEGIN:VALARM', 'TRIGGER'];
@@ -262,7 +262,7 @@ test('what is empty or damaged beside an event does not cost the event', async (
   expect(skipped).toBe(0);
 });
 
-test('a file full of rules that ask for every day of centuries is done with in a moment', async () => {
+test('a file with rules spanning centuries is read quickly', async () => {
   const endless = Array.from({ length: 499 }, (_, index) =>
     event(`UID:${index}`, 'DTSTART:00010101T100000Z', 'RRULE:FREQ=YEARLY;COUNT=9999;BYMONTHDAY=30;BYMONTH=2'),
   );
@@ -270,7 +270,7 @@ test('a file full of rules that ask for every day of centuries is done with in a
   expect([events.length, skipped]).toEqual([1, 499]);
 });
 
-test('a time zone of the file changes its clocks by the rule that held at the time', async () => {
+test('a time zone defined in the file uses the clock change rule of each year', async () => {
   const kind = (name: string, start: string, rule: string, from: string, to: string) => [
     ...[`BEGIN:${name}`, `DTSTART:${start}`, `RRULE:FREQ=YEARLY;${rule}`],
     ...[`TZOFFSETFROM:${from}`, `TZOFFSETTO:${to}`, `END:${name}`],
@@ -296,7 +296,7 @@ test('a time zone of the file changes its clocks by the rule that held at the ti
   ]);
 });
 
-test('the same event has the same key in every import, each date of a series its own', async () => {
+test('an event keeps its key in every import, and each date of a series has its own', async () => {
   const series = event('UID:1', 'DTSTART:20261224T100000Z', 'RRULE:FREQ=DAILY;COUNT=3');
   const keys = async (now: string) =>
     (await parseCalendar(calendar(...series), new Date(now))).events.map(({ sourceKey }) => sourceKey);
@@ -315,6 +315,6 @@ test.each([
   { content: calendar(), message: 'В файле .ics нет событий.' },
   { content: calendar(...Array(501).fill('BEGIN:VEVENT')), message: 'может быть до 500 событий' },
   { content: calendar('METHOD:REPLY', ...event('UID:1')), message: 'отмену или ответ на приглашение' },
-])('a file that is no use is refused as a whole: $message', async ({ content, message }) => {
+])('an unusable file is refused: $message', async ({ content, message }) => {
   await expect(parseCalendar(content, NOW)).rejects.toThrow(message);
 });

@@ -25,7 +25,7 @@ function daysOf(rule: string, start: string, from: string, to: string): string {
 
 // The expected days come from python3-dateutil. Rules that it handles wrongly are left out: weekdays both with and
 // without a number, and BYWEEKNO=52, where it misses days in January.
-test('299 rules, most of them random, give the days that another implementation gives', () => {
+test('299 mostly random rules give the same days as another implementation', () => {
   const samples = readFileSync(new URL('./recurrences.txt', import.meta.url), 'utf8');
   const different = samples
     .trimEnd()

@@ -59,7 +59,7 @@ function loader({ addresses = [PUBLIC], certificateName = 'localhost', from = PU
   return { load, destinations };
 }
 
-test('a picture comes from the address that was checked, whatever the name resolves to later', async () => {
+test('a picture is loaded only from the checked address, even if the name resolves differently later', async () => {
   const { load, destinations } = loader();
   expect(await load(ADDRESS)).toBe(`data:image/png;base64,${png().toString('base64')}`);
   expect([...destinations]).toEqual([PUBLIC]);
@@ -74,7 +74,7 @@ test.each([
   [['169.254.169.254']],
   [['::1']],
   [[]],
-])('a host that resolves to %j is never asked', async (addresses) => {
+])('a host that resolves to %j gets no request', async (addresses) => {
   expect(await loader({ addresses }).load(ADDRESS)).toBeNull();
   expect(answer.requests).toBe(0);
 });
@@ -90,7 +90,7 @@ test.each([
     { headers: { ...PNG, 'Transfer-Encoding': 'chunked' }, body: png({ size: MAX_IMAGE_BYTES + 1 }) },
   ],
   ['a pixel too much', { body: png({ width: 8_000, height: 3_001 }) }],
-])('%s is no picture', async (_, changes) => {
+])('%s is not accepted as a picture', async (_, changes) => {
   Object.assign(answer, changes);
   expect(await loader().load(ADDRESS)).toBeNull();
   expect(answer.requests).toBe(1);
@@ -101,7 +101,7 @@ test('a picture of the largest size is shown', async () => {
   expect(await loader().load(ADDRESS)).toHaveLength(22 + Math.ceil(MAX_IMAGE_BYTES / 3) * 4);
 });
 
-test('a server that never answers costs a place only until the deadline', async () => {
+test('a server that never answers blocks other pictures only until the time limit', async () => {
   const resolve = vi.fn(
     (_name: string, signal: AbortSignal) =>
       new Promise<string[]>((_, reject) => signal.addEventListener('abort', reject)),
@@ -126,6 +126,6 @@ test.each([
   ['https://pictures.shop.com\\a', undefined],
   ['http://pictures.shop.com/a', undefined],
   ['//pictures.shop.com/a', undefined],
-])('the picture address %s is taken as %s', (address, safe) => {
+])('the picture address %s is used as %s', (address, safe) => {
   expect(safeExternalImageUrl(address)).toBe(safe);
 });

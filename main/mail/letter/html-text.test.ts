@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';
 
-test('an HTML letter reads as text the way it looks', async () => {
+test('the text of an HTML letter follows its layout', async () => {
   const html = `<html><head><title>Заказ</title><style>p{}</style></head><body>
     <div>Здравствуйте,&nbsp;Анна!</div><div>&nbsp;</div>
     <p>Ваш <b>заказ</b> <a href="https://shop.com/5">№ 5</a>
@@ -40,7 +40,7 @@ c
 https://shop.com`);
 });
 
-test('short lines in countless quotes end at the longest text of a letter', async () => {
+test('text in deeply nested quotes is cut at the maximum length', async () => {
   const text = await htmlText('<blockquote>'.repeat(900) + 'x<br>'.repeat(300_000));
   expect(text).toHaveLength(MAX_LETTER_TEXT);
 });

@@ -45,11 +45,11 @@ test.each([
   { bytes: Buffer.from(JAPANESE, 'hex'), announced: 'iso-2022-jp', encoding: 'shift_jis' },
   { bytes: Buffer.from(CHINESE, 'hex'), announced: 'gb2312', encoding: 'gbk' },
   { bytes: Buffer.from('Счёт', 'utf16le'), announced: 'utf-16', encoding: 'utf-16le' },
-])('text announced as $announced that is $encoding is read as such', ({ bytes, announced, encoding }) => {
+])('text declared as $announced but written in $encoding is readable', ({ bytes, announced, encoding }) => {
   expect(decoderFor([bytes], announced).encoding).toBe(encoding);
 });
 
-test('a damaged character costs a UTF-8 text nothing else', () => {
+test("a damaged character doesn't affect the rest of a UTF-8 text", () => {
   const bytes = Buffer.concat([Buffer.from('Счёт'), Buffer.from([0xd0]), Buffer.from(' за декабрь')]);
   expect(decoderFor([bytes], false).decode(bytes)).toBe('Счёт\ufffd за декабрь');
 });

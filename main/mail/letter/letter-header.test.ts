@@ -9,7 +9,7 @@ test.each([
   ["O'Neil =?utf-8?B?0JA=?= <anna@b.c>", "O'Neil А"],
   ['<anna@b.c>', ''],
   ['anna@b.c', ''],
-])('one person, written as %s, is read alike in a list of several', (person, name) => {
+])('%s is read the same alone and in a list of recipients', (person, name) => {
   const read = (to: string) => fieldAddresses(new Map([['to', [to]]]), 'to');
   const anna = { name, address: 'anna@b.c' };
   expect(read(person)).toEqual([anna]);
@@ -27,7 +27,7 @@ test.each([
   expect(senderOf(new Map([['from', [from]]]))).toEqual({ name, address });
 });
 
-test('a date without end holds up no list', () => {
+test("an endless date doesn't delay the list", () => {
   const header = readHeader(Buffer.from(`Date: ${'a'.repeat(100_000)}`));
   const began = performance.now();
   expect(fieldDate(header).getTime()).toBeNaN();

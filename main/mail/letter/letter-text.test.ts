@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { decodeText } from './letter-text.ts';
 
 test.each<string | false>(['utf-8', false, 'utf-16le'])(
-  'a long text in %s is decoded whole, wherever it is cut',
+  'a long text in %s is decoded completely, even if it arrives in two parts',
   async (charset) => {
     const lines = Array.from({ length: 9_000 }, (_, index) => `Строка ${'ж'.repeat(index % 7)}${index}`);
     const text = lines.join('\r\n');
@@ -13,6 +13,6 @@ test.each<string | false>(['utf-8', false, 'utf-16le'])(
   },
 );
 
-test('a lone carriage return at the end stays', async () => {
+test('a single carriage return at the end of a text is kept', async () => {
   expect(await decodeText([Buffer.from('a\r\nb\r')], 'utf-8')).toBe('a\nb\r');
 });

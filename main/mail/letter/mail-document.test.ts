@@ -7,7 +7,7 @@ import { mailDocument } from './mail-document.ts';
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
 const nested = (depth: number) => `${'<div>'.repeat(depth)}текст`;
 
-test('only the letter itself is left of a hostile letter', async () => {
+test('only harmless content remains of a hostile letter', async () => {
   const hostile = `<!doctype html><html lang="ru"><head><title>Счёт</title><style>p{color:red}</style>
     <meta http-equiv="refresh" content="0;url=https://evil.example.com"><link rel="stylesheet" href="//evil"></head>
     <body bgcolor="#fff" onload="steal()"><script>steal()</script><iframe src="https://evil.example.com"></iframe>
@@ -39,7 +39,7 @@ test.each([
   ['a second document', '<head><div>Ваш</div></head><html><head><title>2</title></head>заказ <head>готов'],
   ['a poll that nobody closed', '<form><input type="radio">Ваш<select><option>1</select><p>заказ<td>готов'],
   ['a button that nobody closed', '<button>Ваш<p>заказ</p>готов'],
-])('%s hides nothing of the letter', async (_, html) => {
+])('the whole letter is shown in spite of %s', async (_, html) => {
   const textOf = (node: MailDocumentNode): string =>
     typeof node === 'string' ? node : 'children' in node ? node.children.map(textOf).join(' ') : '';
   const shown = (await mailDocument(html))?.document.map(textOf).join(' ');
@@ -65,7 +65,7 @@ test('a table gets the sections that a browser gives it', async () => {
   ]);
 });
 
-test('pictures of the letter are carried whole, pictures of the network only by their address', async () => {
+test('embedded pictures are included, external ones only by their address', async () => {
   const attachments = [
     { cid: '<logo@shop>', content: PNG },
     { contentId: 'page', content: Buffer.from('<svg onload="steal()"/>') },
@@ -83,7 +83,7 @@ test('pictures of the letter are carried whole, pictures of the network only by 
   );
 });
 
-test('a letter keeps its button, whatever pictures stand before it', async () => {
+test('a button after many pictures is still shown', async () => {
   const pixels =
     '<img src="https://shop.com/p.gif" width="1" height="1"><img src="https://a.com/p" style="width:1px; height:0">';
   const pictures = '<img src="https://shop.com/a.png" width="600" height="1">'.repeat(8);
@@ -100,12 +100,12 @@ test('a letter keeps its button, whatever pictures stand before it', async () =>
   ]);
 });
 
-test('a letter written white on black in the older way can be read', async () => {
+test('white text on black set by old HTML attributes is readable', async () => {
   const letter = await mailDocument('<body bgcolor="#000000" text="ffffff" style="margin:0">Текст</body>');
   expect(letter?.documentAppearance?.body).toEqual({ bgcolor: '#000000', style: 'color:#ffffff;margin:0' });
 });
 
-test('inline pictures together stay within 2 MiB, and a smaller one still finds its place', async () => {
+test('embedded pictures are limited to 2 MiB in total, and a smaller one still fits after a large one', async () => {
   const picture = (size: number) => Buffer.concat([PNG], size);
   const attachments = [
     { cid: 'large', content: picture(1_500_000) },
@@ -152,7 +152,7 @@ test.each([
   ['elements without end in a dropped one', `<svg>${'<b>'.repeat(660_000)}`],
   ['attributes', `<svg ${Array.from({ length: 250_000 }, (_, n) => `a${n}`).join(' ')}>`],
   ['one attribute', `<p title="${'&'.repeat(1_999_000)}">`],
-])('2 MB of %s never hold up the process', async (_, html) => {
+])('2 MB of %s never block the process', async (_, html) => {
   const longest = await longestPause(() => mailDocument(html));
   // Measured: under 30 ms. The limit allows for a busy machine; the fault takes seconds.
   expect(longest).toBeLessThan(500);

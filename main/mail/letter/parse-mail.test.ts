@@ -47,7 +47,7 @@ test.each([
   ],
   ['empty', '', undefined],
   ['unclosed', 'Новости\n\nВсё остальное', expect.stringContaining('<form')],
-])('the letter "%s" is read whole', async (name, text, html) => {
+])('the letter "%s" is read completely', async (name, text, html) => {
   const letter = await readSample(name);
   expect(letter.text.trim()).toBe(text);
   expect(letter.html).toEqual(html);
@@ -76,7 +76,7 @@ test.each([
     text: CONTRACT,
   },
 ])(
-  'a header that ends in a line with a blank hides nothing of the letter',
+  "a header that ends with a blank line containing spaces doesn't hide the text",
   async ({ header, body, text }) => {
     const letter = Buffer.from(`${header}\t \r\n${body}`);
     for (const size of [letter.length, 7, 1]) {
@@ -88,7 +88,7 @@ test.each([
   },
 );
 
-describe('text that is not encoded as its sender says', () => {
+describe('text with a wrongly declared encoding', () => {
   const wrapped = (text: string | Buffer) => Buffer.from(text).toString('base64').replace(/.{76}/g, '$&\r\n');
   const news = 'Новость дня. '.repeat(30).trim();
   const footer = '_______________\r\nClub mailing list\r\nОтписаться: <list@example.com>';
@@ -103,7 +103,7 @@ describe('text that is not encoded as its sender says', () => {
     ['English words', 'base64', 'Hello world'],
     ['a code', 'base64', '123456'],
     ['written text', 'quoted-printable', 'Добрый день!\r\n\r\nAnna'],
-  ])('%s called %s is shown as it stands', async (_, encoding, body) => {
+  ])('%s declared as %s is shown unchanged', async (_, encoding, body) => {
     expect((await read('text/plain; charset=utf-8', encoding, body)).text.trim()).toBe(lines(body));
   });
 
@@ -114,12 +114,12 @@ describe('text that is not encoded as its sender says', () => {
       'quoted-printable',
       Buffer.from(news).toString('hex').replace(/../g, '=$&').replace(/.{72}/g, '$&=\r\n'),
     ],
-  ])('a footer stands behind %s', async (encoding, body) => {
+  ])('a plain footer after %s is readable', async (encoding, body) => {
     const { text } = await read('text/plain; charset=utf-8', encoding, `${body}\r\n${footer}`);
     expect(text.trim()).toBe(`${news}\n${lines(footer)}`);
   });
 
-  test('a footer behind HTML keeps its lines, and its own charset', async () => {
+  test('a plain footer after HTML keeps its lines and its own charset', async () => {
     const html = Buffer.from('3c703ecdeee2eef1f2fc3c2f703e', 'hex');
     const letter = await read('text/html; charset=windows-1251', 'base64', `${wrapped(html)}\r\n${footer}`);
     expect(letter.html).toMatch(
@@ -128,7 +128,7 @@ describe('text that is not encoded as its sender says', () => {
     expect(letter.text.trim()).toBe(`Новость\n${lines(footer)}`);
   });
 
-  test('an attachment is decoded as ever', async () => {
+  test('an attachment is decoded as declared', async () => {
     let content: Buffer | undefined;
     const head = 'Content-Type: application/pdf\r\nContent-Transfer-Encoding: base64';
     await parseMail(Buffer.from(`${head}\r\n\r\nJVBE\r\n--- Ri0x`), async (file) => {
@@ -145,7 +145,7 @@ test('a letter forwarded inside another is shown with its sender and subject', a
   );
 });
 
-test('the letters of a digest are read as letters, with their files', async () => {
+test('the letters of a digest are shown with their attachments', async () => {
   const encoded = (text: string) => Buffer.from(text).toString('base64');
   const letter = (subject: string, ...rest: string[]) =>
     ['From: boris@example.com', `Subject: =?utf-8?B?${encoded(subject)}?=`, ...rest].join('\r\n');
@@ -183,7 +183,7 @@ test('reply headers are found in a broken header', async () => {
   });
 });
 
-test('what old programs sent can be read and saved', async () => {
+test('attachments in formats of old programs can be read and saved', async () => {
   const source = createReadStream(new URL('old-programs.eml', SAMPLES));
   const { text, attachments } = await readArchivedMessage(testMessage(1), source);
   expect(text).toBe('Смета и заметки.\nКупить краску.');
@@ -230,7 +230,7 @@ test.each([
   expect(file).toEqual({ filename: 'Заказ.загрузка.pdf', contentType: 'application/pdf' });
 });
 
-test('text behind an attachment is found, wherever the letter is cut on its way', async () => {
+test('text after an attachment is found, however the letter is split during the transfer', async () => {
   const part = (head: string, body: string) => `--b\r\n${head}\r\n\r\n${body}\r\n`;
   const text = (content: string) => part('Content-Type: text/plain', content);
   const file = part('Content-Type: application/pdf', `${'JVBERi0xLjcK'.repeat(6)}\r\n`.repeat(20));
@@ -244,7 +244,7 @@ test('text behind an attachment is found, wherever the letter is cut on its way'
   }
 });
 
-test('a letter that breaks off fails, also for whoever reads its attachment', async () => {
+test('an interrupted letter is reported as failed, also while its attachment is read', async () => {
   const begun = Promise.withResolvers<void>();
   let reading: Promise<Buffer> | undefined;
   async function* breakingOff() {
@@ -261,7 +261,7 @@ test('a letter that breaks off fails, also for whoever reads its attachment', as
   await expect(reading).rejects.toThrow();
 });
 
-test('an attachment that nobody reads to its end does not stop the letter', async () => {
+test('the letter is read on even if an attachment is not read to its end', async () => {
   const part = `--b\r\nContent-Type: image/png\r\n\r\n${'x'.repeat(200_000)}\r\n`;
   const source = Readable.from([`Content-Type: multipart/mixed; boundary=b\r\n\r\n${part}${part}`], {
     objectMode: false,
@@ -274,7 +274,7 @@ test('an attachment that nobody reads to its end does not stop the letter', asyn
   expect(seen).toEqual([0, 1]);
 });
 
-test('a file name of 4 MB in its header holds up nothing, and what follows is read', async () => {
+test("a file name of 4 MB doesn't block the process, and the following headers are read", async () => {
   const name = '=?utf-8?B?0KHRh9GR0YIu?= '.repeat(160_000);
   const head = `Content-Disposition: attachment;\r\n filename="${name}"\r\nSubject: x\r\nFrom: anna@velmora.test`;
   const names: (string | undefined)[] = [];
@@ -288,13 +288,13 @@ test('a file name of 4 MB in its header holds up nothing, and what follows is re
   expect(longest).toBeLessThan(1_000);
 });
 
-test('a letter of parts whose type has no end is read all the same', async () => {
+test('a letter with an endless multipart type is readable', async () => {
   const type = `multipart/${'mixed'.repeat(40_000)}; boundary=b`;
   const source = `Content-Type: ${type}\r\n\r\n--b\r\nContent-Type: text/plain\r\n\r\nHello\r\n--b--\r\n`;
   expect((await parseMail(Buffer.from(source))).text.trim()).toBe('Hello');
 });
 
-test('a long plain text beside HTML holds up nothing', async () => {
+test("a long plain text next to HTML doesn't block the process", async () => {
   const parts = ['text/html\r\n\r\n<p>1</p>', `text/plain\r\n\r\n${'>'.repeat(3_000_000)}`];
   const source = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${parts.map((part) => `--b\r\nContent-Type: ${part}\r\n`).join('')}--b--`;
   let html: string | undefined;
@@ -306,7 +306,7 @@ test('a long plain text beside HTML holds up nothing', async () => {
   expect(longest).toBeLessThan(1_000);
 });
 
-test('a text of 30 MB is cut without holding up the process', async () => {
+test('a text of 30 MB is cut without blocking the process', async () => {
   const line = Buffer.from('Строка журнала, каких много.\r\n'.repeat(1_000));
   const lines = Array<Buffer>(600).fill(line);
   let length = 0;
@@ -319,7 +319,7 @@ test('a text of 30 MB is cut without holding up the process', async () => {
   expect(longest).toBeLessThan(500);
 });
 
-test('parts inside parts are read as deep as letters have them, and no deeper', async () => {
+test('nested parts are read up to a sensible depth', async () => {
   const nested = (depth: number) => {
     const parts = Array.from({ length: depth }, (_, at) => {
       return `Content-Type: multipart/mixed; boundary=b${at}\r\n\r\n--b${at}\r\n`;

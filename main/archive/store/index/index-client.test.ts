@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startIndex } from './index-client.ts';
 
-test('a closed index stays closed, also for a late question while another one is open', async () => {
+test("a late request doesn't reopen a closed index while another one is open", async () => {
   const directory = await mkdtemp(join(tmpdir(), 'velmora-index-'));
   const start = (name: string) => startIndex({ path: join(directory, name), isDateOrdered: false }, () => {});
   const [closed, open] = [start('closed.sqlite'), start('open.sqlite')];

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { mayHave, queryPieces, wordFilter } from './word-filter.ts';
 
-test('letters that a search takes for the same are the same for the filter', () => {
+test('the word filter treats the same characters as equal as the search does', () => {
   const letters = Array.from({ length: 0x10000 }, (_, code) => String.fromCharCode(code));
   const cased = letters.filter((letter) => /\p{Cased}|\p{Changes_When_Casefolded}/u.test(letter));
   const all = cased.join('');
@@ -14,7 +14,7 @@ test('letters that a search takes for the same are the same for the filter', () 
   expect(lost).toEqual([]);
 });
 
-test('a filter has every piece of its words, however short, and few others', () => {
+test('a word filter matches every part of its words and hardly anything else', () => {
   const words = Array.from({ length: 600 }, (_, index) => `слово${(index * 7919).toString(36)}`);
   const filter = wordFilter(words.join('\n'));
   expect(filter.length).toBeLessThan(3_000);
@@ -33,7 +33,7 @@ afterEach(() => {
   process.env.TZ = zone ?? '';
 });
 
-test('the time of a forwarded letter is found after a move to any time zone', async () => {
+test('the time of a forwarded letter is found in any time zone', async () => {
   const letter = Buffer.from(
     'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n' +
       'Date: Thu, 31 Dec 2026 21:47:05 +0000\r\n\r\nHello\r\n--b--\r\n',
