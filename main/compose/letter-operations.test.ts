@@ -74,7 +74,7 @@ const breakAfter = (route: string, { line }: Seat) =>
 const textsOf = async ({ drafts }: Seat) => (await drafts()).map(({ text }) => text).toSorted();
 const inHours = (hours: number) => new Date(Date.now() + hours * HOUR).toISOString();
 
-test('a letter goes on elsewhere with its signature, leaves once, and its recipients are suggested', async () => {
+test('a letter can be continued on another computer with its signature and is sent once', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const mailSignature = {
     blocks: [{ type: 'text' as const, text: 'С уважением, Анна', style: 'normal' as const }],
@@ -91,7 +91,7 @@ test('a letter goes on elsewhere with its signature, leaves once, and its recipi
   expect(world.service.malformed).toEqual([]);
 });
 
-test('what is typed while a forwarded file is on its way is stored at once, and leaves with it', async () => {
+test('text typed while a forwarded file is loading is saved at once and sent with the file', async () => {
   const a = buy('A');
   await a.state();
   a.line.later = 'slow';
@@ -107,7 +107,7 @@ test('what is typed while a forwarded file is on its way is stored at once, and 
   expect(arrived).toMatchObject([{ text: 'Дописано', files: [{ filename: 'план.txt', content: 'plan' }] }]);
 });
 
-test('a file that is gone with its letter is missed before the text leaves without it', async () => {
+test("a letter isn't sent if its attachment was deleted on another computer", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const attachmentIds = await a.attach(FILES[0]);
   const { id } = await a.saveDraft({ ...newLetter, attachmentIds });
@@ -123,7 +123,7 @@ test('a file that is gone with its letter is missed before the text leaves witho
   expect(await a.drafts()).toMatchObject([{ text: 'В поезде', attachments: [{ filename: 'смета.txt' }] }]);
 });
 
-test('what is written on after another computer has ended the session is kept here', async () => {
+test('text typed after the session was ended elsewhere is saved on this computer', async () => {
   const a = buy('A');
   const attachmentIds = await a.attach(FILES[0]);
   const { id } = await a.saveDraft({ ...newLetter, attachmentIds });
@@ -136,7 +136,7 @@ test('what is written on after another computer has ended the session is kept he
   expect(await a.drafts()).toEqual([]);
 });
 
-test('the service is given addresses only, whatever separators and unseen signs came with them', async () => {
+test('the service gets clean addresses without separators and invisible characters', async () => {
   const a = buy('A');
   const to = 'boris@example.org; \u200evera@example.org;';
   for (const subject of ['Сейчас', 'Позже']) {
@@ -149,7 +149,7 @@ test('the service is given addresses only, whatever separators and unseen signs 
   expect(world.service.malformed).toEqual([]);
 });
 
-test('what is typed on a letter that another device has sent stays, and is asked about before it leaves', async () => {
+test('text added to a letter already sent by another device is kept, and sent only after a question', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
   await a.state();
@@ -172,14 +172,14 @@ test('what is typed on a letter that another device has sent stays, and is asked
   expect(arrived.map(({ text }) => text)).toEqual(['Тайна', 'Дописано']);
 });
 
-test('a letter that has left is told as sent, however little the service says of it', async () => {
+test("a sent letter is reported as sent even if the service's answer is incomplete", async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   world.service.next('POST /v1/shared-drafts/{id}/send', altered({ result: { sentCopySaved: true } }));
   expect(await a.sendMessage({ ...letter, draftId: id, revision: 1 })).toMatchObject({ rejected: [] });
 });
 
-test('a letter whose mailbox has to be connected anew is refused for that, and stays a draft', async () => {
+test('a letter from a mailbox that must be reconnected is refused with that reason and stays a draft', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
   await b.disconnect('S');
@@ -199,7 +199,7 @@ test.each([
   expect([state.enabled, state.drafts.length, state.error]).toEqual([enabled, count, error]);
 });
 
-test('a letter is shown once, however little the service says of it, and however often', async () => {
+test('a letter is listed once, even if the service returns it twice or incompletely', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   const told = sharedDrafts(world.user).drafts.get(id);
@@ -210,7 +210,7 @@ test('a letter is shown once, however little the service says of it, and however
   expect(await a.state()).toMatchObject({ drafts: [{ id }], schedules: [{ draftId: id }] });
 });
 
-test('another letter does not leave in place of the one that was asked for', async () => {
+test("a letter isn't sent if the service returns another one in its place", async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   const other = await a.saveDraft({ ...newLetter, text: 'Не для Бориса' });
@@ -220,7 +220,7 @@ test('another letter does not leave in place of the one that was asked for', asy
   expect(arrived).toEqual([]);
 });
 
-test('after the service was restored, only the text leaves that is on show', async () => {
+test('after the service was restored from a backup, only the text shown to the user can be sent', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft({ ...newLetter, text: 'Старое' });
   const drafts = structuredClone(sharedDrafts(world.user).drafts);
@@ -231,7 +231,7 @@ test('after the service was restored, only the text leaves that is on show', asy
   expect(arrived).toEqual([]);
 });
 
-test('a letter that the service has no room for is sent there with its files ever less often', async () => {
+test('uploading a letter to a full service is retried less and less often', async () => {
   const a = buy('A');
   const attachmentIds = await a.attach(FILES[0]);
   const route = 'PUT /v1/shared-drafts/{id}';
@@ -245,7 +245,7 @@ test('a letter that the service has no room for is sent there with its files eve
   expect(await a.drafts()).toMatchObject([{ text: 'Тайна' }]);
 });
 
-test('a new letter that the service has no room for is not called saved', async () => {
+test("a new letter isn't reported as saved if the service is full", async () => {
   const a = buy('A');
   const id = crypto.randomUUID();
   world.service.next('PUT /v1/shared-drafts/{id}', refused(413, { error: 'draft_quota_exceeded' }));
@@ -254,7 +254,7 @@ test('a new letter that the service has no room for is not called saved', async 
   expect(await textsOf(a)).toEqual(['Тайна']);
 });
 
-test('a sending comes to an end when the service has something under every id', async () => {
+test('sending ends with an error if the service claims that every new id exists', async () => {
   const a = buy('A');
   await a.state();
   a.line.later = 'unreached';
@@ -267,7 +267,7 @@ test('a sending comes to an end when the service has something under every id', 
   expect(await textsOf(a)).toEqual(['Тайна']);
 });
 
-test('the page does not wait for a slow list, and is told when it has come', async () => {
+test("the page doesn't wait for a slow list of drafts and is notified when it arrives", async () => {
   const a = buy('A');
   a.line.later = 'slow';
   expect(await a.state()).toMatchObject({ enabled: false, ids: [] });
@@ -283,7 +283,7 @@ test('the page does not wait for a slow list, and is told when it has come', asy
   expect([a.news(), world.service.requests.length]).toEqual([1, asked]);
 });
 
-test('a clock that was set back does not hide what other computers write', async () => {
+test("drafts of other computers appear even if this computer's clock was set back", async () => {
   const [a, b] = [buy('A'), buy('B')];
   await a.state();
   await b.saveDraft(newLetter);
@@ -291,7 +291,7 @@ test('a clock that was set back does not hide what other computers write', async
   expect((await a.state()).drafts).toHaveLength(1);
 });
 
-test('a draft that was sealed with another key hides no other, is not written over, and can be deleted', async () => {
+test("a draft encrypted with another key can't be overwritten but can be deleted, and hides no other", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
   await a.saveDraft({ ...newLetter, text: 'Читается' });
@@ -306,7 +306,7 @@ test('a draft that was sealed with another key hides no other, is not written ov
   expect(await textsOf(b)).toEqual(['Читается']);
 });
 
-test('a letter that has left or was deleted is answered with nothing', async () => {
+test("a sent or deleted letter can't be opened any more", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const sent = await a.saveDraft(newLetter);
   const deleted = await a.saveDraft(newLetter);
@@ -318,7 +318,7 @@ test('a letter that has left or was deleted is answered with nothing', async () 
   for (const { id } of [sent, deleted]) expect(await b.getSharedDraft(id)).toBeUndefined();
 });
 
-test('the files of a copy have ids of their own, and outlive the letter that was copied', async () => {
+test('the attachments of a copied letter are kept when the original is deleted', async () => {
   const a = buy('A');
   const attachmentIds = await a.attach(FILES[0]);
   const { id } = await a.saveDraft({ ...newLetter, attachmentIds });
@@ -332,7 +332,7 @@ test('the files of a copy have ids of their own, and outlive the letter that was
   expect(arrived).toMatchObject([{ files: [{ filename: 'смета.txt' }] }]);
 });
 
-test('without a signed-in person the service is asked for nothing, and drafts of this computer work as ever', async () => {
+test('while signed out, local drafts work and the service gets no requests', async () => {
   const a = buy('A');
   await a.signOut();
   world.service.requests.length = 0;
@@ -344,7 +344,7 @@ test('without a signed-in person the service is asked for nothing, and drafts of
   expect(world.service.requests).toEqual([]);
 });
 
-test('a schedule is moved and taken back as the other computer has left it', async () => {
+test('a letter scheduled on one computer can be rescheduled and cancelled on another', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const unfinished = await a.saveDraft({ ...newLetter, to: 'boris@example' });
   const early = a.scheduleDraft({ id: unfinished.id, sendAt: inHours(1), revision: 1 });
@@ -368,7 +368,7 @@ test('a schedule is moved and taken back as the other computer has left it', asy
   expect(await b.drafts()).toMatchObject([{ id, revision: 1 }]);
 });
 
-test('a mailbox is disconnected only when its letters are here, and what was scheduled waits for its user', async () => {
+test('a mailbox is disconnected only after its drafts are saved here, and scheduled letters wait for the user', async () => {
   const [a, b] = [buy('A'), buy('B')];
   await a.saveDraft(newLetter);
   const { id } = await a.saveDraft({ ...newLetter, text: 'Позже' });
@@ -384,7 +384,7 @@ test('a mailbox is disconnected only when its letters are here, and what was sch
   expect(await textsOf(a)).toEqual(['Позже', 'Тайна']);
 });
 
-test('a letter that another computer writes on while it is scheduled stays one letter', async () => {
+test("a letter edited elsewhere while it is being scheduled isn't duplicated", async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
   world.service.next('POST /v1/shared-drafts/{id}/schedule', async (answer) => {
@@ -395,7 +395,7 @@ test('a letter that another computer writes on while it is scheduled stays one l
   expect(await textsOf(a)).toEqual(['Дописано там']);
 });
 
-test('a service that schedules nothing says so, and the letter stays where it is', async () => {
+test("if the service can't schedule letters, a message says so and the draft stays", async () => {
   world.service.draftSettings.managedImapScheduling = false;
   const a = buy('A');
   const { id } = await a.saveDraft({ ...newLetter, to: '' });
@@ -404,7 +404,7 @@ test('a service that schedules nothing says so, and the letter stays where it is
   expect(await a.drafts()).toMatchObject([{ id, shared: true }]);
 });
 
-test('a letter that was refused at its time needs no look any more once it is sent by hand', async () => {
+test('a refused scheduled letter no longer needs attention once it is sent by hand', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   await a.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
@@ -416,7 +416,7 @@ test('a letter that was refused at its time needs no look any more once it is se
   expect(await needLook()).toBe(0);
 });
 
-test('a letter counts as scheduled only when the service has it, for which the list speaks after a lost answer', async () => {
+test('a letter counts as scheduled only once the service has it, even if its answer was lost', async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   a.line.later = 'unreached';
@@ -436,7 +436,7 @@ test('a letter counts as scheduled only when the service has it, for which the l
   expect(arrived.map(({ text }) => text)).toEqual(['В поезде']);
 });
 
-test('a profile from before its mailbox was connected for all devices does not send what the service has sent', async () => {
+test("an older profile doesn't send letters again that the service has sent", async () => {
   const a = buy('A');
   const { id } = await keepsNone(() => a.saveDraft(letter));
   await a.scheduleDraft({ id, sendAt: inHours(1) });
@@ -453,7 +453,7 @@ test('a profile from before its mailbox was connected for all devices does not s
   expect(await again.listScheduledMail()).toMatchObject([{ status: 'attention', hasDraft: true }]);
 });
 
-test('a scheduled letter that has moved without an answer can not be taken back here, and leaves once', async () => {
+test("a scheduled letter whose move to the service is unconfirmed can't be cancelled here and is sent once", async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(letter);
   breakAfter('POST /v1/shared-drafts/{id}/schedule', a);
@@ -483,17 +483,20 @@ test.each([
     play: unreachable(),
     minutes: 180,
   },
-])('a scheduled letter that can not move is given back: $what', async ({ route, play, minutes }) => {
-  const a = buy('A');
-  const { id } = await keepsNone(() => a.saveDraft(letter));
-  await a.scheduleDraft({ id, sendAt: inHours(1) });
-  world.service.always(route, play);
-  await watch(a, minutes);
-  const [row] = await a.listScheduledMail();
-  expect(row).toMatchObject({ status: 'attention', note: expect.stringContaining('требует проверки') });
-  await a.cancelScheduledMail(id);
-  expect(await a.drafts()).toMatchObject([{ id }]);
-});
+])(
+  "a scheduled letter that can't move to the service needs the user's attention: $what",
+  async ({ route, play, minutes }) => {
+    const a = buy('A');
+    const { id } = await keepsNone(() => a.saveDraft(letter));
+    await a.scheduleDraft({ id, sendAt: inHours(1) });
+    world.service.always(route, play);
+    await watch(a, minutes);
+    const [row] = await a.listScheduledMail();
+    expect(row).toMatchObject({ status: 'attention', note: expect.stringContaining('требует проверки') });
+    await a.cancelScheduledMail(id);
+    expect(await a.drafts()).toMatchObject([{ id }]);
+  },
+);
 
 /** While the service keeps no drafts, all are begun on this computer. */
 async function keepsNone<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -503,7 +506,7 @@ async function keepsNone<Result>(work: () => Promise<Result>): Promise<Result> {
   return result;
 }
 
-test('drafts of this computer move to the service as soon as it takes them, and can be brought back', async () => {
+test('local drafts move to the service as soon as possible and can be restored', async () => {
   const a = buy('A');
   const attachmentIds = await a.attach(FILES[0]);
   const { id } = await keepsNone(async () => {
@@ -552,7 +555,7 @@ test('a draft of this computer can be sent while the service takes none of them'
   expect(await a.drafts()).toEqual([]);
 });
 
-test('the copy of a moved draft is offered until the letter has left', async () => {
+test('the backup of a moved draft is offered until the letter is sent', async () => {
   const a = buy('A');
   const { id } = await keepsNone(() => a.saveDraft(letter));
   await watch(a);
@@ -567,7 +570,7 @@ test.each([
   { here: 'deletes it', there: 'does nothing', texts: [] },
   { here: 'sends it', there: 'sends it', texts: ['Тайна'] },
 ])(
-  'of a letter that has moved without an answer, one computer $here, and another one $there',
+  'after an unconfirmed move to the service, one computer $here and the other $there',
   async ({ here, there, texts }) => {
     const [a, b] = [buy('A'), buy('B')];
     const { id } = await keepsNone(async () => {
@@ -621,7 +624,7 @@ test.each(['goes on', 'sends it', 'deletes it'])(
   },
 );
 
-test('who has scheduled a letter is told that it stays, though the list has shown its cancelling before', async () => {
+test('a scheduled letter whose mailbox was disconnected elsewhere is marked for attention', async () => {
   const [a, b] = [buy('A'), buy('B')];
   const { id } = await a.saveDraft(newLetter);
   await a.scheduleDraft({ id, revision: 1, sendAt: inHours(20) });
@@ -648,7 +651,7 @@ test('who has scheduled a letter is told that it stays, though the list has show
   }
 });
 
-test('a letter that has left is no draft while the next list is slow', async () => {
+test("a sent letter isn't shown as a draft while the next list is loading", async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);
   await a.sendMessage({ ...letter, draftId: id, revision: 1 });
@@ -656,7 +659,7 @@ test('a letter that has left is no draft while the next list is slow', async () 
   expect(await a.drafts()).toEqual([]);
 });
 
-test('a line that dies while somebody types is no failed move of old drafts', async () => {
+test("losing the connection while typing isn't reported as a failed move of old drafts", async () => {
   const a = buy('A');
   await a.state();
   a.line.later = 'unreached';
@@ -666,7 +669,7 @@ test('a line that dies while somebody types is no failed move of old drafts', as
   expect(error ?? '').not.toContain('не перенесены');
 });
 
-test('a letter that is still here leaves without waiting for a list that is only due again', async () => {
+test("sending a local letter doesn't wait for a routine update of the list", async () => {
   const a = buy('A');
   await a.state();
   a.line.later = 'unreached';
@@ -681,7 +684,7 @@ test('a letter that is still here leaves without waiting for a list that is only
   expect(routes.slice(0, 3)).toEqual(['GET /{id}', 'PUT /{id}', 'POST /{id}/send']);
 });
 
-test('a letter that moves to the service while its list comes is scheduled once', async () => {
+test('a scheduled letter that moves to the service during a slow list is listed once', async () => {
   const a = buy('A');
   const { id } = await keepsNone(() => a.saveDraft(letter));
   await a.scheduleDraft({ id, sendAt: inHours(20) });
@@ -697,7 +700,7 @@ test('a letter that moves to the service while its list comes is scheduled once'
   expect(lists.at(-1)).toMatchObject([{ shared: true, status: 'pending' }]);
 });
 
-test('what is typed while a slow service stores the letter reaches the other devices right after it', async () => {
+test('text typed during a slow upload is uploaded right after it', async () => {
   const [a, b] = [buy('A'), buy('B')];
   await a.state();
   a.line.later = 'slow';

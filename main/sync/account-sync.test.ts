@@ -72,7 +72,7 @@ async function twoComputers() {
   return { first, second };
 }
 
-test('a mailbox and its later change reach the other computer, which keeps its own id for it', async () => {
+test('a mailbox and later changes of it reach the other computer', async () => {
   const { first, second } = await twoComputers();
   expect(await second.names()).toEqual(['home@mail.ru Дом']);
   const [account] = (await second.store.load()).accounts;
@@ -84,7 +84,7 @@ test('a mailbox and its later change reach the other computer, which keeps its o
   expect(JSON.stringify(service.requests)).not.toContain('пароль');
 });
 
-test('what is taken from the copy brings no old password back', async () => {
+test("taking over the server copy doesn't restore an old password", async () => {
   const { first } = await twoComputers();
   const doors = createMailDoors({ 'home@mail.ru': 'новый' });
   const second = computer({ accounts: [mailbox('home', { password: 'новый', displayName: 'Дача' })] }, doors);
@@ -101,7 +101,7 @@ test('what is taken from the copy brings no old password back', async () => {
   expect((await first.store.load()).accounts).toMatchObject([{ password: 'новый' }]);
 });
 
-test('a mailbox that only another version can read keeps nothing else from travelling, and stays in the copy', async () => {
+test('a mailbox that only another version can read stays in the server copy, and all others are synced', async () => {
   const { first, second } = await twoComputers();
   const odd = { ...mailbox('home'), displayName: 'Дом', emoji: '🫪🫪' };
   const elsewhere = { ...mailbox('work'), emoji: '🫪🫪' };
@@ -128,7 +128,7 @@ test('a mailbox that only another version can read keeps nothing else from trave
   expect((await first.store.load()).accounts[0]).toMatchObject({ displayName: 'Дача', emoji: '🏠' });
 });
 
-test('a run with nothing to carry sends nothing but a question', async () => {
+test('a sync without changes only reads the server copy', async () => {
   const { first } = await twoComputers();
   await first.sync();
   service.requests.length = 0;
@@ -136,7 +136,7 @@ test('a run with nothing to carry sends nothing but a question', async () => {
   expect(service.requests.map(({ route }) => route)).toEqual(['GET /v1/vault']);
 });
 
-test('both change the same mailbox: nothing is lost, and the user chooses', async () => {
+test('if both computers change the same mailbox, nothing is lost and the user chooses', async () => {
   const { first, second } = await twoComputers();
   const [account] = (await second.store.load()).accounts;
   await first.rename('home', 'Первый');
@@ -160,7 +160,7 @@ test('both change the same mailbox: nothing is lost, and the user chooses', asyn
   expect((await second.publicState()).auto).toMatchObject({ status: 'ready' });
 });
 
-test('a question about a mailbox holds nothing else up, and its answer takes nothing else along', async () => {
+test("a conflict about a mailbox doesn't delay other changes, and solving it changes nothing else", async () => {
   const { first, second } = await twoComputers();
   for (const [index, { store, sync }] of [first, second].entries()) {
     await store.mutate((profile) => {
@@ -201,7 +201,7 @@ test('a question about a mailbox holds nothing else up, and its answer takes not
   expect(await marks(first)).toEqual([['#000002']]);
 });
 
-test('a change made while the copy is being written is no conflict with this computer itself, even after a restart', async () => {
+test('a change made during the upload causes no conflict, even after a restart', async () => {
   const { first, second } = await twoComputers();
   await first.rename('home', 'Раз');
   const late = service.hold('PUT /v1/vault');
@@ -217,7 +217,7 @@ test('a change made while the copy is being written is no conflict with this com
   expect(await second.names()).toEqual(['home@mail.ru Два']);
 });
 
-test('another computer goes on from a copy that was written while its author changed something else', async () => {
+test('another computer can continue from a copy that was uploaded during a further change', async () => {
   const { first, second } = await twoComputers();
   service.next('GET /v1/vault', unreachable());
   await first.sync();
@@ -237,7 +237,7 @@ test('another computer goes on from a copy that was written while its author cha
   expect(await first.names()).toEqual(['home@mail.ru Два', 'work@mail.ru work']);
 });
 
-test('copies whose answers are lost are no conflict with this computer itself', async () => {
+test('uploads whose answers are lost cause no conflict', async () => {
   const { first, second } = await twoComputers();
   for (const [name, play] of [
     ['Раз', lost],
@@ -254,7 +254,7 @@ test('copies whose answers are lost are no conflict with this computer itself', 
   expect(await second.names()).toEqual(['home@mail.ru Три']);
 });
 
-test('the pause after a failure holds, but no longer than it was meant to when the clock is set back', async () => {
+test('the pause after a failure is respected, and not extended when the clock is set back', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { first } = await twoComputers();
@@ -268,7 +268,7 @@ test('the pause after a failure holds, but no longer than it was meant to when t
   expect(await status()).toBe('ready');
 });
 
-test('what the service did not answer is tried again as soon as it answers anything, but not each time', async () => {
+test('a failed sync is repeated as soon as the service answers again, but not at every answer', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const { first } = await twoComputers();
@@ -298,7 +298,7 @@ test('what the service did not answer is tried again as soon as it answers anyth
   expect(tries() - before).toBe(1);
 });
 
-test('a line that only the synchronisation has found broken is back with the next answer', async () => {
+test('a connection reported as lost only by the sync is restored with the next answer', async () => {
   const onReturn = vi.fn();
   const { fetch: ask, syncFetch } = watchServiceReturn(service.fetch, onReturn);
   const address = `${service.origin}/health`;
@@ -314,7 +314,7 @@ test('a line that only the synchronisation has found broken is back with the nex
   }
 });
 
-test('a registration whose answer is lost still ends signed in', async () => {
+test('a registration whose answer was lost still signs the user in', async () => {
   service.next('POST /v1/auth/register', lost);
   const first = computer();
   await first.signIn('register');
@@ -324,7 +324,7 @@ test('a registration whose answer is lost still ends signed in', async () => {
   await expect(computer().syncAuth(wrong)).rejects.toThrow('Сервер отклонил вход.');
 });
 
-test('a session that ends elsewhere ends here at the next request, and the mailboxes stay', async () => {
+test('a session ended on another computer ends here at the next request, and the mailboxes stay', async () => {
   const { first, second } = await twoComputers();
   const list = await second.listSyncDevices();
   expect(list?.devices).toHaveLength(2);
@@ -342,14 +342,14 @@ test('a session that ends elsewhere ends here at the next request, and the mailb
 test.each([
   { reply: { revision: -1 }, message: 'Сервер вернул неверную версию хранилища.' },
   { reply: { payload: { version: 2 } }, message: 'Неподдерживаемая версия хранилища' },
-])('a copy that cannot be right changes nothing: $message', async ({ reply, message }) => {
+])('an invalid server copy changes nothing: $message', async ({ reply, message }) => {
   const { second } = await twoComputers();
   service.next('GET /v1/vault', altered(reply));
   await expect(second.syncPull()).rejects.toThrow(message);
   expect(await second.names()).toEqual(['home@mail.ru Дом']);
 });
 
-test('an accounts file opens on another computer with its pass phrase only', async () => {
+test('an accounts file can be opened on another computer, but only with its passphrase', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'accounts-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   files = [join(folder, 'Velmora-accounts.velmora')];
@@ -376,7 +376,7 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   expect(await other.importVault({ passphrase })).toMatchObject({ accounts: [] });
 });
 
-test('what another computer changed still arrives after the answer to our own change was lost', async () => {
+test('changes by another computer arrive even if the answer to our own upload was lost', async () => {
   const { first, second } = await twoComputers();
   await second.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
   await second.sync();
@@ -387,7 +387,7 @@ test('what another computer changed still arrives after the answer to our own ch
   expect(await first.names()).toEqual(['home@mail.ru Новое имя', 'work@mail.ru work']);
 });
 
-test('another computer may go on from our copy before we know that it has arrived', async () => {
+test('another computer can continue from our upload before its answer arrives here', async () => {
   const { first, second } = await twoComputers();
   await first.rename('home', 'Новое имя');
   service.next('PUT /v1/vault', lost);
@@ -405,7 +405,7 @@ test('another computer may go on from our copy before we know that it has arrive
 test.each([
   { what: 'the present service', options: {} },
   { what: 'an older service', options: { dataGenerations: false, managedDataKeys: false } },
-])('a mailbox that was changed while nobody was signed in to $what keeps its change', async ({ options }) => {
+])('a mailbox changed while signed out of $what keeps the change', async ({ options }) => {
   service = createSyncService(options);
   const { first, second } = await twoComputers();
   await first.syncLogout();
@@ -419,7 +419,7 @@ test.each([
   ]);
 });
 
-test('an earlier copy takes nothing back, and nobody is asked', async () => {
+test('an outdated server copy undoes nothing and causes no question', async () => {
   const { first } = await twoComputers();
   const earlier = repeated();
   service.next('GET /v1/vault', earlier.record);

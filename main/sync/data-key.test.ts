@@ -50,7 +50,7 @@ test.each<Case>([
   { holds: 'locked', isKeptHere: true, opens: true },
   { holds: 'kept', opens: true },
 ])(
-  'data whose key is $holds (older service: $isOlder, key kept here: $isKeptHere) open at the sign-in: $opens',
+  'data with a key $holds (older service: $isOlder, key stored here: $isKeptHere) can be opened at sign-in: $opens',
   async ({ holds, isOlder = false, isKeptHere, opens }) => {
     const service = createSyncService({ managedDataKeys: !isOlder });
     const own = await deriveSyncCredentials(EMAIL, PASSWORD, service.origin);
@@ -76,7 +76,7 @@ test.each<Case>([
   },
 );
 
-test('a key that the service can not give at the sign-in comes with a later sync', async () => {
+test("a data key that the service can't return at sign-in is fetched by a later sync", async () => {
   const service = createSyncService();
   const { password } = await deriveSyncCredentials(EMAIL, PASSWORD, service.origin);
   keyState(service.addUser({ email: EMAIL, credential: password })).managed = DATA_KEY;
@@ -91,7 +91,7 @@ test('a key that the service can not give at the sign-in comes with a later sync
   expect((await here.load()).sync).not.toHaveProperty('dataKeyUnavailable');
 });
 
-test('an account of the old kind is renewed at once when its copy opens, and otherwise when the user replaces it', async () => {
+test('an account of an earlier version is upgraded when its copy can be opened or is replaced by the user', async () => {
   const service = createSyncService({ origin: SYNC_ORIGIN });
   const user = service.addUser({ email: EMAIL, credential: PASSWORD, credentialVersion: 1 });
   const legacyPassphrase = 'прежняя фраза';

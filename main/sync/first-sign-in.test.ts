@@ -25,7 +25,7 @@ const mailbox = (email: string, displayName = 'Анна') =>
   validateAccount({ id: email.split('@')[0], provider: 'mailru', email, displayName, password: 'x' });
 const addresses = async ({ load }: SyncComputer) => (await load()).accounts.map(({ email }) => email).sort();
 
-test('after a reset of the data an old computer brings nothing back but what is changed there', async () => {
+test('after a data reset, an old computer only uploads what is changed on it afterwards', async () => {
   const service = createSyncService();
   const old = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   await old.signIn('register');
@@ -43,7 +43,7 @@ test('after a reset of the data an old computer brings nothing back but what is 
   expect(await addresses(fresh)).toEqual(['home@mail.ru', 'work@mail.ru']);
 });
 
-test('a mailbox that an earlier version of the program kept to its computer reaches the others', async () => {
+test("a mailbox that an earlier version didn't upload reaches the other computers", async () => {
   const service = createSyncService();
   const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   await first.signIn('register');
@@ -59,7 +59,7 @@ test('a mailbox that an earlier version of the program kept to its computer reac
   expect(await addresses(second)).toEqual(['home@mail.ru', 'work@mail.ru']);
 });
 
-test('after an update a computer still knows what it had agreed on with the others', async () => {
+test('after a program update, synced settings cause no new conflicts', async () => {
   const service = createSyncService();
   const marks = { Счета: { emoji: '🧾' }, Работа: { emoji: '📁' } };
   const first = createSyncComputer(service, {
@@ -83,7 +83,7 @@ test('after an update a computer still knows what it had agreed on with the othe
   expect([...(await first.trouble()), ...(await second.trouble())]).toEqual([]);
 });
 
-test('a mailbox that the service connects meanwhile is no conflict, and signs in as before when that is undone', async () => {
+test('connecting a mailbox to the service causes no conflict, and disconnecting restores its own sign-in', async () => {
   const service = createSyncService();
   const email = 'anna@gmail.com';
   const computers = ['Анна', 'Личная'].map((displayName) => {
@@ -112,7 +112,7 @@ test('a mailbox that the service connects meanwhile is no conflict, and signs in
   for (const computer of computers) expect(await computer.trouble()).toEqual([]);
 });
 
-test('what is changed on one computer stays changed when the other has just learnt of a connected mailbox', async () => {
+test('a change on one computer is kept when the other has just learned about a connected mailbox', async () => {
   const service = createSyncService();
   const sign = (signature: string) => (profile: ProfileDocument) => {
     const accountId = profile.accounts.find(({ email }) => email === 'home@mail.ru')?.id ?? '';
@@ -140,7 +140,7 @@ test.each([
   { isLast: true, isNoticed: false },
   { isLast: false, isNoticed: true },
 ])(
-  'what was set for a mailbox while all devices shared it stays, and what is set from then on (last one: $isLast, noticed: $isNoticed)',
+  'settings of a connected mailbox are kept after disconnecting it, and so are later changes (last one: $isLast, noticed: $isNoticed)',
   async ({ isLast, isNoticed }) => {
     const service = createSyncService();
     const email = 'anna@gmail.com';
@@ -189,7 +189,7 @@ test.each([
   },
 );
 
-test('what is changed on one computer stays changed when only the other saw that a mailbox was disconnected for a while', async () => {
+test('a change on one computer is kept when only the other noticed that a mailbox was briefly disconnected', async () => {
   const service = createSyncService();
   const email = 'anna@gmail.com';
   const own = validateAccount({ id: 'own', provider: 'gmail', email, password: 'свой пароль' });
@@ -225,7 +225,7 @@ test('what is changed on one computer stays changed when only the other saw that
   }
 });
 
-test('what is set right after a sign-in is not taken for older than what the others set', async () => {
+test("a setting changed right after signing in isn't replaced by an older one", async () => {
   const service = createSyncService();
   const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   const second = createSyncComputer(service);
@@ -241,7 +241,7 @@ test('what is set right after a sign-in is not taken for older than what the oth
   expect(await second.trouble()).toHaveLength(1);
 });
 
-test('what was deleted just before its mailbox was connected for all devices stays deleted', async () => {
+test('settings deleted just before their mailbox was connected stay deleted', async () => {
   const service = createSyncService();
   const email = 'anna@gmail.com';
   const accounts = [validateAccount({ id: 'anna', provider: 'gmail', email, password: 'x' })];
@@ -326,7 +326,7 @@ test.each([{ signsInAnew: false }, { signsInAnew: true }])(
   },
 );
 
-test('a new password outlives a restored copy from which another computer has gone on', async () => {
+test('a new password is kept if the service restores an older copy and another computer continues from it', async () => {
   const service = createSyncService();
   const [here, there] = [1, 2].map(() => createSyncComputer(service)) as [SyncComputer, SyncComputer];
   await here.mutate(({ accounts }) => void accounts.push(mailbox('home@mail.ru')));
@@ -358,7 +358,7 @@ const search = (number: number) => ({
   criteria: { folder: 'INBOX', query: `${number}` },
 });
 
-test('a run whose copy was answered is no failure, whatever becomes of the other questions', async () => {
+test('a sync counts as successful if the copy was answered, even if other requests fail', async () => {
   const service = createSyncService();
   const [first, second] = [createSyncComputer(service), createSyncComputer(service)];
   await first.signIn('register');
@@ -458,7 +458,7 @@ test.each([{ isConnected: false }, { isConnected: true }])(
   },
 );
 
-test('two computers have more letter templates for a mailbox than it can have: the user chooses', async () => {
+test('if two computers together have too many templates for a mailbox, the user chooses', async () => {
   const service = createSyncService();
   const email = 'anna@gmail.com';
   const computers = ['a', 'b'].map((name, index) => {
@@ -500,7 +500,7 @@ test('two computers have more letter templates for a mailbox than it can have: t
   for (const computer of computers) expect(await computer.trouble()).toEqual([]);
 });
 
-test('who has signed in with a derived credential never tells the service the password', async () => {
+test('after a sign-in with a derived credential, the password is never sent to the service', async () => {
   const service = createSyncService({ origin: SYNC_ORIGIN });
   const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   await computer.signIn('register');
@@ -516,7 +516,7 @@ test('who has signed in with a derived credential never tells the service the pa
   expect(JSON.stringify(service.requests)).not.toContain(PASSWORD);
 });
 
-test('the page learns how each sync has ended, and when', async () => {
+test('the page shows the result and time of each sync', async () => {
   const service = createSyncService();
   const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
   const then = '2026-01-01T05:42:00.000Z';

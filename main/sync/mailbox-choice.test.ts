@@ -36,21 +36,24 @@ test.each([
   { works: 'старый', ends: ['старый', 'старый'] },
   { works: 'новый', ends: ['новый', 'новый'] },
   { works: 'ни один', ends: ['старый', 'новый'] },
-])('of two passwords for a mailbox the one that opens it stays, unasked: $works', async ({ works, ends }) => {
-  const { first, second, doors, passwords, trouble, settle } = twoComputers(works);
-  doors.isSilent = true;
-  await first.signIn('register');
-  await second.signIn();
-  await settle();
-  expect([await passwords(), await trouble()]).toEqual([['старый', 'новый'], []]);
-  doors.isSilent = false;
-  await settle();
-  expect([await passwords(), await trouble()]).toEqual([ends, []]);
-  // Mail servers lock a mailbox after too many wrong passwords.
-  expect(doors.refused.length).toBeLessThanOrEqual(2);
-});
+])(
+  'of two different passwords for a mailbox, the working one is kept without a question: $works',
+  async ({ works, ends }) => {
+    const { first, second, doors, passwords, trouble, settle } = twoComputers(works);
+    doors.isSilent = true;
+    await first.signIn('register');
+    await second.signIn();
+    await settle();
+    expect([await passwords(), await trouble()]).toEqual([['старый', 'новый'], []]);
+    doors.isSilent = false;
+    await settle();
+    expect([await passwords(), await trouble()]).toEqual([ends, []]);
+    // Mail servers lock a mailbox after too many wrong passwords.
+    expect(doors.refused.length).toBeLessThanOrEqual(2);
+  },
+);
 
-test('a new password reaches a computer on which something else waits for an answer', async () => {
+test('a new password reaches a computer that still has an unsolved conflict', async () => {
   const { first, second, doors, passwords, trouble, settle } = twoComputers('старый');
   const mark = (color: string) => (profile: ProfileDocument) => {
     profile.folderAppearances = { home: { Счета: { color } } };
@@ -72,7 +75,7 @@ test('a new password reaches a computer on which something else waits for an ans
 const change = ({ mutate }: SyncComputer, account: object) =>
   mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, account));
 
-test('a password that was refused here opens the mailbox again when its provider goes back to it', async () => {
+test('a password refused earlier is used again when the provider restores it', async () => {
   const { first, second, doors, passwords, settle } = twoComputers('старый');
   await first.signIn('register');
   await second.signIn();
@@ -88,7 +91,7 @@ test('a password that was refused here opens the mailbox again when its provider
   expect(await passwords()).toEqual(['новый', 'новый']);
 });
 
-test('a password that opens the mailbox never gives way to a newer one that does not', async () => {
+test("a working password is never replaced by a newer one that doesn't work", async () => {
   const { first, second, doors, passwords, settle } = twoComputers('старый');
   await first.signIn('register');
   await second.signIn();

@@ -61,7 +61,7 @@ test.each<{ hasOther: boolean; writer: 0 | 1; steps: Step[] }>([
     steps: ['signs home', 'turns', 'other syncs', 'turns', 'other learns', 'turns'],
   },
 ])(
-  'the last signature stays when a mailbox is disconnected and connected meanwhile: $steps',
+  'the latest signature is kept when a mailbox is disconnected and connected again: $steps',
   async ({ hasOther, writer, steps }) => {
     const { computers, connection } = await start({ hasOther });
     const [here, there] = [computers[writer], computers[1 - writer] as SyncComputer];
@@ -88,7 +88,7 @@ test.each<{ hasOther: boolean; writer: 0 | 1; steps: Step[] }>([
   },
 );
 
-test('a mailbox that was removed here and is connected again brings its signature, and takes it from nobody', async () => {
+test('a removed mailbox gets its signature back when connected again, and others keep theirs', async () => {
   const { computers, connection } = await start({ hasOther: false });
   const [first, second] = computers;
   changeStatus(connection, 'disconnected');
@@ -102,7 +102,7 @@ test('a mailbox that was removed here and is connected again brings its signatur
   for (const computer of computers) expect(await signatures(computer)).toMatchObject({ [SHARED]: 'Прежняя' });
 });
 
-test('a damaged setting keeps nobody from learning that a mailbox is disconnected', async () => {
+test("a damaged setting doesn't hide that a mailbox was disconnected", async () => {
   const { computers, connection } = await start({ hasOther: true });
   const [{ load, mutate, cloudMail }] = computers;
   await mutate((profile) => {
@@ -114,7 +114,7 @@ test('a damaged setting keeps nobody from learning that a mailbox is disconnecte
   expect(accounts.find(({ email }) => email === SHARED)?.cloudConnection).toBeUndefined();
 });
 
-test('a signature that was on its way when its mailbox was connected for all devices arrives', async () => {
+test('a signature being synced while its mailbox is connected for all devices is not lost', async () => {
   const service = createSyncService();
   const account = validateAccount({ id: 'shared', provider: 'gmail', email: SHARED, password: 'x' });
   const [first, second] = [createSyncComputer(service, { accounts: [account] }), createSyncComputer(service)];

@@ -3,7 +3,7 @@ import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.
 
 const passphrase = 'двенадцать букв';
 
-test('only the pass phrase opens a sealed document, and only unaltered', async () => {
+test('an encrypted document can only be opened unchanged and with its passphrase', async () => {
   const document = { accounts: [], name: 'Анна' };
   const envelope = await encryptSyncPayload(document, passphrase);
   expect(Object.keys(envelope)).toEqual(['version', 'salt', 'iv', 'tag', 'ciphertext']);
@@ -25,7 +25,7 @@ test.each([
   },
   { change: { salt: `${'A'.repeat(21)}B==` }, message: 'Некорректное зашифрованное хранилище' },
   { change: { ciphertext: '' }, message: 'Некорректное зашифрованное хранилище' },
-])('a malformed envelope is refused before any work: $change', async ({ change, message }) => {
+])('a malformed encrypted document is refused before decryption: $change', async ({ change, message }) => {
   const bytes = (length: number) => Buffer.alloc(length).toString('base64');
   const envelope = {
     version: 1,
@@ -38,7 +38,7 @@ test.each([
   await expect(decryptSyncPayload(envelope, passphrase)).rejects.toThrow(message);
 });
 
-test('a pass phrase has 12 to 1024 characters', async () => {
+test('a passphrase must have 12 to 1024 characters', async () => {
   for (const length of [11, 1025]) {
     const sealing = encryptSyncPayload({ accounts: [] }, 'a'.repeat(length));
     await expect(sealing).rejects.toMatchObject({ code: 'PASSPHRASE_INVALID' });

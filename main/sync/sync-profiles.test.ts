@@ -13,7 +13,7 @@ const old = testDraft('old');
 const parkedDrafts = ({ savedSyncProfiles = {} }: ProfileDocument) =>
   Object.values(savedSyncProfiles).flatMap(({ drafts }) => drafts);
 
-test('each sync user of this computer gets back exactly what they left', () => {
+test('each sync user of this computer gets their own profile back', () => {
   const session = { email: 'A@b.ru', userId: 'u1' };
   const profile: ProfileDocument = Object.assign(
     { accounts: [], drafts: [a], sync: session },
@@ -37,14 +37,14 @@ test('each sync user of this computer gets back exactly what they left', () => {
   expect(profile.drafts).toEqual([]);
 });
 
-test('a profile parked under its address is found when the service names the user', () => {
+test("a profile stored under an email address is found when the service reports the user's id", () => {
   const profile: ProfileDocument = { accounts: [], sync: { email: 'new@b.ru' }, savedSyncProfiles: {} };
   profile.savedSyncProfiles = { 'a@b.ru': { accounts: [], drafts: [old] } };
   activateSyncProfile(profile, { email: 'a@b.ru', userId: 'u1' });
   expect(profile.drafts).toEqual([old]);
 });
 
-test('no address that a service answers makes a parked profile vanish', () => {
+test('a stored profile survives any address reported by the service', () => {
   const profile: ProfileDocument = { accounts: [], drafts: [a], sync: { email: '__proto__' } };
   activateSyncProfile(profile, { email: 'c@d.ru', userId: 'u2' });
   expect(parkedDrafts(profile)).toEqual([a]);
@@ -72,7 +72,7 @@ test.each([
     restored: { email: 'a@b.ru', serverUrl: SYNC_ORIGIN, legacyPassphrase: 'old' },
   },
 ])(
-  'after a restart a session is used only in a form that its service takes (%#)',
+  'after a restart a session is restored only if its service accepts it (%#)',
   ({ stored, origin, restored }) => {
     expect(restoreSyncState(stored, origin)).toEqual(restored);
   },
@@ -93,7 +93,7 @@ test('an origin is accepted only in its canonical form', () => {
   }
 });
 
-test('only a packaged build talks to a test service, with a profile of its own', () => {
+test('only a packaged build can use a test service, with a separate profile', () => {
   expect(getPackagedStagingOrigin(false, { origin: STAGING })).toBeUndefined();
   expect(getPackagedStagingOrigin(true, undefined)).toBeUndefined();
   expect(getPackagedStagingOrigin(true, { origin: STAGING })).toBe(STAGING);
@@ -103,7 +103,7 @@ test('only a packaged build talks to a test service, with a profile of its own',
   }
 });
 
-test('a session of another sync service leaves only its address', () => {
+test('of a session with another sync service, only the address is kept', () => {
   const sync = { serverUrl: 'https://test.example', email: 'a@b.ru', token: 't', vaultKey: 'k' };
   const restored = restoreSyncProfile({ accounts: [], sync }, SYNC_ORIGIN);
   expect(restored).toEqual({

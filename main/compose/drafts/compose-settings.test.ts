@@ -10,7 +10,7 @@ import { createMailSignatures } from './mail-signatures.ts';
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
 const template = { id: '1', name: 'Ответ', subject: 'Спасибо\n', text: 'Добрый день!' };
 
-test('templates and remembered recipients of an account do not disturb each other', async () => {
+test('saving templates keeps the remembered recipients, and the other way round', async () => {
   const profile = createProfileInMemory({ accounts: [account] });
   const preferences = createComposePreferences(profile);
   await profile.mutate((document) => {
@@ -66,7 +66,7 @@ test('signatures changed elsewhere are not overwritten, and those of removed acc
   );
 });
 
-test('a picture in the signatures of two drafts is kept once, until neither has it', async () => {
+test('a picture in the signatures of two drafts is stored once, and deleted with the last one', async () => {
   const { mutate, load } = createProfileInMemory();
   const image = { type: 'image', mimeType: 'image/png', content: 'iVBORw0KGgo=', alt: '' } as const;
   const mailSignature = { blocks: [image] };

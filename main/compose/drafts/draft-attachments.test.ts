@@ -27,7 +27,7 @@ beforeEach(() => {
   store = createDraftAttachmentStore(directory);
 });
 
-test('an attachment comes back whole and is unreadable on the disk', async () => {
+test('an attachment is returned unchanged and stored encrypted', async () => {
   const id = randomUUID();
   await store.write(profile, id, content);
   expect(await store.read(profile, file(id))).toEqual(content);
@@ -35,7 +35,7 @@ test('an attachment comes back whole and is unreadable on the disk', async () =>
   expect(String(await readFile(join(directory, `${id}.enc`)))).not.toContain('Договор');
 });
 
-test('a damaged, cut or exchanged file is refused and stays', async () => {
+test('a damaged, cut or swapped attachment file is refused and not deleted', async () => {
   const [id, other] = [randomUUID(), randomUUID()];
   const path = join(directory, `${id}.enc`);
   const refused = () => expect(store.read(profile, file(id))).rejects.toThrow(/прикрепите заново\.$/);
@@ -53,7 +53,7 @@ test('a damaged, cut or exchanged file is refused and stays', async () => {
   );
 });
 
-test('what no draft mentions and what a crash left is deleted, and nothing else', async () => {
+test('only files without a draft and leftovers of a crash are deleted', async () => {
   const [used, unused] = [randomUUID(), randomUUID()];
   await store.write(profile, used, content);
   await store.write(profile, unused, content);
@@ -64,14 +64,14 @@ test('what no draft mentions and what a crash left is deleted, and nothing else'
   expect(new Set(await readdir(directory))).toEqual(new Set([`${used}.enc`, `${used}.enc.old`, 'notes.txt']));
 });
 
-test('full of drafts, the store still takes the files of a letter that goes on to the sync service', () => {
+test('a full attachment store still accepts files of a letter that moves to the sync service', () => {
   const drafts = Array.from({ length: 10 }, () => ({ attachments: [{ size: 20 * 1024 * 1024 }] }));
   const small = { attachments: [{ size: 1 }] };
   assertStoreBudget([...drafts, { ...small, there: {} }], 'full');
   expect(() => assertStoreBudget([...drafts, small], 'full')).toThrow('full');
 });
 
-test('an attachment is deleted with the last letter of any user of this computer that has it', async () => {
+test('an attachment is deleted only when no letter of any user has it', async () => {
   const [kept, parked, copied, unused] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
   const drafts = [kept, parked, copied, unused].map(draftWith);
   const others = {

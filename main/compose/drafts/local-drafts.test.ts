@@ -103,7 +103,7 @@ async function pickFile(program: ReturnType<typeof startProgram>, content = 'и�
 const filesInStore = () => readdir(join(folder, 'store')).catch(() => []);
 const draftIds = async () => (await profile.load()).drafts?.map(({ id }) => id);
 
-test('a draft keeps its files over a restart and sends them', async () => {
+test('a draft keeps its attachments after a restart and is sent with them', async () => {
   const before = startProgram();
   const attachmentIds = [await pickFile(before)];
   const forward = { source: { accountId: account.id, folder: 'INBOX', uid: 1 }, indices: [0] };
@@ -123,7 +123,7 @@ test('a draft keeps its files over a restart and sends them', async () => {
   expect((await profile.load()).composePreferences?.[0]?.recipients).toEqual(['boris@velmora.test']);
 });
 
-test('a failed save leaves the former draft and no file', async () => {
+test('a failed save keeps the previous draft and leaves no file behind', async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const attachmentIds = [await pickFile(program)];
@@ -137,7 +137,7 @@ test('a failed save leaves the former draft and no file', async () => {
   expect(await filesInStore()).toHaveLength(1);
 });
 
-test('a file that changed or was handed back has to be chosen again', async () => {
+test('a changed or removed file must be attached again', async () => {
   const program = startProgram();
   const attachmentIds = [await pickFile(program)];
   await writeFile(join(folder, 'smeta.txt'), 'другое содержимое');
@@ -146,7 +146,7 @@ test('a file that changed or was handed back has to be chosen again', async () =
   await expect(program.saveDraft({ ...letter, attachmentIds })).rejects.toThrow('Выберите вложение заново.');
 });
 
-test('a draft on its way is neither sent again nor changed, and a refused one can be sent at once', async () => {
+test("a draft being sent can't be sent again or changed, and a refused one can be sent at once", async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const input = { ...letter, draftId: id };
@@ -166,7 +166,7 @@ test('a draft on its way is neither sent again nor changed, and a refused one ca
   expect(await draftIds()).toEqual([]);
 });
 
-test('the program can wait at its end for the letters on their way', async () => {
+test('the program waits for letters being sent before it ends', async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const delivery = Promise.withResolvers<Delivery>();
@@ -182,7 +182,7 @@ test('the program can wait at its end for the letters on their way', async () =>
 });
 
 test.each(['a draft', 'a letter that was never saved'])(
-  '%s whose sending was cut off by a crash is kept, and not sent again before the user was told',
+  '%s interrupted by a crash while sending is kept, and sent again only after a warning',
   async (kind) => {
     const crashed = startProgram();
     const draftId = kind === 'a draft' ? (await crashed.saveDraft(letter)).id : undefined;
@@ -205,7 +205,7 @@ test.each(['a draft', 'a letter that was never saved'])(
   },
 );
 
-test('a letter that the server may have taken is not sent again before the user was told', async () => {
+test('a letter that may have been delivered is sent again only after a warning', async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const input = { ...letter, draftId: id };
@@ -222,7 +222,7 @@ test('a letter that the server may have taken is not sent again before the user 
   expect(await draftIds()).toEqual([id]);
 });
 
-test('a file of a letter is lost when it is gone, not while another program holds it', async () => {
+test('an attachment counts as lost if its file is missing, not if another program has it open', async () => {
   const program = startProgram();
   const draft = await program.saveDraft({ ...letter, attachmentIds: [await pickFile(program)] });
   isFileHeld = true;
@@ -233,7 +233,7 @@ test('a file of a letter is lost when it is gone, not while another program hold
   expect(await program.bringFiles(draft)).toEqual(draft.attachments.map(({ id }) => id));
 });
 
-test('a letter has the same name after its profile was restored from a backup', async () => {
+test('a letter keeps its delivery id after the profile is restored from a backup', async () => {
   const { id } = await startProgram().saveDraft(letter);
   const backup = structuredClone(await profile.load());
   await startProgram().sendMessage({ ...letter, draftId: id });
@@ -244,7 +244,7 @@ test('a letter has the same name after its profile was restored from a backup', 
   expect(restored?.onceAs).toBe(first?.onceAs);
 });
 
-test('a sent draft that cannot be removed is not sent again, before or after a restart', async () => {
+test("a sent draft that can't be deleted is never sent again", async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const input = { ...letter, draftId: id };
@@ -260,7 +260,7 @@ test('a sent draft that cannot be removed is not sent again, before or after a r
   expect(sent).toHaveLength(1);
 });
 
-test('a copy that the Sent folder could not take is kept over restarts until it is there', async () => {
+test("a copy that can't be stored in Sent is kept and retried, even after a restart", async () => {
   const source = Buffer.alloc(MAX_ATTACHMENT_BYTES + 5, 'Смета ');
   const filed = () => sentFolder?.map((copy) => copy.source.equals(source));
   const copy = { messageId: DELIVERED.messageId, source };
@@ -280,7 +280,7 @@ test('a copy that the Sent folder could not take is kept over restarts until it 
   expect(filed()).toEqual([true]);
 });
 
-test('a lost copy of a sent letter is told once, and holds up no other', async () => {
+test("a lost copy of a sent letter is reported once and doesn't delay others", async () => {
   const sendCopy = (messageId: string) => {
     deliver = async () => ({ ...DELIVERED, copy: { messageId, source: Buffer.from(messageId) } });
     return startProgram().sendMessage(letter);
@@ -301,7 +301,7 @@ test('a lost copy of a sent letter is told once, and holds up no other', async (
   });
 });
 
-test('the draft stays while there is neither a copy on the server nor room for one here', async () => {
+test('a sent draft is kept until its copy is stored on the server or this computer', async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   deliver = async () => {
@@ -313,7 +313,7 @@ test('the draft stays while there is neither a copy on the server nor room for o
   expect(await draftIds()).toEqual([id]);
 });
 
-test('a scheduled draft is left to the schedule', async () => {
+test("a scheduled draft can't be sent or changed by hand", async () => {
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const item = { draftId: id, accountId: account.id, subject: '', sendAt: '', status: 'pending' } as const;

@@ -79,7 +79,7 @@ const add = (id: string, hours: number) => program.scheduleDraft({ id, sendAt: a
 const states = async () =>
   (await program.listScheduledMail()).map(({ draftId, status }) => `${draftId} ${status}`);
 
-test('letters leave when their time has come, the earliest first, each once', async () => {
+test('scheduled letters are sent once at their time, the earliest first', async () => {
   await add('a', 3);
   await add('b', 2);
   await program.tick();
@@ -93,7 +93,7 @@ test('letters leave when their time has come, the earliest first, each once', as
   expect((await store.load()).drafts?.map(({ id }) => id)).toEqual(['c', 'typo']);
 });
 
-test('a letter leaves with the signature that it was saved with', async () => {
+test('a scheduled letter is sent with its saved signature', async () => {
   const picture = { type: 'image', mimeType: 'image/png', alt: '' } as const;
   await store.mutate((profile) => {
     profile.drafts = [testDraft('a', { mailSignature: { blocks: [{ ...picture, imageKey: 'logo' }] } })];
@@ -105,7 +105,7 @@ test('a letter leaves with the signature that it was saved with', async () => {
   expect(lastSent.mailSignature).toEqual({ blocks: [{ ...picture, content: 'iVBORw0KGgo=' }] });
 });
 
-test('who ends the program while a letter is taken from the schedule finds it sent, not in doubt', async () => {
+test('a scheduled letter is sent after the program was ended just before sending it', async () => {
   await add('a', 1);
   pass(2);
   void program.tick();
@@ -116,7 +116,7 @@ test('who ends the program while a letter is taken from the schedule finds it se
   expect(await states()).toEqual(['a sent']);
 });
 
-test('a letter that was due when the profile lost its last change is not sent by itself', async () => {
+test("a due letter isn't sent automatically if the profile lost its latest change", async () => {
   await add('a', 1);
   await add('b', 3);
   pass(2);
@@ -128,7 +128,7 @@ test('a letter that was due when the profile lost its last change is not sent by
   expect((await states()).sort()).toEqual(['a attention', 'b sent']);
 });
 
-test('a letter that was on its way when the program ended is never sent by itself again', async () => {
+test('a letter being sent when the program ended is never sent again automatically', async () => {
   await add('a', 1);
   pass(2);
   answer = () => new Promise(() => {});
@@ -151,7 +151,7 @@ test('a letter that was on its way when the program ended is never sent by itsel
   await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
 });
 
-test('a letter that falls due without a connection leaves once the line is back, and holds up no other mailbox', async () => {
+test('a letter due while offline is sent once the connection is back, without delaying other mailboxes', async () => {
   await store.mutate(({ drafts = [] }) => {
     for (const draft of drafts) if (draft.id === 'b') draft.accountId = 'other';
   });
@@ -182,7 +182,7 @@ test('a letter that falls due without a connection leaves once the line is back,
   expect((await program.listScheduledMail()).filter(needsLook)).toEqual([]);
 });
 
-test('who ends the program while a letter looks for its server finds it waiting, not in doubt', async () => {
+test('a letter still connecting when the program ends stays scheduled', async () => {
   await add('a', 1);
   pass(2);
   answer = (signal) =>
@@ -200,7 +200,7 @@ test('who ends the program while a letter looks for its server finds it waiting,
   expect(await states()).toEqual(['a sent']);
 });
 
-test('thirty letters can wait here, and one can be taken back right after a start', async () => {
+test('thirty letters can be scheduled on this computer, and cancelled right after a start', async () => {
   const drafts = Array.from({ length: 30 }, (_, index) => testDraft(`${index}`));
   await store.mutate((profile) => {
     profile.drafts = [...drafts, testDraft('one more')];
@@ -212,7 +212,7 @@ test('thirty letters can wait here, and one can be taken back right after a star
   await add('one more', 1);
 });
 
-test('a refused letter comes back with the reason', async () => {
+test('a refused scheduled letter shows the reason', async () => {
   await add('a', 1);
   pass(2);
   answer = async () => {
@@ -226,7 +226,7 @@ test('a refused letter comes back with the reason', async () => {
   await add('a', 1);
 });
 
-test('a letter whose password the server refuses leaves once there is another one, and is not tried before', async () => {
+test('a letter refused because of a wrong password is sent once the password is changed, and not tried before', async () => {
   await add('a', 1);
   pass(2);
   answer = async () => {
@@ -250,7 +250,7 @@ test('a letter whose password the server refuses leaves once there is another on
 test.each([
   { what: 'its draft could be removed', writes: 0, status: 'attention' },
   { what: 'the schedule could note it', writes: 1, status: 'sent' },
-])('a letter that left, with the disk full before $what, is "$status" and leaves once', async (row) => {
+])('a letter sent while the disk was full before $what is "$status" and sent only once', async (row) => {
   await add('a', 1);
   pass(2);
   answer = async () => {
@@ -266,7 +266,7 @@ test.each([
   expect(await states()).toEqual([`a ${row.status}`]);
 });
 
-test('a time is moved once, however often the same request comes, and not over somebody else’s change', async () => {
+test('a repeated request reschedules a letter once, and never overwrites another change', async () => {
   await add('a', 1);
   const move = { draftId: 'a', sendAt: at(5), scheduleRevision: 1 };
   await program.rescheduleScheduledMail(move);

@@ -23,7 +23,7 @@ function startCopies(
   return { copies, profile };
 }
 
-test('a full mailbox is sent the copy of a letter ever less often, and has it once there is room', async () => {
+test('storing a sent copy in a full mailbox is retried less and less often until it succeeds', async () => {
   const fileSentCopy = vi.fn(async () => {
     throw new ImapFailure('Quota exceeded', { refused: true });
   });
@@ -36,7 +36,7 @@ test('a full mailbox is sent the copy of a letter ever less often, and has it on
   expect((await profile.load()).unfiledCopies).toEqual([]);
 });
 
-test('a provider that files its own copies has some seconds for it before one is filed', async () => {
+test("a copy is stored in Sent only if the provider hasn't done it within some seconds", async () => {
   const fileSentCopy = vi.fn(async () => {});
   const { copies, profile } = startCopies(fileSentCopy);
   const copy = { messageId: '<1@x>', source: Buffer.from('Смета'), mayComeByItself: true } as const;

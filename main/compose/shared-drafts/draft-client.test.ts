@@ -55,7 +55,7 @@ function save(changes: Partial<Parameters<DraftClient['save']>[0]> = {}): Promis
 const picked = { ...FILE, read: async () => bytes() };
 const saveWithFile = () => save({ content: withFile, files: [picked] });
 
-test('a draft opens on another device of the person, and the service sees nothing of it', async () => {
+test("a draft can be opened on the user's other device but not read by the service", async () => {
   const saved = await saveWithFile();
   const other = openClient();
   const { drafts } = await other.list();
@@ -70,7 +70,7 @@ test('a draft opens on another device of the person, and the service sees nothin
   expect(service.malformed).toEqual([]);
 });
 
-test('what earlier versions have sealed still opens', async () => {
+test('drafts encrypted by earlier versions can be opened', async () => {
   const draft = { id: 'd', connectionId: 'c', state: 'draft', revision: 3, updatedAt: 0, attachmentIds: [] };
   const ciphertext =
     '9jSpeJv/244/CPsxohvIjgTWl1g05gcrKlMXR9ZicNuDeIb9w7SpeQc19lA2Wbg0TGRur7E9JSkdU5OvIFpDSdcMyKThWzzQsp+ce5jkq7zAE+OCYQYqkqqgxmQJL2pdy+u7ryyCRx8=';
@@ -86,7 +86,7 @@ test('what earlier versions have sealed still opens', async () => {
   expect(String(await old.readAttachment(opened, { id: 'f', size: 3 }))).toBe('abc');
 });
 
-test('the service can not pass off an older revision or another file', async () => {
+test('an older revision or another file returned by the service is rejected', async () => {
   const first = await saveWithFile();
   const stored = sharedDrafts(user).drafts.get(first.id);
   if (!stored) throw new Error('nothing was stored');
@@ -99,12 +99,12 @@ test('the service can not pass off an older revision or another file', async () 
   );
 });
 
-test('an answer that is no answer of the service is told in plain words', async () => {
+test("an answer that doesn't come from the service is reported clearly", async () => {
   service.next('GET /v1/shared-drafts', refused(200, '<html>Wi-Fi</html>'));
   await expect(client.list()).rejects.toThrow('Операция с общим черновиком не выполнена.');
 });
 
-test('a short packed answer that holds half a gigabyte is read no further than drafts can be long', async () => {
+test('a small compressed answer with half a gigabyte of data is only read up to a limit', async () => {
   const blank = gzipSync(Buffer.alloc(16 * 1024 * 1024, ' '));
   const packed = Buffer.concat([gzipSync('{"drafts":[]'), ...Array<Buffer>(32).fill(blank), gzipSync('}')]);
   const server = createServer((_, response) => {
@@ -122,7 +122,7 @@ test('a short packed answer that holds half a gigabyte is read no further than d
   expect(process.memoryUsage().rss - before).toBeLessThan(200 * 1024 * 1024);
 });
 
-test('a list that always names the same next page comes to an end', async () => {
+test('a list that repeats the same next page ends', async () => {
   await save();
   service.always('GET /v1/shared-drafts', altered({ nextCursor: 'again' }));
   service.always('GET /v1/shared-drafts/', refused(200, { drafts: [], nextCursor: 'again' }));
@@ -130,7 +130,7 @@ test('a list that always names the same next page comes to an end', async () => 
   expect(service.requests.length).toBeLessThan(6);
 });
 
-test('lost answers while saving double nothing', async () => {
+test('lost answers while saving cause no duplicates', async () => {
   service.next('PUT /v1/shared-drafts/{id}/attachments/{fileId}', lost);
   const id = randomUUID();
   await expect(save({ id, content: withFile, files: [picked] })).rejects.toThrow();
@@ -145,7 +145,7 @@ test('lost answers while saving double nothing', async () => {
   await expect(save({ id, baseRevision: 1 })).rejects.toMatchObject({ code: 'draft_conflict', status: 409 });
 });
 
-test('another file under a known id is refused', async () => {
+test('a different file with an existing id is refused', async () => {
   const { id } = await saveWithFile();
   const files = [{ ...FILE, read: async () => Buffer.alloc(FILE.size, 'other') }];
   await expect(save({ id, baseRevision: 1, content: withFile, files })).rejects.toMatchObject({
@@ -153,7 +153,7 @@ test('another file under a known id is refused', async () => {
   });
 });
 
-test('a letter leaves with its files and the name of its mailbox', async () => {
+test("a letter is sent with its attachments and the mailbox's sender name", async () => {
   await client.send(await saveWithFile());
   const [sent] = service.sentMail;
   expect(sent?.message).toEqual({
@@ -177,7 +177,7 @@ test.each([
     ending: 'draft_sending',
     letters: 0,
   },
-])('a letter is never sent twice by itself: $what', async ({ plays, ending, letters }) => {
+])('a letter is never sent twice automatically: $what', async ({ plays, ending, letters }) => {
   const draft = await save();
   for (const play of plays) service.next('POST /v1/shared-drafts/{id}/send', play);
   const end = await client.send(draft).then(

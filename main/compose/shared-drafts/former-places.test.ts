@@ -7,7 +7,7 @@ import { migratedId } from './shared-mailboxes.ts';
 const cloudConnection = { id: 'c1', ownerId: 'user', status: 'connected', revision: 1 };
 const moved = (id: string) => migratedId('user', 'c1', id);
 
-test('a profile of an earlier version opens with all its letters, each where the service has it', () => {
+test('a profile of an earlier version keeps all drafts and their places on the service', () => {
   const drafts = [
     { ...testDraft('local'), keepLocal: true, continues: { id: 'other', revision: 3 } },
     { ...testDraft('plain') },

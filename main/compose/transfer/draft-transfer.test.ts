@@ -54,7 +54,7 @@ async function oldComputer() {
   return old;
 }
 
-test('drafts come to another computer with their files, and the user decides about those that are there', async () => {
+test('drafts are imported on another computer with their attachments, and the user decides about existing ones', async () => {
   await oldComputer();
   const here = computer('new', { drafts: [testDraft('short', { accountId: 'new', text: 'Здешний' })] });
   const preview = await here.previewDraftImport({ passphrase });
@@ -86,9 +86,9 @@ test('drafts come to another computer with their files, and the user decides abo
 
 test.each([
   { change: 'another phrase', phrase: 'другие двенадцать', says: 'Проверьте фразу и файл' },
-  { change: 'a byte of the text', at: 60, says: 'Проверьте фразу и файл' },
-  { change: 'a byte less', cut: 1, says: 'Некорректный файл черновиков' },
-])('$change: the file is refused', async ({ phrase = passphrase, at, cut, says }) => {
+  { change: 'a changed byte', at: 60, says: 'Проверьте фразу и файл' },
+  { change: 'a missing byte', cut: 1, says: 'Некорректный файл черновиков' },
+])('an import file with $change is refused', async ({ phrase = passphrase, at, cut, says }) => {
   await oldComputer();
   const bytes = await readFile(chosen);
   if (at) bytes[at] = (bytes[at] ?? 0) ^ 1;
@@ -96,7 +96,7 @@ test.each([
   await expect(computer('new', {}).previewDraftImport({ passphrase: phrase })).rejects.toThrow(says);
 });
 
-test('an export that misses a file says so, and leaves what was at the chosen place', async () => {
+test('an export with a missing attachment fails and keeps the earlier file', async () => {
   const old = await oldComputer();
   await writeFile(chosen, 'прежний');
   await old.attachmentStore.remove([FILE_ID]);
@@ -105,7 +105,7 @@ test('an export that misses a file says so, and leaves what was at the chosen pl
   expect(String(await readFile(chosen))).toBe('прежний');
 });
 
-test('files that can not be opened are told before a place for the export is chosen', async () => {
+test('unreadable attachments are reported before the save dialog opens', async () => {
   const { store, exportDraftArchive } = await oldComputer();
   await store.mutate((profile) => void Object.assign(profile, { draftAttachmentKey: 'damaged' }));
   chosen = '';
@@ -114,7 +114,7 @@ test('files that can not be opened are told before a place for the export is cho
   expect(await exportDraftArchive({ draftIds: ['short'], passphrase })).toBe(false);
 });
 
-test('an import that fails midway or meets a changed draft leaves everything as it was', async () => {
+test('an import that fails or finds a changed draft changes nothing', async () => {
   await oldComputer();
   const here = computer('new', { drafts: [testDraft('short', { accountId: 'new' })] });
   const before = await here.store.load();
@@ -134,7 +134,7 @@ test('an import that fails midway or meets a changed draft leaves everything as 
   expect(await here.applyDraftImport(importPlan)).toMatchObject({ count: 1 });
 });
 
-test('a letter that the sync service has meanwhile stays apart from its old copy', async () => {
+test("an old copy of a letter that the sync service has isn't imported over it", async () => {
   await oldComputer();
   const here = computer('new', {}, [{ id: 'plan' }]);
   const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
@@ -142,7 +142,7 @@ test('a letter that the sync service has meanwhile stays apart from its old copy
   expect((await here.store.load()).drafts?.map(({ id }) => id)).not.toContain('plan');
 });
 
-test('a draft whose sending is in doubt, or that waits in the recovery, is never overwritten by its old copy', async () => {
+test('an import never overwrites a draft that may have been sent or can be recovered', async () => {
   await oldComputer();
   const here = computer('new', {
     drafts: [testDraft('short', { accountId: 'new', sending: { is: 'handed over' } })],
@@ -157,7 +157,7 @@ test('a draft whose sending is in doubt, or that waits in the recovery, is never
   expect((await here.store.load()).drafts?.map(({ id }) => id)).not.toContain('plan');
 });
 
-test('who leaves while the drafts of a file are stored still gets all of them', async () => {
+test("closing the dialog during an import doesn't interrupt it", async () => {
   await oldComputer();
   const here = computer('new', {});
   const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
@@ -168,7 +168,7 @@ test('who leaves while the drafts of a file are stored still gets all of them', 
   expect(await here.files()).toHaveLength(1);
 });
 
-test('an opened file is closed after ten minutes', async () => {
+test('an opened import file is discarded after ten minutes', async () => {
   await oldComputer();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -46,7 +46,7 @@ const holdPage = () => desktop.inPage(`void (onbeforeunload = (event) => event.p
 const releasePage = () => desktop.inPage(`void (onbeforeunload = null)`);
 
 describe('a start', () => {
-  test('chooses its profile before the system is ready, and hears of the next start', async () => {
+  test('chooses its profile before the system is ready and is notified about the next start', async () => {
     desktop = await startDesktop('win32');
     const onSecondStart = vi.fn();
     const isHeld = desktop.shell.lockInstance(desktop.profile, onSecondStart);
@@ -58,13 +58,13 @@ describe('a start', () => {
     expect(onSecondStart).toHaveBeenCalledTimes(1);
   });
 
-  test('leaves a profile alone that is open elsewhere', async () => {
+  test("doesn't use a profile that is already open", async () => {
     desktop = await startDesktop('darwin');
     desktop.desktop.lockedDirectories.add(desktop.profile);
     expect(await desktop.shell.lockInstance(desktop.profile, () => {})).toBe(false);
   });
 
-  test('leaves a profile alone that a program of another name has open, and says so', async () => {
+  test('reports a profile that is open in another copy of the program', async () => {
     desktop = await startDesktop('win32');
     await mkdir(desktop.profile);
     using _ = takeFileLock(join(desktop.profile, 'instance.lock'));
@@ -72,7 +72,7 @@ describe('a start', () => {
     await expect(second).rejects.toThrow('в другой копии программы');
   });
 
-  test('names a profile that cannot be written to, and the system can go on', async () => {
+  test('reports a write-protected profile folder by name', async () => {
     desktop = await startDesktop('win32', { earlierProfile: '/sys' });
     const failure = desktop.shell.lockInstance('/sys', () => {});
     await expect(failure).rejects.toThrow('Папка профиля недоступна для записи: /sys.');
@@ -83,7 +83,7 @@ describe('a start', () => {
 });
 
 describe('the window', () => {
-  test('hides in the tray of Windows, comes back from there, and quits from there once the page lets it', async () => {
+  test('hides in the Windows tray, reopens from it, and quits from it when the page agrees', async () => {
     const { newest, desktop: around } = await start('win32');
     const main = await openMainWindow(desktop);
     newest().close();
@@ -105,7 +105,7 @@ describe('the window', () => {
     expect(tray?.isDestroyed()).toBe(true);
   });
 
-  test('says so when its page has no way to the program', async () => {
+  test("shows an error if its page can't reach the program", async () => {
     const { shell, folder } = await start('win32');
     const window = await shell.openWindow({
       title: '',
@@ -129,7 +129,7 @@ describe('the window', () => {
     expect(newest().options).toMatchObject({ width: 1280, height: 672, minWidth: 1080, minHeight: 672 });
   });
 
-  test('leaves the full screen of a Mac before it hides, and the Dock brings it back', async () => {
+  test('leaves full screen on a Mac before it hides, and reopens from the Dock', async () => {
     const { newest, application, quit } = await start('darwin');
     const main = await openMainWindow(desktop);
     newest().state.isFullScreen = true;
@@ -156,7 +156,7 @@ describe('the window', () => {
     },
   );
 
-  test('loads its page again when that has crashed, but not one that crashes while it loads', async () => {
+  test('reloads its page after a crash, unless it crashes while loading', async () => {
     const { newest } = await start('win32');
     const main = await openMainWindow(desktop);
     const { contents } = newest();
@@ -169,7 +169,7 @@ describe('the window', () => {
     expect(main.current()).toBeDefined();
   });
 
-  test('ends the process of a letter that fills the memory, and never its own', async () => {
+  test('ends the process of a letter that uses too much memory, never its own', async () => {
     const { newest, desktop: around } = await start('win32');
     await openMainWindow(desktop);
     const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
@@ -190,7 +190,7 @@ describe('the window', () => {
   });
 });
 
-test('a notice can be clicked after Windows has put it away, and its first click counts', async () => {
+test('a notification can be clicked after Windows has hidden it, and only the first click counts', async () => {
   const { shell, desktop: around } = await start('win32');
   const onClick = vi.fn();
   await shell.notices.show({ title: 'Анна', body: 'Счёт', onClick });
@@ -201,7 +201,7 @@ test('a notice can be clicked after Windows has put it away, and its first click
   expect(onClick).toHaveBeenCalledTimes(1);
 });
 
-test('chosen files come back as paths, a cancelled dialog as nothing', async () => {
+test('file dialogs return paths, or nothing when cancelled', async () => {
   const { shell, desktop: around } = await start('darwin');
   around.chosenFiles = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
   expect(await shell.dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(around.chosenFiles);
@@ -218,7 +218,7 @@ test('chosen files come back as paths, a cancelled dialog as nothing', async () 
   ]);
 });
 
-test('the portable program leaves the Start menu as it was', async () => {
+test("the portable program doesn't change the Start menu", async () => {
   vi.stubEnv('PORTABLE_EXECUTABLE_FILE', 'E:\\Velmora.exe');
   const { shell, application } = await start('win32');
   application.productName = portable.productName ?? '';
@@ -234,14 +234,14 @@ test('the portable program leaves the Start menu as it was', async () => {
   await rm(application.getPath('appData'), { recursive: true });
 });
 
-test('nobody can look into the window of the packed program through the browser', async () => {
+test("the packaged program doesn't allow remote debugging", async () => {
   desktop = await startDesktop('win32', { packedWith: 'remote-debugging-port' });
   expect([...desktop.application.switches.keys()]).not.toContain('remote-debugging-port');
 });
 
 testFetchContract(async () => (await start('win32')).shell.fetch);
 
-test('services get no cookies, lead nowhere else, and are missed in the words of every connection', async () => {
+test('requests to services send no cookies, follow no redirects and report errors like other connections', async () => {
   const { shell } = await start('win32');
   const cookies: (string | undefined)[] = [];
   const server = createServer(({ headers, url }, response) => {
@@ -265,13 +265,13 @@ test('services get no cookies, lead nowhere else, and are missed in the words of
   await expect(ask('/')).rejects.toThrow(new TypeError('fetch failed'));
 });
 
-test('a link that is too long for Windows opens all the same', async () => {
+test('a link too long for a Windows command line still opens', async () => {
   const { shell, desktop: around } = await start('win32');
   await shell.openAddress(`https://example.com/?a=1&b="${'я'.repeat(1000)}`);
   expect(around.opened).toEqual([expect.stringContaining('url=https://example.com/?a=1&amp;b=%22%D1%8F')]);
 });
 
-test('an address that no program opens is told', async () => {
+test("an address that can't be opened is reported", async () => {
   const { shell, desktop: around } = await start('win32');
   await shell.openAddress('https://пример.рф/');
   expect(around.opened).toEqual(['https://xn--e1afmkfd.xn--p1ai/']);

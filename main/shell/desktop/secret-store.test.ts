@@ -38,7 +38,7 @@ describe('the contract', () => {
   testSecretStoreContract(() => createSecretStore());
 });
 
-test('a Mac user who refuses the key is told what happened and offered a new start', async () => {
+test('if a Mac user denies access to the key, the program explains it and offers a restart', async () => {
   const secrets = await start('darwin', { givesKey: false });
   await expect(secrets.encrypt(Buffer.from('Пароль'))).rejects.toMatchObject(refused);
   const foreign = Buffer.concat([Buffer.from([1, 0, 40]), Buffer.alloc(100)]);
@@ -61,7 +61,7 @@ async function usedProfile() {
   return { profile, sealed };
 }
 
-test('what was sealed on Windows opens again after a start at which its key could not be had', async () => {
+test('data encrypted on Windows can be read again after a start without access to the key', async () => {
   const { profile, sealed } = await usedProfile();
   const locked = await start('win32', { profile, givesKey: false });
   await expect(locked.encrypt(Buffer.from('Новое'))).rejects.toMatchObject(refused);
@@ -74,7 +74,7 @@ test('what was sealed on Windows opens again after a start at which its key coul
   expect(String(await (await start('win32', { profile })).decrypt(sealed))).toBe('Пароль');
 });
 
-test('a profile on a new Windows can be begun anew in the way that the message names', async () => {
+test('after a reinstallation of Windows, a new profile can be started as the message describes', async () => {
   const { profile, sealed } = await usedProfile();
   const vault = join(profile, 'accounts.vault');
   for (const _ of ['first start', 'second start']) {
@@ -93,7 +93,7 @@ test('a profile on a new Windows can be begun anew in the way that the message n
   expect(String(await (await start('win32', { profile, windows: 'new' })).decrypt(anew))).toBe('Новое');
 });
 
-test('the key of a Windows profile that was only used for a moment is kept as soon as it is opened again', async () => {
+test('the key of a briefly used Windows profile is saved when the profile is next opened', async () => {
   const { path: profile } = temporaryFolder('system-key');
   const sealed = await (await start('win32', { profile })).encrypt(Buffer.from('Пароль'));
   await desktop.close();

@@ -75,7 +75,7 @@ async function startRenewed(cwd: string) {
   return { store, service: await serveLocally(web) };
 }
 
-test('servers that only the system knows are reached, after the first start at once, and nobody waits for it', async () => {
+test('servers trusted only by the system can be reached, without delaying the start', async () => {
   const { path: cwd } = temporaryFolder('certificates');
   const { store, service } = await startRenewed(cwd);
   await using _ = service;

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { launchBrowser } from './browser-launch.ts';
 
-test('a browser that starts and never answers is ended, and the user is told', async () => {
+test('a browser that never answers after its start is ended, and an error is shown', async () => {
   const folder = temporaryFolder('browser');
   const chromium = join(folder.path, 'chromium');
   await writeFile(chromium, '#!/bin/sh\necho $$ > "$0.pid"\nexec sleep 60\n', { mode: 0o755 });

@@ -79,7 +79,7 @@ async function startBareSession() {
   };
 }
 
-test('without the services of a desktop a dialog says what is missing, and notices are not offered', async () => {
+test('without desktop services, file dialogs name what is missing and notifications are unavailable', async () => {
   await using bare = await startBareSession();
   const failure = createFileDialogs(bare.bus).open({ title: 'Выбрать файлы' });
   await expect(failure).rejects.toThrow('Окно выбора файла недоступно');
@@ -87,7 +87,7 @@ test('without the services of a desktop a dialog says what is missing, and notic
   expect(await createNotices(client, application).supported()).toBe(true);
 });
 
-test('chosen files come back as paths, whatever other programs say, a cancelled dialog as nothing', async () => {
+test('file dialogs return paths or nothing when cancelled, and ignore signals of other programs', async () => {
   const dialogs = createFileDialogs(client);
   answer = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
   expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(answer);
@@ -118,7 +118,7 @@ test('chosen files come back as paths, whatever other programs say, a cancelled 
   await expect(dialogs.open({ title: 'Выбрать файлы' })).rejects.toThrow('недоступно');
 });
 
-test('a notice shows mail text as text and tells of its click once', async () => {
+test('a notification shows mail text literally and reports one click', async () => {
   const onClick = vi.fn();
   await createNotices(client, application).show({ title: 'Анна', body: 'Счёт <b>& договор', onClick });
   expect(calls.at(-1)?.body.slice(0, 5)).toEqual([
@@ -141,7 +141,7 @@ test('a notice shows mail text as text and tells of its click once', async () =>
   expect(onClick).toHaveBeenCalledTimes(1);
 });
 
-test('who stops listening, or finds no service for notices, leaves nothing behind on the bus', async () => {
+test('ending a subscription, or failing to notify, leaves no rule on the desktop bus', async () => {
   const rules = async (bus: DesktopBus) => {
     const statistics = { ...BUS_ITSELF, interface: `${BUS_ITSELF.name}.Debug.Stats` };
     return JSON.stringify(await bus.call(statistics, 'GetAllMatchRules'));

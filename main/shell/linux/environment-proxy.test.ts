@@ -4,7 +4,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { expect, test } from 'vitest';
 import { followEnvironmentProxy } from './environment-proxy.ts';
 
-test('services are asked through the proxy of the environment, this computer never', async () => {
+test('requests use the proxy from the environment, except those to this computer', async () => {
   await using web = createServer((_, response) => response.end('Готово')).listen(0);
   await once(web, 'listening');
   const { port } = web.address() as AddressInfo;

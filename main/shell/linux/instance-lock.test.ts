@@ -8,7 +8,7 @@ import { lockInstance } from './instance-lock.ts';
 const folder = temporaryFolder('lock');
 afterAll(folder.remove);
 
-test('a directory has one holder, who learns of every other start', async () => {
+test('a profile directory is locked by one program, which is notified about other starts', async () => {
   const directory = join(folder.path, 'a profile with a long path'.repeat(5));
   const reveal = vi.fn();
   const first = await lockInstance(directory, reveal);
@@ -27,7 +27,7 @@ test('a directory has one holder, who learns of every other start', async () => 
   next?.close();
 });
 
-test('a holder in another container counts, and a killed one does not block the next start', async () => {
+test('a lock held in another container is respected, and that of a killed program is not', async () => {
   const directory = join(folder.path, 'killed');
   await mkdir(directory);
   const module = join(import.meta.dirname, 'instance-lock.ts');
@@ -46,7 +46,7 @@ test('a holder in another container counts, and a killed one does not block the 
   lock?.close();
 });
 
-test('a directory that cannot be written to is named', async () => {
+test('a write-protected directory is reported by name', async () => {
   const directory = join(folder.path, 'loop');
   await symlink('loop', directory);
   await expect(lockInstance(directory, vi.fn())).rejects.toThrow(

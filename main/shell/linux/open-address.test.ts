@@ -22,7 +22,7 @@ async function startDesktop() {
 
 const follow = (address: string) => fetch(address, { redirect: 'manual' });
 
-test('a sign-in page is reached once, and its address stands in no command line', async () => {
+test('a sign-in page can be opened once, and its address is in no command line', async () => {
   await using desktop = await startDesktop();
   await openAddress('https://example.com/news', desktop.env);
   expect(await desktop.opened()).toBe('https://example.com/news');
@@ -37,7 +37,7 @@ test('a sign-in page is reached once, and its address stands in no command line'
 
 // Only an administrator can act for somebody else.
 test.runIf(process.getuid?.() === 0)(
-  'another user who is faster learns nothing and spoils nothing',
+  'another user of the computer can neither read the sign-in address nor block it',
   async () => {
     await using desktop = await startDesktop();
     await openAddress(SIGN_IN, desktop.env, { isSecret: true });

@@ -15,7 +15,7 @@ afterAll(() => desktop.close());
 
 const unavailable = { code: 'ENCRYPTION_UNAVAILABLE', message: expect.stringContaining('связка ключей') };
 
-test('without a keyring nothing is sealed; programs that then start together all keep their data', async () => {
+test('nothing is encrypted without a keyring, and programs started together later share one key', async () => {
   const early = createSecretStore();
   expect(await early.available()).toBe(false);
   await expect(early.encrypt(Buffer.from('Пароль'))).rejects.toMatchObject(unavailable);
@@ -40,7 +40,7 @@ test('without a keyring nothing is sealed; programs that then start together all
 
 testSecretStoreContract(createSecretStore);
 
-test('a running program keeps saving when the keyring locks; a new one waits for it', async () => {
+test('a running program can save while the keyring is locked, a new one waits', async () => {
   const running = createSecretStore();
   const before = await running.encrypt(Buffer.from('до'));
   await desktop.lockKeyring();

@@ -19,7 +19,7 @@ const profiles = (computer: string, addresses?: string[]) => {
   );
 };
 
-test('settings that reach another computer are the same there, and again on the way back', () => {
+test('settings are the same on another computer, and after being sent back', () => {
   fc.assert(
     fc.property(profiles('a'), profiles('b'), (here, there) => {
       const sent = captureSyncSettings(here);
@@ -36,7 +36,7 @@ test('settings that reach another computer are the same there, and again on the 
   );
 });
 
-test('what belongs to an account that only this computer has survives whatever arrives', () => {
+test("incoming settings don't affect accounts that only this computer has", () => {
   const shared = ADDRESSES.slice(0, 2);
   const [, , own = ''] = accountsOf('b').map(({ id }) => id);
   const ofOwn = (profile: ProfileDocument) => {
@@ -76,7 +76,7 @@ test('what belongs to an account that only this computer has survives whatever a
   );
 });
 
-test('a group that still holds an account of this computer alone stays, with the groups around it, and its signature when it held no other', () => {
+test('a deleted group is kept if it contains an account that only this computer has', () => {
   const id = (number: number) => `00000000-0000-4000-8000-00000000000${number}`;
   const group = (number: number, parent: number | null, accountIds: string[]) => ({
     id: id(number),
@@ -113,7 +113,7 @@ test('a group that still holds an account of this computer alone stays, with the
   expect(profile.mailSignatures).toEqual({ templates: [template], accounts: {}, groups: { [id(2)]: id(9) } });
 });
 
-test('settings that no profile can hold are refused', () => {
+test('settings beyond the limits of a profile are refused', () => {
   const accounts = accountsOf('b');
   const searches = (count: number, criteria: { accountId?: string }) =>
     Array.from({ length: count }, (_, index) => ({

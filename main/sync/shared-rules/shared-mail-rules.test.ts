@@ -50,14 +50,14 @@ const start = (store: ProfileInMemory) =>
   createSharedMailRules({ ...store, origin: service.origin, fetchImpl: service.fetch });
 const ids = (rules: MailRule[]) => rules.map(({ id, accountId }) => `${accountId}/${id}`);
 
-test('a connected mailbox hands its rules over once, and they are no longer applied here', async () => {
+test('the rules of a connected mailbox are handed over once and no longer applied here', async () => {
   const first = computer([rule('one'), rule('two', 'own')]);
   expect(ids(await first.read())).toEqual(['own/two', 'shared/one']);
   expect(ids((await first.notificationState()).mailRules ?? [])).toEqual(['own/two']);
   expect(ids(await computer().read())).toEqual(['shared/one']);
 });
 
-test('rules that the service has taken over rest here uncounted, and are back with the mailbox', async () => {
+test("rules handed over to the service don't count here, and return when the mailbox is disconnected", async () => {
   const many = (count: number, accountId: string) =>
     Array.from({ length: count }, (_, index) => rule(`${accountId}${index}`, accountId));
   const first = computer([...many(30, 'shared'), ...many(1, 'own')]);
@@ -76,7 +76,7 @@ test('rules that the service has taken over rest here uncounted, and are back wi
   expect(await back.save(all.slice(1))).toHaveLength(79);
 });
 
-test('one list is saved in its two halves, also when the answer is lost', async () => {
+test('rules of this computer and of the service are saved together, even if the answer is lost', async () => {
   const first = computer([rule('one', 'own')]);
   await first.read();
   const edited = [rule('one', 'shared'), rule('two', 'own')];
@@ -87,7 +87,7 @@ test('one list is saved in its two halves, also when the answer is lost', async 
   expect((await first.store.load()).mailRulesPending).toBeUndefined();
 });
 
-test('when the service refuses its half, the other is not saved either', async () => {
+test("if the service refuses its rules, the local ones aren't saved either", async () => {
   const first = computer([rule('one', 'own')]);
   await first.read();
   service.next('PUT /v1/mail-rules', refused(409, { error: 'mail_rules_conflict' }));
@@ -95,7 +95,7 @@ test('when the service refuses its half, the other is not saved either', async (
   expect(ids(await first.read())).toEqual(['own/one']);
 });
 
-test('rules that the service has no room for go on here, and the editor stays open', async () => {
+test("rules that don't fit on the service are still applied here and can be edited", async () => {
   kept().rules = Array.from({ length: 49 }, (_, index) => rule(`r${index}`, connectionId));
   kept().imported.clear();
   const first = computer([rule('one'), rule('two')]);
@@ -107,7 +107,7 @@ test('rules that the service has no room for go on here, and the editor stays op
   expect(kept().rules).toHaveLength(50);
 });
 
-test('a folder for a contact stays here while the service does not know such rules', async () => {
+test("a rule for a contact's folder stays on this computer if the service doesn't support such rules", async () => {
   service.mail.contactFolderRules = false;
   const contact = rule('c', 'shared', { action: 'move', destination: 'Люди', fromMatch: 'address' });
   const first = computer([contact, rule('one', 'own')]);
@@ -119,7 +119,7 @@ test('a folder for a contact stays here while the service does not know such rul
   ]);
 });
 
-test('a rule of the service behind an id of this computer survives a change of the others', async () => {
+test('a rule of the service with the same id as a local one is kept when others are changed', async () => {
   kept().rules = [rule('one', connectionId), rule('two', connectionId)];
   const first = computer([rule('one', 'own')]);
   const rules = await first.read();
@@ -146,7 +146,7 @@ const step = fc.record({
   network: fc.constantFrom(...(Object.keys(NETWORK) as (keyof typeof NETWORK)[]), 'works' as const),
 });
 
-test('two computers edit the rules at once: none that was saved vanishes or doubles, and the editor never locks', async () => {
+test('if two computers edit the rules at once, no saved rule is lost or duplicated', async () => {
   await fc.assert(
     fc.asyncProperty(fc.array(step, { maxLength: 30 }), async (steps) => {
       Object.assign(kept(), { rules: [], revision: 0 });
@@ -200,7 +200,7 @@ function edit(shown: MailRule[], action: string, chosen: MailRule | undefined, i
   });
 }
 
-test('the service renames a folder together with its rule, and keeps one that a rule needs', async () => {
+test('the service renames a folder together with its rule and refuses to delete one that a rule uses', async () => {
   service.mail.mail.renameMailFolder = async (_account, { path, name }) => {
     return { path: name, previousPath: path, delimiter: '/', renamedPaths: [[path, name]] };
   };

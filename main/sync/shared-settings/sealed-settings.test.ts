@@ -6,7 +6,7 @@ const otherKey = Buffer.alloc(32, 2).toString('base64url');
 /** Sealed by the first version; all clients must still open it. */
 const payload = 'af1dJYp9OgziaL5CdTScDKh4xQuWwnNJnDTRPugxIXFNmW4XkEMSyxy3LYzSIStI4X0YarZLJ4OyYb8=';
 
-test('a document opens for its user, under its key and as its revision only', async () => {
+test('a settings document can only be opened by its user, with its key and revision', async () => {
   expect(await openWorkspace({ revision: 5, payload }, owner)).toEqual({ appearance: { theme: 'dark' } });
   expect(await openWorkspace({ revision: 0, payload: null }, owner)).toEqual({});
 });
@@ -29,7 +29,7 @@ test.each<[string, unknown, object?]>([
   );
 });
 
-test('a document has a largest size', async () => {
+test('a settings document above the size limit is refused', async () => {
   const document = (bytes: number) => ({ a: 'x'.repeat(bytes - '{"a":""}'.length) });
   expect(await sealWorkspace(document(1_048_548), owner, 1)).toHaveLength(1_398_104);
   await expect(sealWorkspace(document(1_048_549), owner, 1)).rejects.toThrow('превышают допустимый размер');

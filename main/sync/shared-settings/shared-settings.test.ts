@@ -45,7 +45,7 @@ test.each([
   { side: 'windows', kept: 'договор' },
   { side: 'browser', kept: 'отчёт' },
 ])(
-  'where both changed the same, the user decides, and the rest travels meanwhile: $side',
+  'if both changed the same setting, the user decides while the others are synced: $side',
   async ({ side, kept }) => {
     await disagree();
     await there.mutate((profile) => void writePortableAppearance(profile, { theme: 'dark' }));
@@ -69,7 +69,7 @@ test.each([
   },
 );
 
-test('a choice counts only for the versions that the user was asked about', async () => {
+test('a choice between two versions is refused if they have changed since the question', async () => {
   const { operations } = here.settings;
   const stale = 'Настройки почты изменились. Проверьте актуальные данные и повторите действие.';
   await expect(operations.resolveWorkspaceConflict('windows')).rejects.toThrow(stale);
@@ -86,7 +86,7 @@ test('a choice counts only for the versions that the user was asked about', asyn
   expect(await query(there)).toBe('договор');
 });
 
-test('two computers may call different searches the same', async () => {
+test('two computers can give different searches the same name', async () => {
   for (const { settings } of [here, there]) await settings.refresh(true);
   for (const [index, { mutate }] of [here, there].entries()) {
     const criteria = { folder: 'INBOX', query: `${index}` };
@@ -103,7 +103,7 @@ test('two computers may call different searches the same', async () => {
   }
 });
 
-test('groups and searches that were made alike on two computers are one; two groups put into each other come apart', async () => {
+test('equal groups and searches of two computers are merged, and groups containing each other are separated', async () => {
   const set = (computer: string, accountIds: string[]) => (profile: ProfileDocument) => {
     const [outer, inner, search] = [1, 2, 3].map(
       (number) => `00000000-0000-4000-8000-0000000000${computer}${number}`,
@@ -141,7 +141,7 @@ test('groups and searches that were made alike on two computers are one; two gro
   for (const { load, settings } of [here, there]) expect(settings.error(await load())).toBeUndefined();
 });
 
-test('a group can be deleted although it also holds a mailbox that only others have', async () => {
+test('a group can be deleted even if it contains a mailbox that only other computers have', async () => {
   await here.mutate((profile) => {
     profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-2'] }];
   });
@@ -155,7 +155,7 @@ test('a group can be deleted although it also holds a mailbox that only others h
   }
 });
 
-test('computers that know different mailboxes leave the places of the others alone', async () => {
+test("computers with different mailboxes don't change the positions of the others' mailboxes", async () => {
   for (const [device, missing] of [
     [here, 'a-2'],
     [there, 'b-1'],
@@ -173,7 +173,7 @@ test('computers that know different mailboxes leave the places of the others alo
   expect(routes().slice(requests)).toEqual([READ, READ]);
 });
 
-test('the title in the signature of a mailbox stays on all devices when nobody has a template', async () => {
+test('a job title in a signature is synced even if no template exists', async () => {
   const title = async ({ load }: SyncDevice) =>
     Object.values((await load()).mailSignatures?.accounts ?? {}).map((fields) => fields.title);
   await here.mutate((profile) => {
@@ -184,7 +184,7 @@ test('the title in the signature of a mailbox stays on all devices when nobody h
   expect([await title(here), await title(there)]).toEqual([['Директор'], ['Директор']]);
 });
 
-test('a search that two devices keep for different mailboxes stands in the document once', async () => {
+test('a search that two devices use for different mailboxes is stored once', async () => {
   const searchIn = (accountId: string) => (profile: ProfileDocument) => {
     profile.savedSearches = [
       { id: SEARCH, name: 'Счета', criteria: { folder: 'INBOX', query: 'счёт', accountId } },
@@ -200,7 +200,7 @@ test('a search that two devices keep for different mailboxes stands in the docum
   expect(there.settings.error(await there.load())).toBeUndefined();
 });
 
-test('many wishes during a run make one more run; the page alone asks every half minute at most', async () => {
+test('many requests during a sync cause one more sync, and the page causes at most one every half minute', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await here.settings.refresh(true);
   const late = service.hold(READ);
@@ -224,7 +224,7 @@ test.each([
   { play: refused(409), error: 'Оба варианта сохранены', writes: 3 },
   { play: refused(503), error: 'Не удалось синхронизировать настройки почты', writes: 1 },
   { play: refused(404), error: undefined, writes: 1 },
-])('a service that keeps refusing leaves the profile as it is: $error', async ({ play, error, writes }) => {
+])('if the service keeps refusing, the profile stays unchanged: $error', async ({ play, error, writes }) => {
   service.always(WRITE, play);
   await here.mutate(search('счёт'));
   const before = await here.load();
@@ -237,7 +237,7 @@ test.each([
   else expect(text).toBeUndefined();
 });
 
-test('while the service hangs over a write, the profile can be changed', async () => {
+test('the profile can be changed while the service is slow to answer', async () => {
   await here.mutate(search('счёт'));
   const late = service.hold(WRITE);
   const run = here.settings.refresh(true);
@@ -268,7 +268,7 @@ test.each([
   expect(here.settings.conflict(before)).toBe(false);
 });
 
-test('after a reset of the data the service decides, and groups of this computer alone stay', async () => {
+test("after a data reset the service's settings apply, and groups that only this computer has are kept", async () => {
   await there.edit(search('счёт'));
   await there.settings.refresh(true);
   const own = { id: GROUP, name: 'Только здесь', parentId: null, accountIds: ['a-own'] };
@@ -296,7 +296,7 @@ test('after a reset of the data the service decides, and groups of this computer
   expect(routes().slice(requests)).toEqual([READ]);
 });
 
-test('a group that another computer deleted stays for the mailbox that only this one has', async () => {
+test('a group deleted on another computer is kept for a mailbox that only this computer has', async () => {
   await here.mutate((profile) => {
     profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-own'] }];
   });
@@ -311,7 +311,7 @@ test('a group that another computer deleted stays for the mailbox that only this
   expect([await query(here), here.settings.error(await here.load())]).toEqual(['счёт', undefined]);
 });
 
-test("a mailbox's look and sender name are on the other devices when the call returns", async () => {
+test("a mailbox's appearance and sender name are synced as soon as they are saved", async () => {
   const { setMailboxAppearance, setSenderDisplayName } = here.settings.operations;
   await setMailboxAppearance({ accountId: 'a-1', appearance: { name: ' Работа ', emoji: '' }, base: {} });
   expect(await setSenderDisplayName({ accountId: 'a-1', displayName: ' Анна ', base: '' })).toBe('Анна');
@@ -329,7 +329,7 @@ test("a mailbox's look and sender name are on the other devices when the call re
   );
 });
 
-test('a look that did not get through is kept, told, and sent later', async () => {
+test("an appearance that can't be synced is kept with a message and sent later", async () => {
   const online = service.always(READ, unreachable());
   const look = { accountId: 'a-1', appearance: { color: '#aabbcc' }, base: {} };
   await expect(here.settings.operations.setMailboxAppearance(look)).rejects.toThrow(
@@ -341,7 +341,7 @@ test('a look that did not get through is kept, told, and sent later', async () =
   expect(there.settings.mailboxAppearance(await there.load())).toEqual({ 'b-1': { color: '#aabbcc' } });
 });
 
-test('answers that are lost again and again never look like a change of somebody else', async () => {
+test('repeatedly lost answers are never mistaken for a change by another device', async () => {
   await here.edit(search('счёт'));
   await here.settings.refresh(true);
   for (const [text, play] of [
@@ -363,33 +363,30 @@ test('answers that are lost again and again never look like a change of somebody
 test.each([
   { what: 'an earlier document', isEmpty: false },
   { what: 'no document any more', isEmpty: true },
-])(
-  'a service that has $what takes no settings away, and brings no deleted ones back',
-  async ({ isEmpty }) => {
-    const [deleted = ''] = MAILBOXES;
-    const setGroups = (...ids: string[]) =>
-      here.mutate((profile) => {
-        profile.accountGroups = ids.map((id) => ({ id, name: id, parentId: null, accountIds: [] }));
-      });
-    const groups = async ({ load }: SyncDevice) => (await load()).accountGroups?.map(({ id }) => id).sort();
-    const record = workspaceDocument(service.user('anna@example.org'));
-    const backup = isEmpty ? { ...record } : undefined;
-    await setGroups(GROUP, deleted);
-    for (const { settings } of [here, there]) await settings.refresh(true);
-    const earlier = backup ?? { ...record };
-    await setGroups(GROUP, SEARCH);
-    for (const { settings } of [here, there]) await settings.refresh(true);
+])('a service with $what neither deletes settings nor restores deleted ones', async ({ isEmpty }) => {
+  const [deleted = ''] = MAILBOXES;
+  const setGroups = (...ids: string[]) =>
+    here.mutate((profile) => {
+      profile.accountGroups = ids.map((id) => ({ id, name: id, parentId: null, accountIds: [] }));
+    });
+  const groups = async ({ load }: SyncDevice) => (await load()).accountGroups?.map(({ id }) => id).sort();
+  const record = workspaceDocument(service.user('anna@example.org'));
+  const backup = isEmpty ? { ...record } : undefined;
+  await setGroups(GROUP, deleted);
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  const earlier = backup ?? { ...record };
+  await setGroups(GROUP, SEARCH);
+  for (const { settings } of [here, there]) await settings.refresh(true);
 
-    Object.assign(record, earlier);
-    for (const { settings } of [there, here, there]) await settings.refresh(true);
-    for (const device of [here, there]) {
-      expect(await groups(device)).toEqual([GROUP, SEARCH]);
-      expect(device.settings.error(await device.load())).toBeUndefined();
-    }
-  },
-);
+  Object.assign(record, earlier);
+  for (const { settings } of [there, here, there]) await settings.refresh(true);
+  for (const device of [here, there]) {
+    expect(await groups(device)).toEqual([GROUP, SEARCH]);
+    expect(device.settings.error(await device.load())).toBeUndefined();
+  }
+});
 
-test('a document from before the settings were shared, in which others have written since, deletes none', async () => {
+test('an older document with later changes by others deletes no settings', async () => {
   await here.edit(search('счёт'));
   for (const { settings } of [here, there]) await settings.refresh(true);
   const record = workspaceDocument(service.user('anna@example.org'));
@@ -404,7 +401,7 @@ test('a document from before the settings were shared, in which others have writ
   }
 });
 
-test('others who went on from an earlier document take nothing away that they never saw', async () => {
+test("devices that continue from an older document don't delete settings they never had", async () => {
   const setGroups =
     (...names: string[]) =>
     (profile: ProfileDocument) => {
@@ -433,7 +430,7 @@ test('others who went on from an earlier document take nothing away that they ne
   }
 });
 
-test('the first sign-in after the registration tells a generation of the data, which is no reset', async () => {
+test('the data generation reported at the first sign-in is not mistaken for a data reset', async () => {
   await here.edit(search('счёт'));
   await here.settings.refresh(true);
   await here.mutate((profile) => {
