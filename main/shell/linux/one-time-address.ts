@@ -28,15 +28,20 @@ export async function oneTimeAddress(target: string): Promise<string> {
   return `http://127.0.0.1:${port}${path}`;
 }
 
-/** Whether the other end of a local connection belongs to this user, which only the system knows. */
-async function isOwnRequest({ remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+/** The state of an open connection in the system's tables. Closed ones are listed there as the administrator's. */
+const OPEN = '01';
+
+/** Returns whether the other end of a local connection belongs to this user. Only the system knows that. */
+async function isOwnRequest({ remoteAddress, remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+  // Another user can take the same port at another local address.
+  if (remoteAddress !== '127.0.0.1') return false;
   const tables = await Promise.all(
     ['/proc/net/tcp', '/proc/net/tcp6'].map((table) => readFile(table, 'utf8').catch(() => '')),
   );
-  const place = (port: number) => `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
+  const place = (port: number) => `0100007F:${port.toString(16).toUpperCase().padStart(4, '0')}`;
   for (const line of tables.join('\n').split('\n')) {
-    const [, from = '', to = '', , , , , owner] = line.trim().split(/\s+/);
-    if (!from.endsWith(place(remotePort)) || !to.endsWith(place(localPort))) continue;
+    const [, from = '', to = '', state, , , , owner] = line.trim().split(/\s+/);
+    if (state !== OPEN || !from.endsWith(place(remotePort)) || !to.endsWith(place(localPort))) continue;
     return [process.getuid?.(), ADMINISTRATOR].includes(Number(owner));
   }
   return false;

@@ -42,9 +42,19 @@ test.runIf(process.getuid?.() === 0)(
     await using desktop = await startDesktop();
     await openAddress(SIGN_IN, desktop.env, { isSecret: true });
     const address = await desktop.opened();
-    const ask = `exec 3<>/dev/tcp/127.0.0.1/${new URL(address).port}
-    printf 'GET ${new URL(address).pathname} HTTP/1.1\\r\\nHost: a\\r\\n\\r\\n' >&3; cat <&3`;
-    const { stdout } = await promisify(execFile)('bash', ['-c', ask], { uid: 65_534, cwd: '/' });
+    const { port, pathname } = new URL(address);
+    // The system lists the closed connection as the administrator's, with the same ports as the second one.
+    const ask = `use IO::Socket::INET;
+    sub connected { IO::Socket::INET->new(PeerAddr => '127.0.0.1', PeerPort => ${port}, ReuseAddr => 1, @_) or die $@ }
+    my $closed = connected(LocalAddr => '127.0.0.2');
+    my $taken = $closed->sockport;
+    close $closed;
+    my $second = connected(LocalAddr => '127.0.0.3', LocalPort => $taken);
+    print $second "GET ${pathname} HTTP/1.1\\r\\nHost: a\\r\\n\\r\\n";
+    print <$second>;
+    my $hasty = connected();
+    print $hasty "GET ${pathname} HTTP/1.1\\r\\nHost: a\\r\\n\\r\\n";`;
+    const { stdout } = await promisify(execFile)('perl', ['-e', ask], { uid: 65_534, cwd: '/' });
     expect(stdout).toContain('404');
     expect(stdout).not.toContain('secret');
     expect((await follow(address)).headers.get('location')).toBe(SIGN_IN);
