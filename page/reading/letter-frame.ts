@@ -129,8 +129,8 @@ export class LetterFrame {
       },
       hitPlace: (top) => scrollTo(this.#element, top),
       link: (address) => void this.#openLink(address),
-      letterKey: (key) => void (isLetterKey(key) && pressKey(this.#element, key)),
-      pageKey: (key) => void (isPageKey(key) && pressKey(document, key)),
+      letterKey: (key) => void (isLetterKey(key) && this.#pressKey(this.#element, key)),
+      pageKey: (key) => void (isPageKey(key) && this.#pressKey(document, key)),
       fine: () => {
         this.#unanswered = 0;
       },
@@ -151,6 +151,12 @@ export class LetterFrame {
 
   async #openLink(address: string): Promise<void> {
     if (await mayOpenLink(address, this.#letter?.nodes ?? [], this.#element)) this.#events.openLink(address);
+  }
+
+  /** A letter that has taken over its process may not press keys while the user is elsewhere. */
+  #pressKey(target: EventTarget, key: PressedKey): void {
+    if (document.activeElement !== this.#element) return;
+    target.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }));
   }
 
   #tellLook(): void {
@@ -190,8 +196,4 @@ function scrollTo(frame: HTMLIFrameElement, top: number): void {
   const place = frame.getBoundingClientRect().top + top * (frame.currentCSSZoom ?? 1);
   const distance = (place - scroller.getBoundingClientRect().top) / (scroller.currentCSSZoom ?? 1);
   scroller.scrollBy({ top: distance - 48, behavior: 'instant' });
-}
-
-function pressKey(target: EventTarget, key: PressedKey): void {
-  target.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }));
 }

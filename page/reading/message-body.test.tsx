@@ -167,18 +167,38 @@ test("a letter's process can only open the letter's links after a click, and can
   const ask = (address: string) => say('link', address);
   // Longer than the page waits for a late click.
   const settled = () => new Promise((resolve) => setTimeout(resolve, 500));
+  const pressed = vi.fn();
+  document.addEventListener('keydown', pressed, { once: true });
+  say('pageKey', { key: 'n', ctrlKey: true });
   ask('https://a.example/');
   await settled();
   await clickInLetter(() => shownLetter().querySelector('p'));
   ask('https://a.example/?mail=secret');
   await settled();
   expect(openLink).not.toHaveBeenCalled();
-  const pressed = vi.fn();
-  document.addEventListener('keydown', pressed, { once: true });
   for (const name of ['letterKey', 'pageKey']) say(name, { key: 'Delete' });
   expect(pressed).not.toHaveBeenCalled();
   await clickInLetter(() => shownLetter().links[0]);
   await expect.poll(() => openLink.mock.calls).toEqual([['https://a.example/']]);
+});
+
+test("another frame's process can't draw into a letter", async () => {
+  const { rerender } = await render(<Letter document={[paragraph('Первое')]} />);
+  await shown('Первое');
+  const stranger = document.body.appendChild(document.createElement('iframe'));
+  const { port1, port2 } = new MessageChannel();
+  const view = stranger.contentWindow as Window & typeof globalThis;
+  new view.Function('letter', 'port', 'letter.postMessage(undefined, "*", [port])')(
+    mailFrame().contentWindow,
+    port2,
+  );
+  const appearance = { styles: ['p::before { content: "Подделка" }'] };
+  port1.postMessage(['letter', { nodes: [], appearance, isDesigned: true }]);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await rerender(<Letter document={[paragraph('Второе')]} />);
+  await shown('Второе');
+  expect(shownLetter().head.textContent).not.toContain('Подделка');
+  stranger.remove();
 });
 
 test('style rules that could block the window are removed from a letter', async () => {
@@ -361,6 +381,7 @@ test('the keys of the page work while the focus is in a letter', async () => {
   document.addEventListener('keydown', watch);
   const press = (key: string, more: KeyboardEventInit = {}) =>
     shownLetter().body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more }));
+  mailFrame().focus();
   press('ArrowRight');
   press('a');
   press('f', { ctrlKey: true });

@@ -181,7 +181,8 @@ test('an index damaged during use is replaced too', async () => {
   expect(await listed()).toHaveLength(1);
 });
 
-test('a write-protected archive stores letters again as soon as it is writable', async () => {
+test('a write-protected archive stores letters again as soon as it is writable', async ({ skip }) => {
+  skip(process.platform === 'win32', 'Under wine, the administrator may write to protected files.');
   await using test = await openTestArchive();
   await putLetter(test.archive, letter);
   await test.archive.close();

@@ -1,6 +1,7 @@
 import { AnnotationMode, getDocument, type PDFDocumentProxy, type RenderTask } from 'pdfjs-dist';
 // With this module loaded, the PDF renderer needs no worker.
 import 'pdfjs-dist/build/pdf.worker.mjs';
+import { receivePagePort } from '../../kit/page-port.ts';
 import { connectCalls } from '../../kit/port-calls.ts';
 import { pageScale } from '../page-scale.ts';
 import type { DrawnPage, PdfFrameCalls, PdfPageCalls, PdfResource } from './pdf-calls.ts';
@@ -12,9 +13,7 @@ const MAX_CANVAS_BYTES = 33_554_432;
  * Reads and draws one PDF file in a hidden process of its own, because a few bytes can demand gigabytes of memory or
  * minutes of drawing. The window gets the finished pixels.
  */
-window.addEventListener('message', ({ ports: [port] }) => {
-  if (port) serve(port);
-});
+receivePagePort(serve);
 
 // The renderer draws step by step in animation frames, which a hidden frame doesn't get. Messages take their place.
 const pieces = new MessageChannel();

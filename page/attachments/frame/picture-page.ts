@@ -1,10 +1,9 @@
+import { receivePagePort } from '../../kit/page-port.ts';
 import { connectCalls } from '../../kit/port-calls.ts';
 import type { PictureFrameCalls } from './picture-calls.ts';
 
 /** Shows one picture in a process of its own, because a malicious one could take over the process that decodes it. */
-window.addEventListener('message', ({ ports: [port] }) => {
-  if (port) connectCalls<object, PictureFrameCalls>(port, { show });
-});
+receivePagePort((port) => void connectCalls<object, PictureFrameCalls>(port, { show }));
 
 async function show({ picture }: { picture: Blob }) {
   const image = document.createElement('img');

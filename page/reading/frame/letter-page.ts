@@ -1,3 +1,4 @@
+import { receivePagePort } from '../../kit/page-port.ts';
 import { keepFrameFitting } from './fit-frame.ts';
 import { forwardKeys } from './forward-keys.ts';
 import {
@@ -32,9 +33,9 @@ document.body.append(frame);
 // keys. It is passed on after the focus event, because the browser ignores that earlier.
 window.addEventListener('focus', () => setTimeout(() => document.hasFocus() && frame.contentWindow?.focus()));
 
-window.addEventListener('message', ({ ports: [port] }) => {
+receivePagePort((port) => {
   const letter = frame.contentDocument;
-  if (port && letter?.URL === 'about:srcdoc') drawLetters(letter, port);
+  if (letter?.URL === 'about:srcdoc') drawLetters(letter, port);
 });
 
 function drawLetters(letter: Document, port: MessagePort): void {
