@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { keepFocus } from '../kit/kept-focus.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
+import AttachmentPreviewDialog from './attachment-preview-dialog.tsx';
 import './attachments.css';
 import { ImagePreview } from './image-preview.tsx';
 import { openAttachmentPreview } from './open-preview.ts';
@@ -22,4 +25,19 @@ test('a picture is drawn at the chosen size, and the end of its process is repor
   await expect
     .element(page.getByRole('alert'))
     .toHaveTextContent('Предпросмотр этого изображения недоступен.');
+});
+
+test('opening a picture leaves the focus on the download button', async () => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 8_000, height: 1 });
+  const data = canvas.toDataURL('image/png').split(',')[1];
+  Object.assign(window, {
+    velmora: { getAttachmentPreview: async () => ({ data, contentType: 'image/png' }) },
+  });
+  keepFocus();
+  const props = { request: { attachment: {}, filename: 'Полоса.png' } } as DialogProps<'attachmentPreview'>;
+  await render(<AttachmentPreviewDialog {...props} />);
+  const download = page.getByRole('button', { name: 'Скачать' });
+  await expect.element(download).toHaveFocus();
+  await expect.element(page.getByRole('group', { name: 'Масштаб изображения' })).toBeVisible();
+  await expect.element(download).toHaveFocus();
 });

@@ -26,6 +26,7 @@ export function ImagePreview({ preview, filename, footer }: Props) {
     // `moveBefore` keeps the frame's document; `append` would load it again.
     place.current?.moveBefore(element, null);
     element.hidden = false;
+    element.inert = true;
     const leave = () => setGone(true);
     ended.addEventListener('abort', leave);
     return () => ended.removeEventListener('abort', leave);
@@ -39,7 +40,8 @@ export function ImagePreview({ preview, filename, footer }: Props) {
       </>
     );
   }
-  const fit = room.width > 0 ? Math.min(1, room.width / width, room.height / height) : 1;
+  const isMeasured = room.width > 0;
+  const fit = isMeasured ? Math.min(1, room.width / width, room.height / height) : 1;
   const zoom = chosenZoom ?? fit;
   const minimum = Math.min(0.25, fit);
   const percent = Math.max(1, Math.round(zoom * 100));
@@ -53,40 +55,42 @@ export function ImagePreview({ preview, filename, footer }: Props) {
           role="img"
           aria-label={filename}
           // Drawn in its own size first, a photograph would take seconds.
-          hidden={room.width === 0}
+          hidden={!isMeasured}
           style={{ width: width * zoom, height: height * zoom }}
         />
       </PreviewViewport>
       {footer(
-        <div className="preview-tools" role="group" aria-label="Масштаб изображения">
-          <IconButton
-            label="Уменьшить изображение"
-            disabled={zoom <= minimum}
-            onClick={() => setChosenZoom(Math.max(minimum, zoom / STEP))}
-          >
-            <ZoomOut />
-          </IconButton>
-          <button
-            type="button"
-            className="button plain count"
-            aria-label={`Уместить изображение, масштаб ${percent}%`}
-            title="Уместить изображение"
-            disabled={chosenZoom === undefined}
-            onClick={() => {
-              setChosenZoom(undefined);
-              viewport.current?.scrollTo({ top: 0, left: 0 });
-            }}
-          >
-            {percent}%
-          </button>
-          <IconButton
-            label="Увеличить изображение"
-            disabled={zoom >= MAX_ZOOM}
-            onClick={() => setChosenZoom(Math.min(MAX_ZOOM, zoom * STEP))}
-          >
-            <ZoomIn />
-          </IconButton>
-        </div>,
+        isMeasured && (
+          <div className="preview-tools" role="group" aria-label="Масштаб изображения">
+            <IconButton
+              label="Уменьшить изображение"
+              disabled={zoom <= minimum}
+              onClick={() => setChosenZoom(Math.max(minimum, zoom / STEP))}
+            >
+              <ZoomOut />
+            </IconButton>
+            <button
+              type="button"
+              className="button plain count"
+              aria-label={`Уместить изображение, масштаб ${percent}%`}
+              title="Уместить изображение"
+              disabled={chosenZoom === undefined}
+              onClick={() => {
+                setChosenZoom(undefined);
+                viewport.current?.scrollTo({ top: 0, left: 0 });
+              }}
+            >
+              {percent}%
+            </button>
+            <IconButton
+              label="Увеличить изображение"
+              disabled={zoom >= MAX_ZOOM}
+              onClick={() => setChosenZoom(Math.min(MAX_ZOOM, zoom * STEP))}
+            >
+              <ZoomIn />
+            </IconButton>
+          </div>
+        ),
       )}
     </>
   );
