@@ -218,8 +218,10 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const question = 'Заменить несохранённые изменения сохранённой версией?';
       if (draft !== baseline && !(await confirm(question))) return;
       const stored = await bridge().getSharedDraft(session.id);
-      // The service no longer lists drafts that were sent.
-      if (!stored && session.get().sharedState === 'sending') return finish('Письмо отправлено');
+      // Usually it was sent, but another device may also have deleted it after the sending had failed.
+      if (!stored && session.get().sharedState === 'sending') {
+        return finish('Черновика больше нет. Проверьте папку «Отправленные».');
+      }
       if (!stored) throw new Error('Черновик больше недоступен.');
       session.replace(createComposeDraft(accounts(), stored.accountId, stored), stored);
       sources?.clear();

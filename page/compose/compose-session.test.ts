@@ -233,14 +233,14 @@ test('a letter that may have arrived is sent again only when the user says so', 
   );
 });
 
-test('a letter that another computer was sending counts as sent when the service no longer lists it', async () => {
+test('a letter that another computer was sending is not called sent because its draft is gone', async () => {
   const { session, actions } = compose({ draft: { ...stored, shared: true, revision: 1 } });
   vi.mocked(bridge.sendMessage).mockRejectedValueOnce({ name: 'VelmoraDraftError', code: 'draft_sending' });
   await actions.send();
   expect(session.get().sharedState).toBe('sending');
   bridge.getSharedDraft = async () => undefined;
   await actions.reload();
-  expect(outcome).toBe('Письмо отправлено');
+  expect(outcome).toBe('Черновика больше нет. Проверьте папку «Отправленные».');
 });
 
 test('a letter sent by another computer is reported as sent, and newer text is sent only after confirmation', async () => {
@@ -257,7 +257,7 @@ test('a letter sent by another computer is reported as sent, and newer text is s
   await time.pass(650);
   expect(session.get().sharedState).toBe('conflict');
   bridge.saveDraft = async ({ copyFrom }) => {
-    if (copyFrom) throw sent();
+    if (copyFrom) throw conflict();
     return { ...stored, id: 'own', departed: 'sent' };
   };
   await actions.saveCopy();
