@@ -10,7 +10,7 @@ import { createWorld, FILES, type World } from '../../tests/writing/world.ts';
 import { publicDrafts } from './drafts/stored-draft.ts';
 
 /*
- * What the drafts of all devices owe to the page. What becomes of letters is told in tests/writing/letters.test.ts.
+ * How the operations on shared drafts answer the page. tests/writing/letters.test.ts tests the whole way of a letter.
  */
 
 const HOUR = 60 * 60_000;
@@ -27,7 +27,7 @@ beforeEach(async () => {
   onTestFinished(world.end);
 });
 
-/** Whoever calls waits, and no test does. */
+/** Advances the fake clock until the called operation has ended. */
 function inQuickTime<Operations extends object>(operations: Operations): Operations {
   const entries = Object.entries(operations).map(([name, operation]) => [
     name,
@@ -36,7 +36,7 @@ function inQuickTime<Operations extends object>(operations: Operations): Operati
   return Object.fromEntries(entries);
 }
 
-/** Somebody sits at the computer. */
+/** Returns the operations of a computer as its page calls them. */
 function at(computer: Computer) {
   const { operations, state, disconnect, signOut } = computer.program();
   const calls = inQuickTime({ ...operations, state, disconnect, signOut });
@@ -47,7 +47,7 @@ function at(computer: Computer) {
       computer.choose(path);
       return (await calls.selectAttachments()).map(({ id }) => id);
     },
-    /** The drafts of this computer, and then those of all devices. */
+    /** Returns the drafts of this computer, followed by the shared ones. */
     async drafts() {
       const { drafts } = await calls.state();
       return [...publicDrafts(await computer.profile.load()), ...drafts];
@@ -57,7 +57,7 @@ function at(computer: Computer) {
 const buy = (name: string) => at(world.buyComputer(name));
 type Seat = ReturnType<typeof at>;
 
-/** The window of the computer is open for a while. */
+/** Plays an open window, which asks for the state now and then. */
 async function watch(computer: Seat, minutes = 1) {
   for (const passing of [minutes, 1]) {
     await computer.state();
@@ -65,7 +65,7 @@ async function watch(computer: Seat, minutes = 1) {
   }
   return computer.state();
 }
-/** The service does the next of these things, and the line breaks before it can say so. */
+/** Lets the service carry out its next request of this kind, and breaks the line before the answer. */
 const breakAfter = (route: string, { line }: Seat) =>
   world.service.next(route, (answer, path) => {
     line.later = 'unreached';
@@ -85,7 +85,7 @@ test('a letter can be continued on another computer with its signature and is se
   await b.sendMessage(sending);
   expect(await b.drafts()).toEqual([]);
   expect(await b.getComposePreferences('S')).toMatchObject({ recipients: [letter.to] });
-  // Who presses the same button on the other computer learns that it has left.
+  // The second computer learns that the letter has left.
   expect(await a.sendMessage(sending)).toMatchObject({ warning: 'Письмо отправлено.' });
   expect(arrived).toHaveLength(1);
   expect(world.service.malformed).toEqual([]);
@@ -276,7 +276,7 @@ test("the page doesn't wait for a slow list of drafts and is notified when it ar
   await world.time.pass(1);
   expect(a.news()).toBe(1);
   expect(await a.state()).toMatchObject({ enabled: true, ids: ['S', 'T'] });
-  // It asks whenever it is told: that must come to an end.
+  // Each notice makes the page ask again, which must come to an end.
   const asked = world.service.requests.length;
   await a.state();
   await world.time.settle();
@@ -422,7 +422,7 @@ test('a letter counts as scheduled only once the service has it, even if its ans
   a.line.later = 'unreached';
   const scheduling = { id, sendAt: inHours(1), revision: 1 };
   await expect(a.scheduleDraft(scheduling)).rejects.toThrow('Не удалось подключиться');
-  // What was typed offline is still here.
+  // The text typed offline is still here.
   const typed = await a.saveDraft({ ...newLetter, id, revision: 1, text: 'В поезде' });
   await expect(a.scheduleDraft({ id: typed.id, sendAt: inHours(1) })).rejects.toThrow(
     'Не удалось подключиться',
@@ -498,7 +498,7 @@ test.each([
   },
 );
 
-/** While the service keeps no drafts, all are begun on this computer. */
+/** Runs `work` while the service keeps no drafts, so that new ones begin on this computer. */
 async function keepsNone<Result>(work: () => Promise<Result>): Promise<Result> {
   const keepAgain = world.service.always('GET /v1/shared-drafts', refused(404));
   const result = await work();
@@ -513,7 +513,7 @@ test('local drafts move to the service as soon as possible and can be restored',
     await a.state();
     return a.saveDraft({ ...letter, attachmentIds });
   });
-  // A pause is no failure.
+  // A pause must not be shown as an error.
   world.service.draftSettings.migrationPaused = true;
   expect((await watch(a)).error).toBeUndefined();
   expect(await a.drafts()).toMatchObject([{ id }]);
@@ -529,13 +529,13 @@ test('local drafts move to the service as soon as possible and can be restored',
   ]);
   expect((await a.state()).error).toBeUndefined();
 
-  // The composer may have been open all the time.
+  // The composer may have been open during the move.
   const edit = { ...letter, id, text: 'Дописано', attachmentIds };
   expect(await a.saveDraft(edit)).toMatchObject({ text: 'Дописано', shared: true });
   expect(await a.listDraftRecovery()).toMatchObject([{ id, subject: 'Смета', attachmentCount: 1 }]);
   await a.restoreDraftRecovery(id);
   await watch(a);
-  // From now on they are two letters.
+  // From now on there are two letters.
   expect(await a.drafts()).toMatchObject([
     { id, text: 'Тайна' },
     { text: 'Дописано', shared: true },
@@ -631,12 +631,12 @@ test('a scheduled letter whose mailbox was disconnected elsewhere is marked for 
   await a.state();
   await b.disconnect('S');
   vi.setSystemTime(Date.now() + 16_000);
-  // The open list of drafts asks every 20 seconds; that the mailbox is gone is learnt later.
+  // The list of drafts asks every 20 seconds, and learns only later that the mailbox is gone.
   await a.state();
   await a.listScheduledMail();
   await watch(a, 5);
   expect((await a.listScheduledMail()).map(({ status }) => status)).toEqual(['attention']);
-  // Taken back, it is a draft like others when the mailbox is connected and disconnected once more.
+  // A letter that was taken back is an ordinary draft when the mailbox is connected and disconnected again.
   for (const one of [a, b]) {
     for (const { draftId, shared } of await one.listScheduledMail())
       if (!shared) await one.cancelScheduledMail(draftId);

@@ -28,11 +28,11 @@ const ASKS_TO_LOOK =
 let folder: string;
 let profile: ReturnType<typeof createProfileInMemory>;
 let isDiskFull: boolean;
-/** By another program, which lets nobody open it. */
+/** True while another program locks the file. */
 let isFileHeld: boolean;
 let sent: OutgoingMessage[];
 let deliver: () => Promise<Delivery>;
-/** What the server has in its Sent folder; null while it can't be reached. */
+/** The letters in the Sent folder; null while the server can't be reached. */
 let sentFolder: SentCopy[] | null;
 
 beforeEach(async () => {
@@ -46,7 +46,7 @@ beforeEach(async () => {
   sentFolder = [];
 });
 
-/** The program as it is after a start: nothing is left of the one before but its files. */
+/** Starts the program anew with the files of the last run. */
 function startProgram() {
   const attachmentStore = createDraftAttachmentStore(join(folder, 'store'));
   const localDrafts = createLocalDrafts({
@@ -70,7 +70,7 @@ function startProgram() {
         { filename: 'plan.pdf', contentType: 'application/pdf', size: 4, contentBase64: 'JVBERg==' },
       ],
       sendMessage: async (_account, message) => {
-        // The content is cleared once the letter has left.
+        // A copy, because the content is cleared after the sending.
         const attachments = message.attachments?.map((file) => ({
           ...file,
           content: Buffer.from(file.content),
@@ -161,7 +161,7 @@ test("a draft being sent can't be sent again or changed, and a refused one can b
   deliver = async () => DELIVERED;
   await program.sendMessage(input);
   expect(sent).toHaveLength(2);
-  // A late save doesn't bring it back.
+  // A late save must not bring it back.
   await expect(program.saveDraft({ ...letter, id })).rejects.toThrow('отправляется или отправлен');
   expect(await draftIds()).toEqual([]);
 });
@@ -216,7 +216,7 @@ test('a letter that may have been delivered is sent again only after a warning',
   await program.saveDraft({ ...letter, id });
   deliver = async () => DELIVERED;
   await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
-  // The first program may have ended before its answer was on the screen.
+  // The first program may have ended before its page got the answer.
   await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
   expect(sent).toHaveLength(1);
   expect(await draftIds()).toEqual([id]);

@@ -36,7 +36,7 @@ beforeEach(() => {
   program = start();
 });
 
-/** As after a new start of the program: only the profile is left. */
+/** Starts the program anew with the profile of the last run. */
 function start() {
   const mutate: typeof store.mutate = async (...change) => {
     if (writesUntilFull-- <= 0) throw new Error('disk full');
@@ -141,7 +141,7 @@ test('a letter being sent when the program ended is never sent again automatical
   await program.tick();
   await program.tick();
   expect(sent).toEqual(['a']);
-  // The list on the screen may still show it as waiting.
+  // The page may still show the letter as waiting.
   await expect(program.cancelScheduledMail('a')).rejects.toMatchObject({ code: 'draft_conflict' });
   expect(await program.listScheduledMail()).toMatchObject([
     { status: 'attention', note: expect.stringContaining('Проверьте папку «Отправленные»') },
@@ -170,7 +170,7 @@ test('a letter due while offline is sent once the connection is back, without de
     note: 'Сервер не найден. Письмо уйдёт, когда появится связь.',
   });
 
-  // The page isn't told of each try.
+  // The page is not notified of each try.
   pass(1 / 60);
   await program.tick();
   expect(sent).toEqual(['a', 'b', 'a']);

@@ -4,10 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 /** Three bytes make four characters of base64, so pieces of this length join without padding between them. */
 const SLICE = 48 * 1024;
 
-/**
- * Returns the content of a file as a blob for the body of a request. Copying 20 MB at once would block the program,
- * and a request copies every other kind of body.
- */
+/** Returns a file as a blob. A request copies any other kind of body, which blocks the program for 20 MB. */
 export async function blobOf(content: Buffer, encoding?: 'base64'): Promise<Blob> {
   const slices: Blob[] = [];
   for (let start = 0; start < content.length; start += SLICE) {

@@ -19,10 +19,7 @@ const LIST_WAIT_MS = 10_000;
 
 type Dependencies = LettersHere & { sessions: DraftSessions };
 
-/**
- * Copies a letter of the service into the drafts of this computer, unless it is there already. A text that another device
- * has changed is added beside the one here. Returns the draft here.
- */
+/** Copies a letter of the service to this computer. If both have changed, the copy stands beside the draft. */
 function takeHome(
   profile: ProfileDocument,
   turns: LetterTurns,
@@ -103,8 +100,8 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   }
 
   /**
-   * Ends connections once their letters are here. Text typed meanwhile stays on this computer. Disconnecting a mailbox fails
-   * without an answer of the service; a sign-out then keeps the letters of the last list.
+   * Copies the letters of connections to this computer before `end` ends them. Disconnecting a mailbox fails without
+   * an answer of the service; a sign-out then keeps the letters of the last list.
    */
   return async <Result>(ending: Ending, end: () => Promise<Result>): Promise<Result> => {
     const profile = await load();
@@ -131,7 +128,6 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   };
 }
 
-/** Lists a scheduled letter that will not leave at its time. */
 function noteUnsent(profile: ProfileDocument, draft: StoredDraft, sendAt: string | undefined): void {
   if (scheduleOf(profile, draft.id)) return;
   const item = scheduledItem(draft, sendAt ?? draft.updatedAt);

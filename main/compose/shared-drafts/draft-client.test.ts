@@ -15,7 +15,7 @@ import type { SharedDraftRecord } from './shared-draft.ts';
 const FILE = { id: randomUUID(), filename: 'смета "май".txt', size: 100_001 };
 const letter = { to: 'boris@example.org', cc: '', bcc: '', subject: 'Смета', text: 'Тайна', attachments: [] };
 const withFile = { ...letter, attachments: [FILE] };
-/** Long enough to travel in several pieces. */
+/** Long enough for several pieces. */
 const bytes = () => Buffer.alloc(FILE.size, 'abcde');
 
 let service: SyncService;

@@ -57,13 +57,13 @@ type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevis
 type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
-/** Client of the service that keeps drafts for all devices. It receives only sealed data until a letter is sent. */
+/** Client of the service that keeps shared drafts. It sees only sealed data until a letter is sent. */
 export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencies) {
   const seal = createUserSeal(PURPOSE, { userId, vaultKey });
   /** All files that any draft has listed, including those that another device has removed since. */
   const namedFiles = new Map<string, DraftAttachmentRef & { draftId: string }>();
 
-  /** Opens a draft as answered by the service. A record without ciphertext has no content. */
+  /** A record without ciphertext has no content. */
   async function openDraft(record: unknown): Promise<SharedDraftRecord> {
     if (!isDraftRecord(record)) return failToOpen();
     const { ciphertext, attachmentIds, ...draft } = record;
@@ -84,9 +84,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return openDraft(draft);
   }
 
-  /**
-   * Drafts that were sealed with another key are marked as unreadable. If none can be opened, the key here is wrong.
-   */
+  /** Marks drafts that were sealed with another key. Throws if none can be opened: the key here is wrong. */
   async function openAll(records: readonly unknown[]): Promise<SharedDraftRecord[]> {
     const failures: unknown[] = [];
     const drafts: SharedDraftRecord[] = [];
@@ -105,7 +103,6 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
 
   const get = async (id: string) => openReply(id, await ask('GET', pathOf(id)));
 
-  /** Returns undefined if the service has no such draft. */
   const find = (id: string) =>
     get(id).catch((error: unknown) => {
       if (isMissing(error)) return undefined;
@@ -150,8 +147,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     try {
       await ask('PUT', path, { body, headers, read: unread });
     } catch (error) {
-      // An earlier try has stored the file, but its answer was lost. Equal files differ once sealed, so compare the
-      // opened ones.
+      // An earlier try has stored the file without an answer. Compare the content: sealed files always differ.
       if (!isRefusal(error) || error.status !== 409) throw error;
       using stored = await openFile(draft, fileId);
       if (!stored.equals(content)) throw error;

@@ -35,9 +35,7 @@ export type DraftSession = {
   /** Drafts that are missing in the last list. The service may hide those of a disconnected mailbox. */
   missing: SharedDraftRecord[];
   schedules: SharedDraftSchedule[];
-  /**
-   * Schedules that were cancelled since an earlier list, perhaps because another device is disconnecting the mailbox.
-   */
+  /** Schedules that were cancelled, perhaps by a device that is disconnecting their mailbox. */
   withdrawn: SharedDraftSchedule[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
@@ -46,10 +44,7 @@ export type DraftSession = {
   migrationError: string | undefined;
   nextRefresh: number;
   listing: Promise<boolean> | undefined;
-  /**
-   * The text that a window shows of each letter. After the service was restored from a backup, the same revision may
-   * have another text.
-   */
+  /** The save that a window shows of each letter. A service restored from a backup may reuse its revision. */
   readonly shown: Map<string, { revision: number; writing: string | undefined }>;
   /** Connections that are about to end: no letters are moved to them. */
   readonly ending: Set<string>;
@@ -120,10 +115,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     return session;
   }
 
-  /**
-   * Reports scheduled letters that were sent since the last list, which still has their text: the service has deleted
-   * it.
-   */
+  /** Reports letters that were sent at their time. Only the last list still has their text. */
   function rememberSent(
     session: DraftSession,
     schedules: SharedDraftSchedule[],
@@ -218,10 +210,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     requireSame,
     isCurrent: (session: DraftSession) => session === current,
 
-    /**
-     * Fetches a file that is missing on this computer from a draft that lists it now, or did before another device
-     * changed it.
-     */
+    /** Fetches a file from a draft that lists it, or did before another device changed the draft. */
     async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
       const profile = await load();
       const session = select(profile);
@@ -233,8 +222,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       const named = client.namedFile(file.id);
       for (const id of new Set(named ? [named.draftId, ...places] : places)) {
         try {
-          // The file was sealed for the connection of the draft, which the record still names after its text was
-          // deleted.
+          // The file is sealed for the draft's connection, which the record names even without its text.
           return await client.readAttachment(await client.get(id), file);
         } catch (cause) {
           if (isOutOfReach(cause)) throw new UnreachedServer((cause as Error).message, { cause });
@@ -285,7 +273,6 @@ export async function sendNow(
   return result;
 }
 
-/** Returns the result for a letter that has already been sent. */
 export function tellSent(session: DraftSession, sent: SharedDraftRecord): DeliveryResult {
   noteChange(session, sent);
   return earlierDelivery(sent.receipt);

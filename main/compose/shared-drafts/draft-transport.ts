@@ -44,8 +44,7 @@ export function createDraftTransport(dependencies: Dependencies) {
         // A refusal includes the draft as it is now.
         maxRefusalBytes: MAX_REPLY_BYTES,
       }).catch((cause: Error) => {
-        // The user was signed out during the request. This is no refusal: nobody knows whether the service has
-        // carried it out.
+        // The user was signed out during the request, so nobody knows whether it was carried out.
         throw new UserError(cause.message, { cause });
       });
       if (reply.ok) return isRecord(reply.value) ? reply.value : {};

@@ -23,8 +23,8 @@ type Dependencies = LettersHere & {
 /** Sends or schedules letters of this computer through the service, if that keeps the drafts of their mailbox. */
 export function createLeavingThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
   /**
-   * Stores the text on the service. Other computers, and a profile restored from a backup, can then find out there
-   * whether the letter was sent. `isUnattended`: the schedule sends it, and no user can be asked.
+   * Stores the text on the service, where other computers and restored profiles can find out whether it was sent.
+   * `isUnattended`: the schedule sends it, and no user can be asked.
    */
   async function arrive(
     session: DraftSession,
@@ -75,10 +75,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     }
   }
 
-  /**
-   * Has the service send the letter. Returns undefined if it has to be sent from this computer, and then removes what
-   * the service has of it.
-   */
+  /** Has the service send the letter. Returns undefined if this computer has to, and then withdraws it there. */
   async function send(draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
@@ -104,18 +101,14 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     } catch (error) {
       // The session knows now that migration is paused, so the letter is sent from this computer.
       if (errorCode(error) === 'draft_migration_paused') return send(draft, scheduled);
-      const isSignedOut = error instanceof SharedDraftError && error.status === 401;
-      if (!isOutOfReach(error) || isSignedOut) throw error;
+      if (!isOutOfReach(error)) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
-      if (connectionId === undefined) throw unconfirmedSending();
-      throw error;
+      const isSignedOut = error instanceof SharedDraftError && error.status === 401;
+      throw connectionId === undefined && !isSignedOut ? unconfirmedSending() : error;
     }
   }
 
-  /**
-   * Moves a letter to the service, which then can schedule it. Returns undefined if it must be scheduled on this
-   * computer.
-   */
+  /** Moves a letter to the service for scheduling. Returns undefined if this computer has to schedule it. */
   async function bring(draftId: string): Promise<SharedDraftRecord | undefined> {
     const profile = await load();
     const session = sessions.select(profile);

@@ -35,7 +35,6 @@ export function createLetterPass(dependencies: Dependencies) {
     return step?.does === 'stay' && whole.has(draft.id) ? undefined : step;
   }
 
-  /** Returns whether something has changed. */
   async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<boolean> {
     if (step.does === 'ask') return settleSending(session, draft);
     if (step.does === 'move') return letters.move(session, draft.id);
@@ -53,8 +52,7 @@ export function createLetterPass(dependencies: Dependencies) {
       delete own.sending;
       if (record.state !== 'sent') return;
       dropDraft(profile, own.id);
-      // A composer may still be open on it. Its next save would otherwise begin a new letter that is sent without a
-      // question.
+      // The next save of an open composer would otherwise begin a new letter, sent without a question.
       turns.moved(own.id, { id: record.id, revision: record.revision });
     });
   }
@@ -82,7 +80,7 @@ export function createLetterPass(dependencies: Dependencies) {
 
   async function removeAllLeft(session: DraftSession): Promise<void> {
     for (const copy of (await load()).leftCopies ?? []) {
-      // After a failure the next pass tries again.
+      // The next pass tries again.
       await removeLeft(session, copy).catch(() => {});
     }
   }
@@ -119,7 +117,6 @@ export function createLetterPass(dependencies: Dependencies) {
     if (hasChanged || hasFailed) accountsChanged();
   }
 
-  /** The drafts for which there is something to do. */
   const waiting = (profile: ProfileDocument, session: DraftSession): string[] =>
     (profile.drafts ?? []).flatMap((draft) => (stepOf(profile, session, draft) ? [draft.id] : []));
 

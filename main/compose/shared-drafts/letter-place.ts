@@ -1,7 +1,13 @@
 import type { Departure } from '../../../shared/compose/draft.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type KnownPlace, knownPlace, type Place, type StoredDraft } from '../drafts/stored-draft.ts';
+import {
+  isUntouched,
+  type KnownPlace,
+  knownPlace,
+  type Place,
+  type StoredDraft,
+} from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
@@ -30,11 +36,12 @@ export function standing(
   return record.state === 'draft' && isKnown ? 'own' : 'other';
 }
 
-/**
- * Returns whether the record continues the known text. After the service was restored from a backup, it may be older.
- */
-export function isAhead({ revision, state }: SharedDraftRecord, known: KnownPlace): boolean {
-  return revision > known.revision || (revision === known.revision && state !== 'draft');
+/** Returns whether the draft is as it came from the service, and that has a newer text now. */
+export function isOutdated(draft: StoredDraft, record: SharedDraftRecord | undefined): boolean {
+  const { revision = 0 } = knownPlace(draft.there) ?? {};
+  if (!record || !isUntouched(draft)) return false;
+  // After the service was restored from a backup, its text may also be older.
+  return record.revision > revision || (record.revision === revision && record.state !== 'draft');
 }
 
 /** Returns whether the record of a letter that was sent or deleted here can be removed without losing a text. */

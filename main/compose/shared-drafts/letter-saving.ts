@@ -17,13 +17,11 @@ type Draft = DraftInput & { id: string };
 type Dependencies = LettersHere & {
   sessions: DraftSessions;
   letters: LetterMoves;
-  /** Called when a draft stays on this computer and has to be moved to the service later. */
+  /** Called when a draft has to be moved to the service later. */
   onKept: () => void;
 };
 
-/**
- * Saves drafts on this computer first, and then moves them to the service if that keeps the drafts of their mailbox.
- */
+/** Saves drafts on this computer first, and then moves those that the service keeps. */
 export function createLetterSaving(dependencies: Dependencies) {
   const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 

@@ -18,7 +18,6 @@ import {
 } from '../drafts/profile-drafts.ts';
 import {
   draftContent,
-  isUntouched,
   knownPlace,
   noteLostFiles,
   type Place,
@@ -28,7 +27,7 @@ import {
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
-import { departureOf, destinationOf, isAhead, refusalOf, standing } from './letter-place.ts';
+import { departureOf, destinationOf, isOutdated, refusalOf, standing } from './letter-place.ts';
 import { nextStep } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
@@ -46,10 +45,7 @@ export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */
 export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
-  /**
-   * Stores the text on the service, unless another device has changed the letter there. The draft stays here, and
-   * notes this save before it can arrive.
-   */
+  /** Stores the text on the service, unless another device has changed the letter. The draft stays here. */
   async function storeText(
     session: DraftSession,
     draft: StoredDraft,
@@ -118,8 +114,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   }
 
   /**
-   * Turns the text here into a separate letter with all files that can still be had, beside the one on the service.
-   * It will move to `connectionId`. Returns its new id, or undefined if the draft was changed meanwhile.
+   * Makes a separate letter of the draft here, which will move to `connectionId`. Returns its new id, or undefined if
+   * it was changed meanwhile.
    */
   async function part(
     draft: StoredDraft,
@@ -135,13 +131,12 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       else leavePlace(profile, own);
       own.id = id;
       if (connectionId !== undefined) own.there = { is: 'planned', id, connectionId };
-      // The user is asked before this text is sent too, unless both drafts are listed in the same mailbox.
-      const isShownBeside = record?.state === 'draft' && there?.connectionId === connectionId;
-      // A record that was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
-      const isGone = record && record.state !== 'draft';
-      const mayLeaveTwice = isGone || (there?.is === 'known' && !isShownBeside);
+      // The user is asked before this text is sent too, unless both drafts are listed in the same mailbox. A letter that
+      // was deleted there may have been sent from another mailbox, which a restored profile doesn't know.
+      const isSameMailbox = there?.is !== 'known' || there.connectionId === connectionId;
+      const isShownBeside = record?.state === 'draft' && isSameMailbox;
       const departed = departureOf(record);
-      if (isOther && mayLeaveTwice) own.sending = { is: 'apart', ...(departed && { departed }) };
+      if (isOther && !isShownBeside) own.sending = { is: 'apart', ...(departed && { departed }) };
       else delete own.sending;
       noteLostFiles(own, lost);
       const item = scheduleOf(profile, formerId);
@@ -189,8 +184,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const isDone = await mutate((profile) => {
       const own = draftOf(profile, draft.id);
       if (!own) return false;
-      // The draft also stays if its mailbox was disconnected or the user signed out meanwhile, because it could no
-      // longer be listed.
+      // After a disconnection or a sign-out the letter could not be listed any more.
       const isListed =
         sameDataKey(session.sync, profile.sync) &&
         draftsConnection(profile, own.accountId, session) === connectionId;
@@ -257,9 +251,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         // A text typed after the letter was sent, scheduled or removed becomes a separate draft.
         const isLocked = record !== undefined && !departureOf(record);
         if (isOther && known && isAwaited() && isLocked) throw refusalOf(record);
-        // The text here is unchanged, and the service has a newer one.
-        const isOlder = isUntouched(draft) && !item && known && record && isAhead(record, known);
-        if (isOther && isOlder) return await forget(draft, known);
+        if (isOther && known && !item && isOutdated(draft, record)) return await forget(draft, known);
         if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);

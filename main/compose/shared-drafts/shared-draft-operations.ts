@@ -9,6 +9,7 @@ import type { ProfileStore } from '../../profile/profile-document.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
+import { refusalOf } from './letter-place.ts';
 import type { SharedDraftManifest } from './shared-draft.ts';
 import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
@@ -21,18 +22,13 @@ export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
-/** A letter with the revision that the user sees. */
 export type SeenLetter = SendMessageInput & { draftId: string; revision: number };
 export type SharedDraftOperations = ReturnType<typeof createSharedDraftOperations>;
 
-/** Operations on drafts that are only on the service. */
 export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
   const { load, sessions, accountsChanged, connectionTrouble } = dependencies;
 
-  /**
-   * If the mailbox is disconnected, the service's refusal blames the recipients or another device. Throws the real
-   * reason.
-   */
+  /** Replaces the refusal for a disconnected mailbox, which blames the recipients or another device. */
   async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
     return delivery.catch(async (error: unknown) => {
       throw (isUnexplained(error) && (await connectionTrouble(accountId))) || error;
@@ -43,13 +39,12 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     const { draftId, revision, accountId } = seen;
     const session = await sessions.require();
     const draft = await session.client.get(draftId);
-    if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown');
     if (draft.state === 'sending') throw new SharedDraftError('draft_sending');
     // Another device has sent exactly this text.
     if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
     const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
     const isSeen = draft.revision === revision && isSameText(seen, draft.content);
-    if (draft.state !== 'draft' || !isSeen || !isOfAccount) throw new SharedDraftError('draft_conflict');
+    if (draft.state !== 'draft' || !isSeen || !isOfAccount) throw refusalOf(draft);
     return sendNow(session, draft);
   }
 

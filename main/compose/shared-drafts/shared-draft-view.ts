@@ -59,9 +59,7 @@ function scheduleNote({ state, receipt }: SharedDraftSchedule): string {
   ].join(' ');
 }
 
-/**
- * Returns the letters that the service will send. Those that are still moving there are in the list of this computer.
- */
+/** Returns the letters that the service will send, except those that are still moving there. */
 export function sharedSchedules(profile: ProfileDocument, session: DraftSession): ScheduledMailView[] {
   const { scheduledMail = [] } = profile;
   const onTheWay = new Set(scheduledMail.map(({ cloudTransfer }) => cloudTransfer?.operationId));
@@ -95,7 +93,6 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
     .toSorted((one, other) => Number(one.sendAt < other.sendAt) - Number(one.sendAt > other.sendAt));
 }
 
-/** Returns the state of the shared drafts for the page. */
 export function sharedDraftState(
   profile: ProfileDocument,
   session: DraftSession | undefined,

@@ -14,11 +14,10 @@ export type SharedDraftManifest = DraftContent & {
   displayName?: string;
 };
 
-/** An opened draft of the sync service. */
 export type SharedDraftRecord = {
   id: string;
   connectionId: string;
-  /** Raised by one with each save, and by nothing else. */
+  /** Raised by one with each save. */
   revision: number;
   state: DraftState;
   updatedAt: number | string;
@@ -71,7 +70,6 @@ export function earlierDelivery(receipt: SharedDraftRecord['receipt']): Delivery
   };
 }
 
-/** A draft as answered by the service. */
 type SealedDraft = SharedDraftRecord & { ciphertext?: unknown; attachmentIds?: unknown };
 
 export function isDraftRecord(value: unknown): value is SealedDraft {

@@ -15,10 +15,7 @@ export function ownedConnection(
   return isOwned ? cloudConnection?.id : undefined;
 }
 
-/**
- * The connection that the drafts of an account belong to on the service; none when they stay on this computer. Until the
- * first list each mailbox may have one.
- */
+/** Returns the connection for the drafts of an account. Until the first list each mailbox may have one. */
 export function draftsConnection(
   { accounts }: ProfileDocument,
   accountId: string,

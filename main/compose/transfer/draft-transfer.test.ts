@@ -26,7 +26,7 @@ beforeEach(async () => {
   onTestFinished(() => rm(folder, { recursive: true }));
 });
 
-/** One of the user's computers, with files of its own. */
+/** Creates one of the user's computers with its own files. */
 function computer(name: string, profile: Partial<ProfileDocument>, shared: { id: string }[] = []) {
   const store = createProfileInMemory({ accounts: [{ ...anna, id: name }], ...profile });
   const attachmentStore = createDraftAttachmentStore(join(folder, name));
