@@ -2,7 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
+import { type LetterPlace, type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
+import { readKnownLetter } from '../mail/known-letter.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
@@ -145,10 +146,11 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     },
 
     /** Returns the current place on the server of a message shown in a listing. */
-    placeOnServer(profile: ProfileDocument, account: MailAccount, shown: MessagePlace): MessagePlace {
+    placeOnServer(profile: ProfileDocument, account: MailAccount, shown: LetterPlace): LetterPlace {
       const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown));
       if (isProvisional(place)) throw unknownPlace();
-      return place;
+      const letter = readKnownLetter(shown.letter);
+      return { ...place, ...(letter && { letter }) };
     },
 
     wake: runner.wake,

@@ -1,9 +1,9 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
+import type { KnownLetter, MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
-import type { KnownLetter, KnownLetters } from '../mail/known-letter.ts';
+import type { KnownLetters } from '../mail/known-letter.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
 
 declare module '../profile/profile-document.ts' {

@@ -5,15 +5,15 @@ import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import { earlierCopies, latestMessages, removeSecondCopies } from './earlier-copies.ts';
-import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
-import { assertMailboxEpoch, staleMailbox } from './imap/imap-values.ts';
-import { isOtherLetter, type KnownLetters } from './known-letter.ts';
+import { assertMailboxEpoch } from './imap/imap-values.ts';
+import { knownLetters } from './known-letter.ts';
 import { withClient } from './mail-connection.ts';
 import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-import { serializeMessage } from './message-summary.ts';
+import { presentLetters } from './present-letters.ts';
 
 type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 
@@ -31,7 +31,7 @@ export async function updateFlags(
   }
   const change = async (client: ImapClient): Promise<{ ok: true }> => {
     await openReferredFolder(client, input);
-    const [found] = await presentLetters(client, [uid], { letters: input.letters });
+    const [found] = await presentLetters(client, [uid], { letters: input.letters ?? knownLetters([input]) });
     if (found?.uid !== uid) fail('Письмо не найдено', 'NOT_FOUND');
     await storeFlags(client, [uid], input, 'Сервер не изменил флаг письма', signal);
     return { ok: true };
@@ -112,23 +112,6 @@ export async function moveMessage(
   });
 }
 
-/** The messages that still exist in the open folder. Fails if one of the UIDs now belongs to another letter. */
-async function presentLetters(
-  client: ImapClient,
-  uids: readonly number[],
-  { letters, labels = false }: { letters?: KnownLetters | undefined; labels?: boolean } = {},
-): Promise<FetchedMessage[]> {
-  if (uids.length === 0) return [];
-  const rows = await client.fetch(uids, { uid: true, labels, ...(letters?.size && LETTER_ITEMS) });
-  const isOther = (row: FetchedMessage) => {
-    const known = letters?.get(row.uid);
-    // If the server can't read the letter, there is nothing to compare.
-    return known && row.headers && isOtherLetter(known, serializeMessage({ id: '' }, '', row, ''));
-  };
-  if (rows.some(isOther)) staleMailbox();
-  return rows;
-}
-
 /** Restores labels that Gmail removes with some moves. The move itself succeeds even if this fails. */
 async function giveLabels(
   client: ImapClient,
@@ -153,11 +136,6 @@ async function giveLabels(
     // Repeating the move wouldn't help.
   }
 }
-
-const LETTER_ITEMS = {
-  internalDate: true,
-  headers: [{ fields: ['message-id', 'date'], maxLength: 4 * 1024 }],
-} as const;
 
 async function storeFlags(
   client: ImapClient,

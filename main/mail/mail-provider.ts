@@ -7,6 +7,8 @@ import type { FolderPathChange, MailFolder } from '../../shared/mail/folder.ts';
 import type { ListPosition, MailActionKind } from '../../shared/mail/listing.ts';
 import type {
   EncodedAttachment,
+  KnownLetter,
+  LetterRef,
   MessageRef,
   MessageSummary,
   MutationSummary,
@@ -23,6 +25,8 @@ export type AccountMessageRef = {
   methodEpoch?: number;
   /** Treat `folder` as a path even if it looks like a role ("sent"). */
   exactFolder?: boolean;
+  /** If the UID now belongs to another letter, the operation fails. */
+  letter?: KnownLetter;
 };
 
 /** Search criteria. If all are missing, every message matches. */
@@ -263,7 +267,7 @@ export type MailProvider = {
   ): Promise<Omit<EncodedAttachment, 'size'>>;
   withRawMessages(
     account: MailAccount,
-    refs: MessageRef[],
+    refs: LetterRef[],
     consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
   ): Promise<void>;
   /** The signal cancels sending only until the server has received a part of the letter. */
@@ -287,7 +291,7 @@ export type MailProvider = {
   ): Promise<InboxNotificationPage>;
   resolveMailReminder(
     account: MailAccount,
-    ref: { folder: string; uid: number; uidValidity: string },
+    ref: { folder: string; uid: number; uidValidity: string; letter?: KnownLetter },
     signal?: AbortSignal,
   ): Promise<Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>>>;
   withArchiveMailbox<Result>(

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
+import type { LetterRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
@@ -47,7 +47,7 @@ export function createChangeExecution(dependencies: Dependencies) {
     carriedOutAt: ({ id, appliedAt }: MailMutationJob) => carriedOutAt.get(id) ?? appliedAt,
 
     /** Marks the message of a due reminder as unread at once, without the queue, because the reminder waits for it. */
-    async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
+    async markUnread(account: MailAccount, ref: LetterRef, signal: AbortSignal): Promise<{ ok: true }> {
       const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
       const result = await remoteMail.updateFlags(account, input, signal);
       if (result.ok) await reflectQueuedMutation(account, 'updateFlags', input, result, signal);

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
-import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageSummary, MutationSummary } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
 import type { Calendar } from '../calendar/calendar.ts';
 import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
@@ -59,7 +59,12 @@ export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
   /** Returns which of these letters were in the mailbox before and were only moved back to the inbox. */
   returnedLetters(account: MailAccount, letters: readonly MessageSummary[]): Promise<ReadonlySet<number>>;
   /** Resolves when the change is queued. `onEnd` receives the server's result. */
-  batchMessages(account: MailAccount, batch: BatchInput, onEnd: (end: JobEnd) => void): Promise<BatchResult>;
+  batchMessages(
+    account: MailAccount,
+    batch: BatchInput,
+    onEnd: (end: JobEnd) => void,
+    summaries: ReadonlyMap<number, MutationSummary>,
+  ): Promise<BatchResult>;
 };
 
 /** Creates all operations on messages and folders, and the queue that carries them out on the servers. */
@@ -124,7 +129,7 @@ export function createMailbox(dependencies: Dependencies) {
     },
     returnedLetters: localArchive.returnedLetters,
     broughtToInbox: async (account) => broughtToInbox(queue.jobsFor(await load(), account)),
-    async batchMessages(account, batch, onEnd) {
+    async batchMessages(account, batch, onEnd, summaries) {
       const { destination } = batch;
       const profile = await load();
       const projected = destination && queue.projectedFolder(profile, account, destination);
@@ -132,7 +137,7 @@ export function createMailbox(dependencies: Dependencies) {
       const result = await changes.submitMessageBatch(
         account,
         { ...batch, ...(projected && { destination: projected }), ...(!isAlone && { othersDoIt: true }) },
-        new Map(),
+        summaries,
         { onEnd, ...(!isAlone && { pause: Math.random() * SPREAD_MS }) },
       );
       accountsChanged(account.id);

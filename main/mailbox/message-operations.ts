@@ -2,12 +2,16 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { validPath } from '../../shared/mail/folder.ts';
-import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import {
+  type LetterRef,
+  type MessageRef,
+  type MessageSummary,
+  messagePlace,
+} from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
-import { queuedSummary } from '../changes/queued-summary.ts';
 import type { BatchInput } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -34,7 +38,7 @@ export function createMessageOperations(dependencies: Dependencies) {
    * Returns the account and the message's current place on the server, which differs from the shown one while changes
    * are queued.
    */
-  async function locate(ref: MessageRef) {
+  async function locate(ref: LetterRef) {
     const profile = await load();
     const account = findAccount(profile, ref.accountId);
     return { account, place: queue.placeOnServer(profile, account, ref) };
@@ -63,8 +67,7 @@ export function createMessageOperations(dependencies: Dependencies) {
   return {
     async readMessage(input) {
       const { account, place } = await locate(input);
-      const letter = queuedSummary(input.summary);
-      const read = await mail.readMessage(account, { ...place, markRead: false }, letter);
+      const read = await mail.readMessage(account, { ...place, markRead: false });
       const isCurrent = isCurrentMethodRef(account, input);
       const message = isCurrent ? await markRead(account, input, read) : read;
       await rememberRead(message);

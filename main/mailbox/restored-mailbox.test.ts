@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { wholeCopy } from '../../tests/archive/archive-status.ts';
@@ -6,25 +7,30 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { groupSelection } from '../archive/backup/mail-backup-selection.ts';
 import { createLocalArchive } from '../archive/local-archive.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import { createMailService } from '../mail/mail-service.ts';
+import { createLocalMailReminders } from '../reminders/local-mail-reminders.ts';
 
 const STALE = 'Папка обновилась на сервере. Обновите список писем.';
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const folder = 'INBOX';
-const letter = (name: string) => ({
-  source: `Subject: ${name}\r\nMessage-ID: <${name}@x>\r\n\r\nТекст: ${name}\r\n`,
+/** A letter whose file contains its name. */
+const letter = (name: string, header = `Message-ID: <${name}@x>`) => ({
+  source: [
+    `Subject: ${name}\r\n${header}\r\nContent-Type: multipart/mixed; boundary=b\r\n`,
+    `--b\r\n\r\nТекст: ${name}\r\n`,
+    `--b\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\n${name}\r\n--b--\r\n`,
+  ].join('\r\n'),
 });
 /** Some programs send letters without a Message-ID. */
-const nameless = (name: string, day: number) => ({
-  source: `Subject: ${name}\r\nDate: Mon, ${day} Jun 2026 10:00:00 +0000\r\n\r\nТекст: ${name}\r\n`,
-});
+const nameless = (name: string, day: number) => letter(name, `Date: Mon, ${day} Jun 2026 10:00:00 +0000`);
 
 let server: Dovecot;
 beforeAll(async () => {
   server = await startDovecot({ users: [user] });
-  await server.addMessages(user.email, folder, ['a', 'b'].map(letter));
+  await server.addMessages(user.email, folder, [letter('a'), letter('b')]);
   // Dovecot assigns UIDs when the folder is first listed.
   await createMailService().listMessages(testAccount(user, server), { folder });
   await server.backUp(user.email);
@@ -59,8 +65,17 @@ async function startProgram() {
     const { messages } = await page.listMessages(query);
     return messages.toSorted((one, other) => other.uid - one.uid);
   };
+  const { operations: reminders } = createLocalMailReminders({
+    ...store,
+    resolve: mail.resolveMailReminder,
+    markUnread: async () => ({ ok: true }),
+    findPresentPlace: async () => undefined,
+  });
   return {
     page,
+    account,
+    mail: localArchive.mail,
+    reminders,
     stored,
     sync: localArchive.sync,
     onServer: async () =>
@@ -76,6 +91,7 @@ const refOf = (summary: MessageSummary) => ({
   accountId: summary.accountId,
   ...messagePlace(summary),
   summary,
+  letter: summary,
 });
 const subjects = (messages: readonly MessageSummary[]) => messages.map(({ subject }) => subject);
 
@@ -103,8 +119,26 @@ test.each([
   await expect.poll(async () => subjects(await stored())).toEqual(present);
 
   // The page still shows its old list.
-  for (const summary of lost) await expect(page.readMessage(refOf(summary))).rejects.toThrow(STALE);
+  for (const summary of lost) {
+    const ref = refOf(summary);
+    const { account, mail, reminders } = program;
+    await expect(page.readMessage(ref)).rejects.toThrow(STALE);
+    await expect(page.getAttachmentPreview({ ...ref, index: 0 })).rejects.toThrow(STALE);
+    await expect(page.saveAttachment({ ...ref, index: 0 })).rejects.toThrow(STALE);
+    await expect(page.readAttachments(account, ref, [0])).rejects.toThrow(STALE);
+    const [group = []] = groupSelection([ref]);
+    await expect(mail.withRawMessages(account, group, async () => {})).rejects.toThrow(STALE);
+    const reminder = { syncOwner: ':local', id: randomUUID() };
+    const dueAt = new Date(Date.now() + 60_000).toISOString();
+    await reminders.createMailReminder({ ...reminder, message: ref, dueAt });
+    await expect(reminders.openMailReminder(reminder)).rejects.toMatchObject({
+      code: 'mail_reminder_stale',
+    });
+  }
   for (const summary of await stored()) {
-    expect(await page.readMessage(refOf(summary))).toMatchObject({ text: `Текст: ${summary.subject}\n` });
+    const ref = refOf(summary);
+    expect(await page.readMessage(ref)).toMatchObject({ text: `Текст: ${summary.subject}\n` });
+    const { data } = await page.getAttachmentPreview({ ...ref, index: 0 });
+    expect(String(Buffer.from(data, 'base64'))).toBe(summary.subject);
   }
 });

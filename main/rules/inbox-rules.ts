@@ -2,6 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { findMatchingRule, type MailRule, type MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
+import type { JobEnd } from '../changes/mail-mutation.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { applyMailActions, type SubmitBatch } from '../mailbox/mail-actions.ts';
 import type { NotificationMail } from '../mailbox/mailbox.ts';
@@ -30,10 +31,10 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
     return rule ? [{ message, rule }] : [];
   });
   if (matched.length === 0) return new Set();
-  const submitBatch: SubmitBatch = async (_, batch) => {
+  const submitBatch: SubmitBatch = async (_, batch, summaries) => {
     const entries = matched.filter(({ message }) => batch.uids.includes(message.uid));
     try {
-      return await mail.batchMessages(account, batch, ({ error, applied }) => {
+      const onEnd = ({ error, applied }: JobEnd) => {
         if (error !== undefined) {
           tally.count(entries, error);
           onRefused(entries.map(({ message }) => message));
@@ -45,7 +46,8 @@ export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>
           undefined,
         );
         tally.count(entries.filter(isGone), 'Письмо уже отсутствует в папке.');
-      });
+      };
+      return await mail.batchMessages(account, batch, onEnd, summaries);
     } catch (error) {
       tally.count(entries, mailError(error));
       throw error;
@@ -93,6 +95,7 @@ function ruleAction(account: MailAccount, message: MessageSummary, rule: MailRul
     accountId: account.id,
     ...messagePlace(message),
     action: rule.action,
+    summary: message,
     ...(rule.action === 'move' && rule.destination !== undefined && { destination: rule.destination }),
   };
 }

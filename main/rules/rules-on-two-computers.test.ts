@@ -28,7 +28,7 @@ test('the rules of two computers never move a letter at the same time, because s
   for (const token of ['here', 'there']) {
     const profile = createProfileInMemory({ accounts: [account], sync: { token } });
     const { notificationMail } = openMailPage(profile, server as unknown as MailProvider);
-    await notificationMail.batchMessages(account, batch, () => {});
+    await notificationMail.batchMessages(account, batch, () => {}, new Map());
   }
   await vi.waitUntil(() => asked.length === 2);
   const [first = 0, second = 0] = asked;

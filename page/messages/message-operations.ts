@@ -1,7 +1,7 @@
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
-import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import type { LetterRef, MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { messageKey, messageRef } from '../model/message-keys.ts';
+import { letterRef, messageKey, messageRef } from '../model/message-keys.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
@@ -32,7 +32,7 @@ export function createMessageOperations(
 
   /** Opens a listed message, or one of which only the reference is known. Returns whether it is shown. */
   async function openMessage(
-    target: MessageRef | MessageSummary,
+    target: LetterRef | MessageSummary,
     report: (text: string) => void = workspace.showError,
   ): Promise<boolean> {
     const summary = listed(target) ?? ('subject' in target ? target : undefined);
@@ -47,8 +47,10 @@ export function createMessageOperations(
       errorText: '',
     });
     try {
-      const known = summary && { listedRead: summary.read, summary: toMutationSummary(summary) };
-      const answer = await mail.readMessage({ ...messageRef(target), ...known });
+      const answer = await mail.readMessage({
+        ...letterRef(target),
+        ...(summary && { listedRead: summary.read }),
+      });
       if (get().openRevision !== revision) return false;
       const message = summary
         ? {

@@ -1,6 +1,11 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { folderScope } from '../../shared/mail/listing.ts';
-import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import {
+  type LetterRef,
+  type MessageRef,
+  type MessageSummary,
+  messagePlace,
+} from '../../shared/mail/message.ts';
 
 // Message objects are immutable, and lists with thousands of them ask for keys at every change.
 const keys = new WeakMap<MessageRef, string>();
@@ -25,6 +30,12 @@ export function letterKey(message: MessageSummary): string {
 /** The members that bridge calls need to find the message. */
 export function messageRef(ref: MessageRef): MessageRef {
   return { accountId: ref.accountId, ...messagePlace(ref) };
+}
+
+/** Like `messageRef`, but the call fails if another letter has this UID now. */
+export function letterRef(message: LetterRef | MessageSummary): LetterRef {
+  const letter = 'date' in message ? { date: message.date, messageId: message.messageId } : message.letter;
+  return { ...messageRef(message), ...(letter && { letter }) };
 }
 
 export function methodEpochsByAccount(accounts: readonly PublicMailAccount[]): Record<string, number> {

@@ -12,6 +12,16 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
+/** Distinguishes letters with the same UID. */
+export type KnownLetter = { date: string; messageId?: string };
+
+/**
+ * Also identifies the letter that the user sees there. A mail server restored from a backup assigns the UIDs of lost letters
+ * to new ones.
+ */
+export type LetterRef = MessageRef & { letter?: KnownLetter };
+export type LetterPlace = Omit<LetterRef, 'accountId'>;
+
 /** The UIDVALIDITY of a message whose move is still queued. */
 export const PROVISIONAL = '0';
 export const MAX_UID = 4_294_967_295;

@@ -3,18 +3,16 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import {
   type EncodedAttachment,
-  type MessagePlace,
+  type LetterRef,
   type MessageRef,
   messagePlace,
   type ThreadListing,
 } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { staleMailbox } from '../../mail/imap/imap-values.ts';
-import { isOtherLetter, type KnownLetter } from '../../mail/known-letter.ts';
 import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
 import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
-import { type LocalMail, localMessageScope } from './archive-trust.ts';
-import { localMessage, openCopy } from './local-copies.ts';
+import type { LocalMail } from './archive-trust.ts';
+import { localMessage, openCopy, readAnew } from './local-copies.ts';
 import { localThread } from './local-thread.ts';
 
 type Dependencies = LocalMail & {
@@ -30,39 +28,44 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
   const local = { archive, sync };
 
   /** Returns the stored raw message. After any error it returns null, and the server is used instead. */
-  async function storedCopy(account: MailAccount, ref: MessagePlace) {
+  async function storedCopy(account: MailAccount, ref: AccountMessageRef) {
     try {
       const summary = await localMessage(local, account, ref);
       const copy = summary && (await openCopy(local, summary));
-      return copy && { summary, source: copy.source };
+      return copy && { summary, ...copy };
     } catch {
       return null;
     }
   }
 
-  async function readStored(account: MailAccount, ref: MessagePlace): Promise<FormattedMessage | null> {
+  async function readStored(account: MailAccount, ref: AccountMessageRef): Promise<FormattedMessage | null> {
     const { readArchivedMessage } = await letterReading();
     const copy = await storedCopy(account, ref);
     return copy && readArchivedMessage(copy.summary, copy.source).catch(() => null);
   }
 
+  /** Reads a message that isn't stored. If the server has another letter there, the folder's copy is outdated, too. */
+  async function fromServer<Result>(
+    account: MailAccount,
+    ref: AccountMessageRef,
+    read: () => Promise<Result>,
+  ): Promise<Result> {
+    requireCurrentMethodRef(account, ref);
+    try {
+      return await read();
+    } catch (error) {
+      if (errorCode(error) === 'STALE_MAILBOX') readAnew(local, account, ref.folder);
+      throw error;
+    }
+  }
+
   const reading = {
-    /** `known` is the letter that was listed at this place. If another letter is there now, the call fails. */
     async readMessage(
       account: MailAccount,
       ref: AccountMessageRef & { markRead?: boolean },
-      known?: KnownLetter,
     ): Promise<FormattedMessage> {
-      const isOther = (message: FormattedMessage) => known !== undefined && isOtherLetter(known, message);
       const message = await readStored(account, ref);
-      if (!message || isOther(message)) {
-        requireCurrentMethodRef(account, ref);
-        const live = await remoteMail.readMessage(account, ref);
-        if (message || isOther(live)) {
-          sync.wake(account.id, ref.folder, { invalidate: true, retryFailures: true });
-        }
-        return isOther(live) ? staleMailbox() : live;
-      }
+      if (!message) return fromServer(account, ref, () => remoteMail.readMessage(account, ref));
       const isOfPresentMethod = isCurrentMethodRef(account, ref);
       if (!message.read && ref.markRead !== false && isOfPresentMethod) {
         updateFlags(account, { ...messagePlace(message), read: true }).catch(() => {});
@@ -72,15 +75,12 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
 
     async withRawMessages(
       account: MailAccount,
-      refs: MessageRef[],
+      refs: LetterRef[],
       consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
     ): Promise<void> {
-      const [first] = refs;
-      if (!first) return;
-      const scope = await localMessageScope(local, account, first).catch(() => null);
-      const missing: MessageRef[] = [];
+      const missing: LetterRef[] = [];
       for (const ref of refs) {
-        const copy = scope && (await openCopy(local, { ...scope, uid: ref.uid }).catch(() => null));
+        const copy = await storedCopy(account, ref);
         if (!copy) {
           missing.push(ref);
           continue;
@@ -91,9 +91,10 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
           copy.source.destroy();
         }
       }
-      if (missing.length === 0) return;
-      for (const ref of missing) requireCurrentMethodRef(account, ref);
-      await remoteMail.withRawMessages(account, missing, consume);
+      const [first] = missing;
+      if (first) {
+        await fromServer(account, first, () => remoteMail.withRawMessages(account, missing, consume));
+      }
     },
 
     async readAttachments(
@@ -105,8 +106,7 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
       const { readArchivedAttachments } = await letterReading();
       const copy = await storedCopy(account, ref);
       if (copy) return readArchivedAttachments(copy.source, indices, ref.attachmentBundle);
-      requireCurrentMethodRef(account, ref);
-      return remoteMail.readAttachments(account, ref, indices, signal);
+      return fromServer(account, ref, () => remoteMail.readAttachments(account, ref, indices, signal));
     },
 
     async readAttachment(
