@@ -25,7 +25,7 @@ async function openModal(bridge: object, offered: CloudMailCapabilities = { prov
   return { onAdded, onClose, offer: (changed: CloudMailCapabilities) => rerender(dialog(changed)) };
 }
 
-test('a refused mailbox is tried again without typing anything twice, and only once for two presses', async () => {
+test('after a refusal the entered data is kept, and a double click tries only once', async () => {
   const attempts: AddAccountInput[] = [];
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const { onAdded } = await openModal({
@@ -49,7 +49,7 @@ test('a refused mailbox is tried again without typing anything twice, and only o
   await expect.element(field('Пароль приложения')).toHaveValue('');
 });
 
-test('a sign-in in the browser that is not set up says so, and names the way that still opens the mailbox', async () => {
+test('if sign-in through the browser is unavailable, the message names the alternative', async () => {
   await openModal({
     accountConnectMailOAuth: () => Promise.reject(new Error('Вход через Google пока недоступен.')),
   });
@@ -63,7 +63,7 @@ test('a sign-in in the browser that is not set up says so, and names the way tha
   await expect.element(field('Почтовый адрес')).toHaveFocus();
 });
 
-test('closing while the browser is open ends the sign-in, and the dialog says so', async () => {
+test('closing the dialog cancels a sign-in in the browser and says so', async () => {
   const signIn = Promise.withResolvers<void>();
   const { onClose } = await openModal({
     accountConnectMailOAuth: () => signIn.promise,
@@ -78,7 +78,7 @@ test('closing while the browser is open ends the sign-in, and the dialog says so
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test('a sign-in for all devices can be ended while the sync service is asked anew what it offers', async () => {
+test("a sign-in for all devices can be cancelled while the service's options are loading again", async () => {
   const signIn = Promise.withResolvers<void>();
   const { offer } = await openModal(
     {
@@ -93,7 +93,7 @@ test('a sign-in for all devices can be ended while the sync service is asked ane
   await expect.element(page.getByRole('alert')).toHaveTextContent('Подключение почты отменено.');
 });
 
-test('a password goes only to the provider of the address, whichever was chosen before', async () => {
+test('a password is sent only to the provider of the email address, even if another was selected', async () => {
   const asked: AddAccountInput[] = [];
   await openModal({ addAccount: async (input: AddAccountInput) => asked.push(input) });
   await button('Mail.ru').click();
@@ -106,7 +106,7 @@ test('a password goes only to the provider of the address, whichever was chosen 
   await expect.poll(() => asked).toMatchObject([{ provider: 'gmail', password: 'secret' }]);
 });
 
-test('a password of an unknown domain goes only to a provider that the user has chosen', async () => {
+test('for an unknown domain, a password is sent only to a provider chosen by the user', async () => {
   const asked: AddAccountInput[] = [];
   await openModal({ addAccount: async (input: AddAccountInput) => asked.push(input) });
   await button('Пароль приложения').click();
@@ -127,7 +127,7 @@ test('a password of an unknown domain goes only to a provider that the user has 
   await expect.poll(() => asked).toMatchObject([{ provider: 'yandex', email: 'anna@studio.example' }]);
 });
 
-test('typing goes on in the address as soon as a provider is chosen, also the one chosen already', async () => {
+test('after choosing a provider, the address field has the focus', async () => {
   await openModal({});
   for (const provider of ['Mail.ru', 'Mail.ru', 'Другая почта']) {
     await button(provider).click();
@@ -136,7 +136,7 @@ test('typing goes on in the address as soon as a provider is chosen, also the on
   await expect.element(field('Почтовый адрес')).toHaveValue('aaa');
 });
 
-test('the encryption of outgoing mail follows its port, and the port follows until somebody chose one', async () => {
+test('SMTP encryption follows the port, and the port follows the encryption until it is edited', async () => {
   await openModal({});
   await button('Другая почта').click();
   const port = field('Порт SMTP');

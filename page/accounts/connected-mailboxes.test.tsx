@@ -34,7 +34,7 @@ async function openSettings(...given: Parameters<typeof open>) {
   return snapshot;
 }
 
-test('a mailbox that lost its sign-in is connected again with its password, and only with one', async () => {
+test('a mailbox that needs a new sign-in can be reconnected only with its password', async () => {
   const connectManagedImapMailbox = vi.fn(async (_: object) => testAccount);
   const { listMessages } = scriptedBridge([]);
   const message = 'Почта требует повторного подключения. Откройте настройки этого ящика.';
@@ -61,7 +61,7 @@ test('a mailbox that lost its sign-in is connected again with its password, and 
   expect(connectManagedImapMailbox.mock.calls).toEqual([[{ accountId: 'a', password: 'secret' }]]);
 });
 
-test('a sign-in that waits in the browser is ended from the dialog, which stays and says so', async () => {
+test('a sign-in in the browser can be cancelled in the dialog, which stays open and says so', async () => {
   const signIn = Promise.withResolvers<never>();
   const cancelCloudMailboxAuth = async () => signIn.reject(new Error('Подключение почты отменено.'));
   const cloudConnection = { id: 'c', status: 'disconnected' } as const;
@@ -77,7 +77,7 @@ test('a sign-in that waits in the browser is ended from the dialog, which stays 
   await expect.element(button('Подключить снова')).toBeEnabled();
 });
 
-test('a look that was changed on another device is loaded before it can be replaced', async () => {
+test('an appearance changed on another device must be loaded before it can be replaced', async () => {
   const changedElsewhere = 'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
   const setMailboxAppearance = vi.fn<DesktopBridge['setMailboxAppearance']>();
   setMailboxAppearance.mockRejectedValueOnce(new Error(changedElsewhere)).mockResolvedValue(undefined);
@@ -103,7 +103,7 @@ test('a look that was changed on another device is loaded before it can be repla
   });
 });
 
-test('of several mailboxes those whose row was clicked stay here, and only those that failed are tried again', async () => {
+test('deselected mailboxes stay on this computer, and only failed ones are tried again', async () => {
   const mailboxes = ['a', 'b', 'c', 'd', 'e'].map((id) => ({
     id,
     email: `${id}@example.test`,
@@ -143,7 +143,7 @@ test('of several mailboxes those whose row was clicked stay here, and only those
   await expect.element(button('Повторить неудачные')).toBeDisabled();
 });
 
-test('Enter after a new name saves it and opens no browser', async () => {
+test("Enter in the name field saves the name and doesn't open the browser", async () => {
   const updateAccount = vi.fn(async (_: object) => testAccount);
   const accountReconnectMailOAuth = vi.fn(async () => testAccount);
   await openSettings(

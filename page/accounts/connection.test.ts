@@ -152,7 +152,7 @@ test.each<{
   expect(connectCall(form, connectionOf(form, service))).toEqual({ operation, input });
 });
 
-test('the place is asked for only where there is a choice, and waits for what the service can do', () => {
+test('the question where to connect a mailbox appears only if there is a choice', () => {
   const offline: CloudMailCapabilities = { providers: [], discovery: 'pending' };
   expect(connectionOf(filled, NOTHING)).toMatchObject({
     placeMatters: false,

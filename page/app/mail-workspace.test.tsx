@@ -18,7 +18,7 @@ async function open(bridge: Partial<DesktopBridge> = {}, listed = messages): Pro
   await openProgram(listed, bridge);
 }
 
-test('reading, searching and settings work by keyboard, and a screen reader can follow', async () => {
+test('reading, searching and settings work by keyboard and with a screen reader', async () => {
   await page.viewport(1440, 900);
   await open();
   await row(3).click();
@@ -53,7 +53,7 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
 test.each([
   { layout: 'Russian', key: 'т', opened: () => page.getByRole('dialog', { name: 'Новое письмо' }) },
   { layout: 'Colemak', key: 'k', opened: () => page.getByPlaceholder('Тема, отправитель, текст') },
-])('Ctrl and the key of N do on a $layout layout what the key says', async ({ key, opened }) => {
+])('shortcuts follow the letters of a $layout keyboard layout', async ({ key, opened }) => {
   await page.viewport(1440, 900);
   await open();
   await expect.element(row(3)).toBeVisible();
@@ -62,7 +62,7 @@ test.each([
   await expect.element(opened()).toBeVisible();
 });
 
-test('the focus has a place when what had it is gone or was disabled for a while', async () => {
+test('the focus moves on when its element is removed, and returns when it was only disabled', async () => {
   await page.viewport(1440, 900);
   const moves: PromiseWithResolvers<void>[] = [];
   await open({
@@ -91,7 +91,7 @@ test('the focus has a place when what had it is gone or was disabled for a while
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
-test('after a folder is renamed the keyboard is at the folder', async () => {
+test('after renaming a folder, it has the focus', async () => {
   await page.viewport(1440, 900);
   const folder = (path: string) => ({
     ...{ path, name: path, delimiter: '/', specialUse: null, selectable: true },
@@ -113,7 +113,7 @@ test('after a folder is renamed the keyboard is at the folder', async () => {
   await expect.element(button('Акты')).toHaveFocus();
 });
 
-test('a range of letters is selected with the mouse, and goes to the trash with a key', async () => {
+test('a range of letters can be selected with the mouse and deleted with a key', async () => {
   await page.viewport(1440, 900);
   const moved: number[] = [];
   await open({
@@ -135,7 +135,7 @@ test('a range of letters is selected with the mouse, and goes to the trash with 
   expect(moved).toEqual([3, 2]);
 });
 
-test('mail that is still locked says so instead of greeting a newcomer, and opens once it can', async () => {
+test('while the profile is locked, no welcome screen appears, and mail opens once it is unlocked', async () => {
   await page.viewport(1000, 700);
   const answers = [Promise.withResolvers<StateSnapshot>(), Promise.withResolvers<StateSnapshot>()];
   const bridge = scriptedBridge(messages);
@@ -157,7 +157,7 @@ test('mail that is still locked says so instead of greeting a newcomer, and open
   await expect.element(row(3)).toBeVisible();
 });
 
-test('at midnight the times in the list become dates', async () => {
+test('at midnight, times in the list change to dates', async () => {
   await page.viewport(1440, 900);
   const today = new Date(2026, 2, 5, 23, 50);
   onTestFinished(() => void vi.useRealTimers());
@@ -172,7 +172,7 @@ test('at midnight the times in the list become dates', async () => {
   await expect.element(row(2)).toHaveTextContent('5 мар.');
 });
 
-test('the next page of a list comes when it is asked for', async () => {
+test('the next page of a list is loaded on request', async () => {
   await page.viewport(1440, 900);
   await open({
     listMessages: async ({ cacheOnly, cursor }) => {
@@ -195,7 +195,7 @@ test('the next page of a list comes when it is asked for', async () => {
   await expect.element(button('Загрузить ещё')).not.toBeInTheDocument();
 });
 
-test('in a narrow window the search takes the keyboard although a letter covers it', async () => {
+test('in a narrow window the search can be opened by keyboard even from an open letter', async () => {
   await page.viewport(640, 800);
   await open();
   await row(3).click();
@@ -211,7 +211,7 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 });
 
-test('who passes through the empty search field finds the list and the letter as they were', async () => {
+test('visiting the empty search field changes neither the list nor the open letter', async () => {
   await page.viewport(1440, 900);
   await open();
   const title = (name: string) => page.getByRole('heading', { name });
@@ -249,7 +249,7 @@ test('who passes through the empty search field finds the list and the letter as
   await expect.element(button('Вернуться к списку')).not.toBeInTheDocument();
 });
 
-test('a letter that leaves the list when it is opened keeps its row under the pointer', async () => {
+test('a letter opened in the list of unread ones keeps its row until the pointer moves', async () => {
   await page.viewport(1440, 900);
   await open();
   await button(/^Непрочитанные/).click();
@@ -262,7 +262,7 @@ test('a letter that leaves the list when it is opened keeps its row under the po
   await expect.element(row(3)).not.toBeInTheDocument();
 });
 
-test('a letter that arrives under a moving pointer moves no row, and nothing is done to it before it is seen', async () => {
+test('a new letter neither moves rows under the pointer nor joins a selection before it is shown', async () => {
   await page.viewport(1440, 900);
   const listed = [...messages];
   let arrive = () => {};
@@ -295,7 +295,7 @@ test('a letter that arrives under a moving pointer moves no row, and nothing is 
   await expect.element(page.getByText('Выбрано: 3')).toBeVisible();
 });
 
-test('a letter opened from its notice during a search stays open when the user comes back to the window', async () => {
+test('a letter opened from a notification during a search stays open', async () => {
   await page.viewport(1440, 900);
   let click: (message: MessageSummary) => void = () => {};
   await open({
@@ -314,7 +314,7 @@ test('a letter opened from its notice during a search stays open when the user c
   await expect.element(button('Вернуться к списку')).toBeVisible();
 });
 
-test('a list that was scrolled away from the open letter stays there when a dialog closes', async () => {
+test("closing a dialog doesn't scroll the list back to the open letter", async () => {
   await page.viewport(1440, 900);
   await open(
     {},
@@ -335,7 +335,7 @@ test('a list that was scrolled away from the open letter stays there when a dial
   }
 });
 
-test('a list that becomes compact and back keeps the letter at its top', async () => {
+test('switching to the compact list and back keeps the scroll position', async () => {
   await page.viewport(1440, 900);
   await open(
     {},
@@ -358,7 +358,7 @@ test('a list that becomes compact and back keeps the letter at its top', async (
   }
 });
 
-test('in a narrow window the keyboard stays with the letter when a notice goes away', async () => {
+test('in a narrow window the focus stays in the letter when a notice closes', async () => {
   await page.viewport(640, 800);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
   await row(3).click();
@@ -368,7 +368,7 @@ test('in a narrow window the keyboard stays with the letter when a notice goes a
   await expect.element(button('Вернуться к списку')).toHaveFocus();
 });
 
-test('who writes a letter goes on writing after closing a notice', async () => {
+test('after closing a notice, the focus returns to the text being written', async () => {
   await page.viewport(1440, 900);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
   await row(3).click();
@@ -382,7 +382,7 @@ test('who writes a letter goes on writing after closing a notice', async () => {
   await expect.element(text).toHaveFocus();
 });
 
-test('in a narrow window the keyboard is back in the list after a dialog that the folders led to', async () => {
+test('in a narrow window the focus returns to the list after a dialog opened from the folders', async () => {
   await page.viewport(640, 800);
   await open();
   await button('Показать папки').click();
@@ -397,7 +397,7 @@ test('in a narrow window the keyboard is back in the list after a dialog that th
 test.each([
   { letter: 'with text', preview: 'Текст', shown: 'Текст' },
   { letter: 'with nothing but files', preview: '', shown: 'В этом письме нет текстового содержимого.' },
-])('the row of a letter $letter says what it holds once it is read', async ({ preview, shown }) => {
+])('the row of a letter $letter shows a preview once it is read', async ({ preview, shown }) => {
   await page.viewport(1440, 900);
   const readMessage: DesktopBridge['readMessage'] = async (letter) => ({
     ...(await scriptedBridge(messages).readMessage(letter)),
@@ -410,7 +410,7 @@ test.each([
   await expect.element(row(3).getByText(shown)).toBeVisible();
 });
 
-test('every button above an archived letter is in sight in the narrowest pane', async () => {
+test('all buttons above an archived letter are visible in the narrowest pane', async () => {
   await page.viewport(1440, 900);
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], localMailReminders: true as const };
   const archived = listedMessage(3, { folder: 'Archive', folderRole: '\\Archive' });
@@ -427,7 +427,7 @@ test('every button above an archived letter is in sight in the narrowest pane', 
   expect(toolbar.scrollWidth).toBe(300);
 });
 
-test('a list of thousands is drawn where it is looked at, and the arrow keys go on from their row', async () => {
+test('only the visible part of a long list is drawn, and the arrow keys continue from the current row', async () => {
   await page.viewport(1440, 900);
   const count = 3000;
   await open(
@@ -449,12 +449,12 @@ test('a list of thousands is drawn where it is looked at, and the arrow keys go 
   await expect.element(row(near)).toBeInViewport();
 });
 
-test('the screen does not wait for mail that is long in coming', async () => {
+test('the window appears before the mail is loaded', async () => {
   await open({ getState: () => new Promise(() => {}) });
   await expect.element(page.getByText('Открываем почту…')).toBeVisible();
 });
 
-test('a letter that can not be drawn leaves the rest of the window in use, and goes with the list that held it', async () => {
+test("a letter that can't be shown doesn't affect the rest of the window", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await page.viewport(1440, 900);
   const broken = { ...listedMessage(3), subject: {} as string };

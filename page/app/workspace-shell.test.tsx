@@ -22,12 +22,19 @@ test.each<[workspace: number, saved: SavedWidths, rail: number, folders: number,
   [1440, { rail: 60, folders: 300, messages: 600 }, 60, 300, 600],
   // The panes are wider than the window: the list shrinks first, and the reader keeps its width.
   [1000, { rail: 248, folders: 360, messages: 600 }, 248, 204, 248],
-])('%i px with %o are shared as %i, %i and %i', (workspace, saved, rail, folders, messages) => {
-  const layout = computePaneLayout(workspace, saved);
-  expect([layout.rail.width, layout.folders.width, layout.messages.width]).toEqual([rail, folders, messages]);
-});
+])(
+  'a window of %i px with stored widths %o is divided into %i, %i and %i',
+  (workspace, saved, rail, folders, messages) => {
+    const layout = computePaneLayout(workspace, saved);
+    expect([layout.rail.width, layout.folders.width, layout.messages.width]).toEqual([
+      rail,
+      folders,
+      messages,
+    ]);
+  },
+);
 
-test('stored widths come back within their range, unreadable ones not at all', () => {
+test('stored pane widths are limited to the allowed range, and invalid ones ignored', () => {
   localStorage.setItem('velmora-account-rail-width', '10');
   localStorage.setItem('velmora-folder-sidebar-width', 'wide');
   localStorage.setItem('velmora-message-list-width', '999');
@@ -35,7 +42,7 @@ test('stored widths come back within their range, unreadable ones not at all', (
   expect(clampPaneWidth('messages', 300, 200)).toBe(200);
 });
 
-test('a pane is resized with the mouse and with keys, and keeps its width', async () => {
+test('a pane can be resized with the mouse and keyboard and keeps its width', async () => {
   await page.viewport(1440, 700);
   await render(
     <WorkspaceShell rail={null} focusEnabled={false}>

@@ -38,7 +38,7 @@ async function open(served: Partial<DesktopBridge> = {}): Promise<Workspace> {
 test.each([
   ['in order', [0, 1]],
   ['the other way round', [1, 0]],
-])('of two messages opened one after the other the last stays, with answers %s', async (_, order) => {
+])('of two messages opened in a row the last one is shown, with answers %s', async (_, order) => {
   const answers: (() => void)[] = [];
   const workspace = await open({
     readMessage: ({ uid }) => new Promise((resolve) => answers.push(() => resolve(wholeMessage(uid)))),
@@ -52,7 +52,7 @@ test.each([
   expect(await Promise.all(opened)).toEqual([false, true]);
 });
 
-test('what is marked while a letter is loading stays as it was marked', async () => {
+test('a flag changed while a letter is loading is kept', async () => {
   const letter = Promise.withResolvers<void>();
   const listed = { ...third, read: true };
   const workspace = await open({
@@ -72,7 +72,7 @@ test('what is marked while a letter is loading stays as it was marked', async ()
   expect(workspace.view().messages[0]).toMatchObject(marked);
 });
 
-test('a letter whose move failed while it was loading is read again, not left as its preview', async () => {
+test('a letter whose move failed while it was loading is loaded again', async () => {
   let reads = 0;
   const workspace = await open({
     readMessage: async ({ uid }) => {
@@ -90,7 +90,7 @@ test('a letter whose move failed while it was loading is read again, not left as
   expect(workspace.get().errorText).toBe('Нет связи');
 });
 
-test('a letter is answered only once it was read whole', async () => {
+test('a letter can be answered only after it is completely loaded', async () => {
   let online = false;
   const workspace = await open({
     readMessage: async ({ uid }) => {
@@ -110,7 +110,7 @@ test('a letter is answered only once it was read whole', async () => {
   expect(workspace.get().errorText).toBe('');
 });
 
-test('a folder that is gone is left for the inbox, but not while its letter is read', async () => {
+test('after its folder is deleted, the inbox is opened, but not while a letter is being read', async () => {
   const folder = (path: string) => ({ path, name: path, specialUse: null });
   const inbox = folder('INBOX');
   let folders = [inbox, folder('Счета')];
@@ -148,7 +148,7 @@ function changeTeller() {
   };
 }
 
-test('the count of a folder follows new mail that the copy on this computer learns of later', async () => {
+test('the count of a folder is updated when new mail reaches the local copy', async () => {
   let total = 3;
   const { tell, onAccountsChanged } = changeTeller();
   const workspace = await open({
@@ -164,7 +164,7 @@ test('the count of a folder follows new mail that the copy on this computer lear
   await expect.poll(shown, { timeout: 5_000 }).toBe(4);
 });
 
-test('what is done to letters shows in the list and in all counts, and only a refusal makes the page ask', async () => {
+test('changes appear at once in the list and all counts, and only a refusal reloads them', async () => {
   const bridge = scriptedBridge(messages);
   const getState = vi.fn(bridge.getState);
   const listMessages = vi.fn(bridge.listMessages);
@@ -219,7 +219,7 @@ test('what is done to letters shows in the list and in all counts, and only a re
   expect(getState).not.toHaveBeenCalled();
 });
 
-test('a move that is refused before the page hears of it is never told as done', async () => {
+test('a move refused right away is never reported as done', async () => {
   const { tell, onAccountsChanged } = changeTeller();
   const workspace = await open({
     onAccountsChanged,
@@ -233,7 +233,7 @@ test('a move that is refused before the page hears of it is never told as done',
   await until(() => workspace.view().messages.length === 3);
 });
 
-test('when all listed letters were dealt with, those below them are listed', async () => {
+test('when all listed letters are moved or marked, the next ones appear', async () => {
   const mailbox = new SimulatedInboxes('a');
   Object.assign(mailbox, { messages, pageSize: 2 });
   const workspace = await open({
@@ -248,7 +248,7 @@ test('when all listed letters were dealt with, those below them are listed', asy
   expect(listed()).toEqual([1]);
 });
 
-test('when the mailbox on show is removed, all mail is shown', async () => {
+test('when the shown mailbox is removed, all mail is shown', async () => {
   let accounts = [testAccount];
   const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts }) });
   workspace.openAccount(testAccount.id);
@@ -258,7 +258,7 @@ test('when the mailbox on show is removed, all mail is shown', async () => {
   expect(workspace.get()).toMatchObject({ scope: {}, folder: 'INBOX', exactFolder: false });
 });
 
-test('a letter that is read goes with its mailbox, also from the list of all mail', async () => {
+test('an open letter is closed when its mailbox is removed', async () => {
   const other = { ...testAccount, id: 'b', email: 'b@example.test' };
   let accounts = [testAccount, other];
   const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts }) });
@@ -271,7 +271,7 @@ test('a letter that is read goes with its mailbox, also from the list of all mai
   expect(workspace.get().openMessage).toBeUndefined();
 });
 
-test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
+test('a dialog that finishes late closes only itself', async () => {
   const workspace = await open();
   const calendar = workspace.openModal('calendar', {});
   workspace.openModal('compose', {});
@@ -291,7 +291,7 @@ const draft = {
   attachments: [],
 };
 
-test('the counts beside the folders are those of the selected account, whatever a search asks for', async () => {
+test('the counts next to the folders are those of the selected account, even during a search', async () => {
   const accounts = [testAccount, { ...testAccount, id: 'b' }];
   const drafts = [draft, { ...draft, id: 'e', accountId: 'b' }];
   const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts, drafts }) });
@@ -302,7 +302,7 @@ test('the counts beside the folders are those of the selected account, whatever 
   expect(inboxUnreadTotal(workspace.get(), workspace.view())).toBe(3);
 });
 
-test('a draft that is opened right after it was closed opens with what was typed last', async () => {
+test('a draft reopened right after closing has the latest text', async () => {
   let text = 'Начало';
   const getState = async () => ({
     ...initialStateSnapshot,
@@ -316,7 +316,7 @@ test('a draft that is opened right after it was closed opens with what was typed
   expect(workspace.get().dialogs).toMatchObject([{ key: 'compose', request: { draft: { text } } }]);
 });
 
-test('drafts of other devices appear in an open list once the service begins to keep drafts', async () => {
+test('drafts of other devices appear in an open list once the service supports drafts', async () => {
   const cloudConnection = { id: 'c', status: 'connected' } as const;
   let drafts: PublicDraft[] = [];
   const workspace = await open({
@@ -332,7 +332,7 @@ test('drafts of other devices appear in an open list once the service begins to 
   await until(() => workspace.view().draftsInScope.length === 1);
 });
 
-test('a snapshot that was asked for earlier never undoes a newer one or a save of the page', async () => {
+test('an outdated answer never replaces a newer state or a saved change', async () => {
   const answers: ((state: StateSnapshot) => void)[] = [];
   const workspace = await open();
   window.velmora = scriptedBridge(messages, {
@@ -350,7 +350,7 @@ test('a snapshot that was asked for earlier never undoes a newer one or a save o
   expect(workspace.get().snapshot).toMatchObject({ version: '2.0.0', savedSearches: [search] });
 });
 
-test('a large action goes out in requests that the bridge accepts, and each message gets its own result', async () => {
+test('a large action is split into several requests, and each message gets its own result', async () => {
   const requests: MailAction[][] = [];
   window.velmora = scriptedBridge([], {
     batchMessages: async (actions) => {
@@ -379,7 +379,7 @@ test('a large action goes out in requests that the bridge accepts, and each mess
   expect(requests.map(({ length }) => length)).toEqual([1000, 1000, 500]);
 });
 
-test('archiving several messages shows what was done, lets the user undo it and keeps what failed selected', async () => {
+test('archiving several messages can be undone, and failed ones stay selected', async () => {
   const actions: MailAction[] = [];
   const workspace = await open({
     batchMessages: async (sent) => {
@@ -411,7 +411,7 @@ test.each([
   { specialUse: '\\Trash', missing: 'trash', offered: 'restore' },
   { specialUse: '\\Archive', missing: 'archive', offered: 'restore' },
 ])(
-  'what lies in $specialUse is not moved there again, whatever the folder is called',
+  "for letters in $specialUse, moving them there isn't offered, whatever the folder's name",
   async ({ specialUse, missing, offered }) => {
     const listed = { ...third, folder: 'Прочее' };
     const workspace = await open({
@@ -426,7 +426,7 @@ test.each([
   },
 );
 
-test('a letter that is archived by itself leaves the selection of all letters of its sender', async () => {
+test('archiving one letter removes it from the selection of all letters of its sender', async () => {
   const workspace = await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
   await workspace.selection.selectAllFromSender(third, third.from.address);
   expect(workspace.get().selection?.keys.size).toBe(3);
@@ -434,7 +434,7 @@ test('a letter that is archived by itself leaves the selection of all letters of
   expect(workspace.get().selection?.keys.size).toBe(2);
 });
 
-test('grouped by folder, an archived letter is known as archived, and the copies of one e-mail are selected as one', async () => {
+test('in a list grouped by folder, copies of one letter are selected together', async () => {
   const emailId = 'one';
   const inbox = { ...third, emailId };
   const archived = { ...third, folder: 'Archive', uid: 9, emailId };
@@ -452,7 +452,7 @@ test('grouped by folder, an archived letter is known as archived, and the copies
   expect(workspace.get().selection?.keys.size).toBe(1);
 });
 
-test('a list that has to wait for four unanswered ones says so, and loads when the user tries again', async () => {
+test('after four unanswered requests the next list shows an error, and a retry loads it', async () => {
   const { listMessages } = scriptedBridge(messages);
   const slow = Promise.withResolvers<void>();
   const workspace = await open();
@@ -472,7 +472,7 @@ test('a list that has to wait for four unanswered ones says so, and loads when t
   expect(workspace.get().feed).toMatchObject({ errors: [], messages: [{ uid: 3 }, { uid: 2 }, { uid: 1 }] });
 });
 
-test('saving the starred view as a search keeps listing what it listed', async () => {
+test('saving the list of starred letters as a search keeps the same letters', async () => {
   const workspace = await open({
     saveMailSearch: async ({ name, criteria }) => [{ id: 's', name, criteria }],
   });
@@ -499,7 +499,7 @@ test.each([{ query: 'счёт' }, { allFolders: true as const }])(
   },
 );
 
-test('who asks for new mail and gets copies is told so, until the servers answer again', async () => {
+test('if a refresh shows only stored mail, a notice says so until the servers answer', async () => {
   let offlineAccounts = ['a'];
   const { listMessages } = scriptedBridge(messages);
   const workspace = await open({
@@ -522,7 +522,7 @@ test('who asks for new mail and gets copies is told so, until the servers answer
   expect(told()).toEqual([[], 'Письма через защищённое соединение']);
 });
 
-test('a search that is saved late leaves the folder alone that was opened meanwhile', async () => {
+test("a search saved late doesn't replace a folder opened meanwhile", async () => {
   const stored = Promise.withResolvers<void>();
   const workspace = await open({
     saveMailSearch: async ({ name, criteria }) => {
@@ -539,7 +539,7 @@ test('a search that is saved late leaves the folder alone that was opened meanwh
   expect(workspace.view().listQuery).toEqual(listed);
 });
 
-test('when a mailbox signs in another way, nothing refers to its old messages any more', async () => {
+test('after a change of the sign-in method, all references to old messages are dropped', async () => {
   const connected = (methodEpoch: number): StateSnapshot => ({
     ...initialStateSnapshot,
     accounts: [{ ...testAccount, cloudConnection: { id: 'c', status: 'connected', methodEpoch } }],
@@ -562,7 +562,7 @@ test('when a mailbox signs in another way, nothing refers to its old messages an
   });
 });
 
-test('a state that tells nothing new is no reason to draw the window anew', async () => {
+test("an unchanged state doesn't redraw the window", async () => {
   const stored = { ...initialStateSnapshot, accounts: [testAccount], appearance: { ...DEFAULT_APPEARANCE } };
   const workspace = await open({ getState: async () => structuredClone(stored) });
   await until(() => !workspace.get().feed.loading);

@@ -11,7 +11,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 const PHRASE = 'двенадцать букв';
 
-test('a backup needs the same phrase twice, outlives a cancelled file dialog, and cannot be left midway', async () => {
+test("a backup asks for the passphrase twice, and its dialog can't be closed while it runs", async () => {
   const answers = [Promise.withResolvers<object | null>(), Promise.withResolvers<object | null>()];
   const exportMailBackup = vi.fn(() => answers[exportMailBackup.mock.calls.length - 1]?.promise);
   window.velmora = { exportMailBackup } as unknown as DesktopBridge;
@@ -45,7 +45,7 @@ test('a backup needs the same phrase twice, outlives a cancelled file dialog, an
   expect(showToast).toHaveBeenCalledWith('Зашифрованная копия сохранена. Писем: 1');
 });
 
-test('letters kept for reading offline are read by keyboard alone', async () => {
+test('letters saved for offline reading can be read by keyboard', async () => {
   const letter = { accountId: 'a', folder: 'INBOX', date: '', preview: '', cachedAt: '' };
   const from = { name: '', address: 'dina@example.test' };
   window.velmora = {

@@ -21,7 +21,7 @@ function Watched() {
   return <MailArchiveSection archive={useMailArchiveStatus(true)} accountCount={1} disabled={false} />;
 }
 
-test('the download is paused by a press; what was answered before it is not shown, and a refusal says why', async () => {
+test('the download can be paused, an outdated status is ignored, and a refusal is explained', async () => {
   let stored = STATUS;
   const late = Promise.withResolvers<MailArchiveStatus>();
   const answers = [Promise.resolve(STATUS), late.promise];
@@ -52,7 +52,7 @@ test('the download is paused by a press; what was answered before it is not show
 test.each([
   { paused: true, ends: 'Затем снимите паузу загрузки.', button: 'Снять ручную паузу' },
   { paused: false, ends: 'Загрузка возобновится автоматически.', button: 'Оставить на паузе' },
-])('a full disk is explained, with a pause of the user: $paused', async ({ paused, ends, button }) => {
+])('a full disk is explained (paused by the user: $paused)', async ({ paused, ends, button }) => {
   const status = { ...STATUS, paused, diskLow: true };
   window.velmora = {
     getMailArchiveStatus: async () => status,

@@ -19,12 +19,9 @@ test.each([
   { filename: 'notes.txt', contentType: '', offered: false },
   { filename: 'a.png', contentType: 'image/png', size: PREVIEW_MAX_BYTES, offered: true },
   { filename: 'a.png', contentType: 'image/png', size: PREVIEW_MAX_BYTES + 1, offered: false },
-])(
-  '$filename of type $contentType and size $size is offered for a look: $offered',
-  ({ offered, ...file }) => {
-    expect(isPreviewableAttachment(file)).toBe(offered);
-  },
-);
+])('$filename of type $contentType and size $size has a preview: $offered', ({ offered, ...file }) => {
+  expect(isPreviewableAttachment(file)).toBe(offered);
+});
 
 test('a picture is opened according to its bytes, not its declared type', async () => {
   const data = 'R0lGODlhAgABAIAAAP///wAAACwAAAAAAgABAAACAoQKADs=';
@@ -92,7 +89,7 @@ test.each([
   ['in Cyrillic', () => loadBase64(cyrillicPdf)],
   ['with a scan in JPEG 2000', async () => scannedPdf('/Filter/JPXDecode', atob(JPEG_2000))],
   ['with a fax', async () => scannedPdf(FAX_FILTER, atob(FAX))],
-])('a PDF $0 shows what is written in it', async (_, load) => {
+])('a PDF $0 shows its content', async (_, load) => {
   const preview = await openAttachmentPreview({ data: await load(), contentType: 'application/pdf' }, never);
   if (preview.kind !== 'pdf') throw new Error('not a PDF');
   const canvas = document.createElement('canvas');
@@ -107,7 +104,7 @@ test.each([
   await expect(preview.render(canvas, 1, 400, never)).rejects.toThrow('Вложение уже закрыто.');
 });
 
-test('a page is drawn as large as wanted, within the limits of memory', () => {
+test('a page is drawn at the requested size, within a memory limit', () => {
   const letter = { width: 612, height: 792 };
   expect(pageScale(letter, 1200)).toBeCloseTo(1.961, 3);
   expect(pageScale(letter, 3500)).toBeCloseTo(4.063, 3);

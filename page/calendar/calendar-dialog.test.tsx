@@ -33,7 +33,7 @@ async function open(served: Partial<DesktopBridge>) {
   return { onClose, end };
 }
 
-test('a month shows what is known while the service is silent, and keeps it when the service fails', async () => {
+test('a month shows known events while the service is loading or failing', async () => {
   const answers = new Map<string, PromiseWithResolvers<ListedCalendarEvent[]>>();
   const { end } = await open({
     async listCalendarEvents({ month, cacheOnly }) {
@@ -55,7 +55,7 @@ test('a month shows what is known while the service is silent, and keeps it when
   end();
 });
 
-test('by keyboard an event is moved to another month, and Escape leads back one step at a time', async () => {
+test('an event can be moved to another month by keyboard, and Escape goes back one step at a time', async () => {
   let stored = event('Отпуск', '2026-03-10');
   const saveCalendarEvent = vi.fn(async (input) => {
     stored = { ...input };
@@ -85,7 +85,7 @@ test('by keyboard an event is moved to another month, and Escape leads back one 
   end();
 });
 
-test('from the form of a Google event Escape leads back to its row', async () => {
+test('Escape returns from the form of a Google event to its row', async () => {
   const own = { source: 'google', calendarId: 'c', calendarName: 'Работа' } as const;
   const smeta = { ...event('Смета', '2026-03-10'), ...own, editRef: { eventId: 'e', etag: '"1"' } };
   const month = async () => ({ state: googleState, events: [smeta], stale: false });
@@ -102,7 +102,7 @@ test('from the form of a Google event Escape leads back to its row', async () =>
   end();
 });
 
-test('a new event knows nothing of an earlier failure, and what was typed outlives Escape while it is saved', async () => {
+test('a new event shows no earlier error, and Escape during saving loses no text', async () => {
   const save = Promise.withResolvers<never>();
   const stored: ListedCalendarEvent[] = [];
   const { end } = await open({
@@ -133,7 +133,7 @@ test('a new event knows nothing of an earlier failure, and what was typed outliv
   end();
 });
 
-test('End and Home reach the outermost events of a long month; news are read from there, and a moved event is followed', async () => {
+test('Home and End reach the first and last event of a long month, and the focus follows a moved event', async () => {
   const days = Array.from({ length: 27 }, (_, index) => `2026-03-${String(index + 1).padStart(2, '0')}`);
   let events = days.flatMap((day) =>
     Array.from({ length: 70 }, (_, index) => event(`${day} №${index + 1}.`, day)),
@@ -170,7 +170,7 @@ test('End and Home reach the outermost events of a long month; news are read fro
   end();
 });
 
-test('the calendar stays at its day when Google adds a full month above it, but not against who has scrolled', async () => {
+test("the calendar stays at its day when Google's events load above it, unless the user has scrolled", async () => {
   const own = { source: 'google', calendarId: 'c', calendarName: 'Работа' } as const;
   const lessons = Array.from({ length: 40 }, (_, index) => ({
     ...event(`Урок ${index}.`, '2026-03-01'),

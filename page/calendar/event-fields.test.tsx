@@ -19,7 +19,7 @@ function Editor({ onForm }: { onForm: (form: CalendarEventForm) => void }) {
   return <EventFields form={form} disabled={false} onChange={change} />;
 }
 
-test('a start typed in one go, date, blank and time, takes the end along and nowhere else on the way', async () => {
+test('typing a new start moves the end along once', async () => {
   const forms: CalendarEventForm[] = [];
   await render(<Editor onForm={(form) => forms.push(form)} />);
 

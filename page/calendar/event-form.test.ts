@@ -7,7 +7,7 @@ const at = (local: string) => new Date(local).toISOString();
 const timed = (start: string, end: string) => ({ ...texts, allDay: false, start: at(start), end: at(end) });
 const allDay = (start: string, end: string) => ({ ...texts, allDay: true, start, end });
 
-test('a new event begins at the next quarter of an hour, and in another month on its first noon', () => {
+test('a new event starts at the next quarter of an hour, in another month on the first at noon', () => {
   vi.useFakeTimers({ now: new Date('2026-03-31T22:50:10') });
   expect(newEventForm('2026-03')).toMatchObject({ start: '2026-03-31T23:00:00', end: '2026-04-01T00:00:00' });
   vi.setSystemTime(new Date('2026-03-05T10:00:10'));
@@ -16,7 +16,7 @@ test('a new event begins at the next quarter of an hour, and in another month on
   vi.useRealTimers();
 });
 
-test('the editor shows the last day of an event, and stores nothing else than was typed', () => {
+test('the editor shows the last day of an event and stores only changed values', () => {
   const days = allDay('2026-03-01', '2026-03-03');
   const form = toEventForm(days);
   expect(form.end).toBe('2026-03-02');
@@ -55,11 +55,11 @@ test.each([
   [timed('2026-03-05T10:00', '2026-03-05T10:00'), '10:00'],
   [timed('2026-03-05T10:00', '2026-03-05T11:30'), '10:00–11:30'],
   [timed('2026-03-05T23:00', '2026-03-06T01:00'), '23:00 — пт, 6 марта, 01:00'],
-])('the time of an event reads as one would say it: $1', (event, text) => {
+])('the time of an event is shown as "$1"', (event, text) => {
   expect(formatEventTimeRange(event)).toBe(text);
 });
 
-test('what takes the whole day comes first on it', () => {
+test('all-day events come first', () => {
   expect(
     agendaSortKey(allDay('2026-03-05', '2026-03-06')) <
       agendaSortKey(timed('2026-03-05T00:00', '2026-03-05T01:00')),

@@ -44,7 +44,7 @@ async function open(contacts: AddressBookContact[], served: Partial<DesktopBridg
   };
 }
 
-test('two devices change one person: what was not touched here stays as the other one left it', async () => {
+test("if two devices edit a contact, fields not edited here keep the other device's changes", async () => {
   const anna = person(1);
   const { book, elsewhere } = await open([anna]);
   await button('Адресная книга').click();
@@ -74,7 +74,7 @@ test('two devices change one person: what was not touched here stays as the othe
   expect(book().contacts).toMatchObject([{ name: 'Анна Белова', email: 'anna@a.ru' }]);
 });
 
-test('three thousand people are at hand by the keyboard, for a group and for a letter', async () => {
+test('three thousand contacts can be used by keyboard, for a group and for a letter', async () => {
   const { book } = await open(Array.from({ length: 3000 }, (_, index) => person(index)));
   await button('Адресная книга').click();
   await expect.element(field('Найти контакт')).toHaveFocus();
@@ -110,7 +110,7 @@ test('three thousand people are at hand by the keyboard, for a group and for a l
     .toHaveValue('p2990@a.ru, p2992@a.ru');
 });
 
-test("a person's letters go to the chosen folder, however many spaces stand in its name", async () => {
+test("a contact's letters can be moved to a folder with several spaces in its name", async () => {
   let rules: MailRule[] = [];
   await open([person(1)], {
     listFolders: async () => [{ path: 'Счета  2026', name: 'Счета  2026', specialUse: '' }],
@@ -128,7 +128,7 @@ test("a person's letters go to the chosen folder, however many spaces stand in i
   expect(rules).toMatchObject([{ from: 'p1@a.ru', destination: 'Счета  2026' }]);
 });
 
-test('a locked book leads to the settings that open it', async () => {
+test('a locked address book offers the settings that unlock it', async () => {
   const locked = Object.assign(new Error('locked'), { code: 'ADDRESS_BOOK_LOCKED' });
   await open([], { getAddressBook: () => Promise.reject(locked) });
   await button('Адресная книга').click();

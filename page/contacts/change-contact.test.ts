@@ -81,14 +81,17 @@ test.each([
     formerId: 'anna',
     after: [{ ...bound, id: 'anna again' }],
   },
-])('with $what the folder of a contact follows', async ({ before, change, choice, formerId, after }) => {
-  const world = start([ordinary, ...before]);
-  await world.change(change, choice, formerId);
-  expect(world.rules).toEqual([ordinary, ...after]);
-  expect(world.calls.at(-1)).toBe('apply');
-});
+])(
+  "the rule for a contact's folder is updated after saving $what",
+  async ({ before, change, choice, formerId, after }) => {
+    const world = start([ordinary, ...before]);
+    await world.change(change, choice, formerId);
+    expect(world.rules).toEqual([ordinary, ...after]);
+    expect(world.calls.at(-1)).toBe('apply');
+  },
+);
 
-test('a save that has nothing to do with folders asks for no rules', async () => {
+test("saving a contact without a folder change doesn't load the rules", async () => {
   const world = start([bound]);
   await world.change(save({ ...anna, name: 'Аня' }));
   await world.change(save(anna, null), { ...projects, path: '' });
@@ -109,14 +112,14 @@ test.each([
     rules: [],
     error: /^apply не удалось. Не удалось восстановить/,
   },
-])('after the failure of $fails a deletion leaves the rules $rules', async ({ fails, rules, error }) => {
+])('if $fails fails, deleting a contact leaves the rules $rules', async ({ fails, rules, error }) => {
   const world = start([bound], fails);
   await expect(world.change(remove)).rejects.toThrow(error);
   expect(world.rules).toEqual(rules);
   expect(world.calls.includes('reload')).toBe(rules.length === 0);
 });
 
-test('a folder that is gone, or was changed on another device, is not overwritten', async () => {
+test("a contact's folder that is missing or was changed on another device is not overwritten", async () => {
   const world = start([bound]);
   for (const path of ['Группа', 'inbox', 'Нет такой']) {
     await expect(world.change(save(anna), { ...projects, path })).rejects.toThrow('Папка недоступна.');

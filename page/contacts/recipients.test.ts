@@ -10,12 +10,12 @@ test.each([
   { to: 'b@a.ru, ', value: 'b@a.ru, x@a.ru, y@a.ru' },
   { to: 'X@a.ru', value: 'X@a.ru, y@a.ru' },
   { to: 'x@a.ru, y@a.ru', value: 'x@a.ru, y@a.ru' },
-])('after "$to" the field holds "$value"', ({ to, value }) => {
+])('adding recipients to "$to" gives "$value"', ({ to, value }) => {
   const fields = { to, cc: 'c@a.ru', bcc: '' };
   expect(appendRecipients(fields, 'to', ['x@a.ru', 'C@a.ru', 'y@a.ru', 'Y@a.ru']).value).toBe(value);
 });
 
-test('a field takes a hundred addresses, and none of what would be more', () => {
+test('a field holds at most a hundred addresses, and larger additions are refused', () => {
   const fields = { to: many(99).join(', '), cc: '', bcc: '' };
   expect(appendRecipients(fields, 'to', ['x@a.ru']).added).toBe(1);
   expect(() => appendRecipients(fields, 'to', ['x@a.ru', 'y@a.ru'])).toThrow(

@@ -41,11 +41,11 @@ test.each<{ name: string; folders: MailFolder[]; tree: unknown[] }>([
     folders: [folder('А/Б', { delimiter: '' }), folder('А', { delimiter: '' })],
     tree: ['А/Б', 'А'],
   },
-])('$name become a tree', ({ folders, tree }) => {
+])('$name are shown as a tree', ({ folders, tree }) => {
   expect(outline(buildFolderTree(folders).roots)).toEqual(tree);
 });
 
-test('a folder can go to the root and into any folder that takes one, but not into itself', () => {
+test('a folder can be moved to the top level and into suitable folders, but not into itself', () => {
   const { nodes } = buildFolderTree([
     folder('INBOX'),
     folder('Sent', { specialUse: '\\Sent' }),

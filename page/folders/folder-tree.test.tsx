@@ -41,7 +41,7 @@ async function renderTree(own: Partial<FolderActions>, selectedPath?: string) {
   return onOpen;
 }
 
-test('a folder is dragged into another one, which opens; a refused move says why', async () => {
+test('a folder can be dragged into another one, and a refused move is explained', async () => {
   const onMove = vi.fn<FolderActions['onMove']>(async () => {});
   await renderTree({ onMove });
   await button('Свернуть папку «Проекты»').click();
@@ -58,7 +58,7 @@ test('a folder is dragged into another one, which opens; a refused move says why
   expect(onMove).toHaveBeenCalledTimes(2);
 });
 
-test('folders that are read anew stand still while one of them is pressed', async () => {
+test("reloaded folders don't move while one of them is being pressed", async () => {
   const tree = (shown: MailFolder[]) => (
     <FolderTree
       folders={shown}
@@ -84,7 +84,7 @@ test('folders that are read anew stand still while one of them is pressed', asyn
   await expect.poll(names).toEqual([inbox, 'Счета', 'Проекты', 'Музей']);
 });
 
-test('the menu of a folder offers only what can be done with it', async () => {
+test('the menu of a folder offers only possible actions', async () => {
   const onChooseMove = vi.fn();
   await renderTree({ onChooseMove });
   const openMenu = async (name: string) => {
@@ -118,7 +118,7 @@ test('the menu of a folder offers only what can be done with it', async () => {
   ]);
 });
 
-test('of three thousand folders only those in sight are drawn, and the keyboard reaches all', async () => {
+test('of three thousand folders only visible ones are drawn, and all can be reached by keyboard', async () => {
   const parents = Array.from({ length: 30 }, (_, index) => folder(`П${index}`));
   const many = parents.flatMap((parent) => [
     parent,
@@ -154,7 +154,7 @@ test('of three thousand folders only those in sight are drawn, and the keyboard 
   await expectAccessible();
 });
 
-test('counts are shown short and read out whole, and nonsense is left out', async () => {
+test('counts are shortened on screen, complete for screen readers, and hidden if invalid', async () => {
   await render(<FolderCounts total={12_480} unread={3} />);
   await expect.element(page.getByText('12,5 тыс./3')).toBeVisible();
   await expect.element(page.getByText('Всего писем 12 480, Непрочитанных 3')).toBeInTheDocument();
@@ -162,7 +162,7 @@ test('counts are shown short and read out whole, and nonsense is left out', asyn
   expect(container.textContent).toBe('');
 });
 
-test('a mark that another device changed can be loaded and changed again', async () => {
+test('a folder badge changed on another device can be loaded and edited again', async () => {
   const conflict = 'Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.';
   const onSave = vi.fn().mockRejectedValueOnce(new Error(conflict)).mockResolvedValue(undefined);
   await render(

@@ -11,22 +11,25 @@ function readFirstNeeds(start: string): Promise<typeof import('./first-needs.ts'
 test.each([
   { happened: 'nothing', given: initialStateSnapshot },
   { happened: 'a change', given: undefined },
-])('the state that a start asks for early is given once, after $happened', async ({ happened, given }) => {
-  let tellChange = () => {};
-  window.velmora = scriptedBridge([], {
-    getState: async () => initialStateSnapshot,
-    onAccountsChanged(listener) {
-      tellChange = listener;
-      return () => {};
-    },
-  });
-  const { takeFirstState } = await readFirstNeeds(happened);
-  if (happened === 'a change') tellChange();
-  expect(await takeFirstState()).toEqual(given);
-  expect(takeFirstState()).toBeUndefined();
-});
+])(
+  'the state requested early at the start is used once, unless it is outdated (event: $happened)',
+  async ({ happened, given }) => {
+    let tellChange = () => {};
+    window.velmora = scriptedBridge([], {
+      getState: async () => initialStateSnapshot,
+      onAccountsChanged(listener) {
+        tellChange = listener;
+        return () => {};
+      },
+    });
+    const { takeFirstState } = await readFirstNeeds(happened);
+    if (happened === 'a change') tellChange();
+    expect(await takeFirstState()).toEqual(given);
+    expect(takeFirstState()).toBeUndefined();
+  },
+);
 
-test('the letters that a start asks for early are those that its list begins with, given once', async () => {
+test('the letters requested early at the start are used once for the first list', async () => {
   const asked: MailListQuery[] = [];
   const bridge = scriptedBridge([]);
   const { listMessages } = bridge;

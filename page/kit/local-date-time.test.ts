@@ -12,7 +12,7 @@ test.each([
   ['2026-03-29T02:30', undefined],
   ['2026-03-29T03:00', '2026-03-29T01:00:00.000Z'],
   ['', undefined],
-])('the time "%s" on the night that summer time begins is %s', (text, expected) => {
+])('the time "%s" in the night when summer time begins is %s', (text, expected) => {
   const time = fromLocalDateTimeInput(text);
   expect(Number.isNaN(time.getTime()) ? undefined : time.toISOString()).toBe(expected);
 });

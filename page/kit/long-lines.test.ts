@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { breakLongLines } from './long-lines.ts';
 
-test('an endless line is broken between words, and nothing of it is lost', () => {
+test('a very long line is broken between words without losing text', () => {
   const endless = `${'слово\u2028 '.repeat(3_000)}${'я'.repeat(12_000)}`;
   const lines = breakLongLines(`Привет\n\n${endless}\nПока`);
   expect(lines.join('')).toBe(`Привет${endless}Пока`);

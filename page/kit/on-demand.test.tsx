@@ -3,7 +3,7 @@ import { render } from 'vitest-browser-react';
 import { FailureGuard } from './failure-guard.tsx';
 import { onDemand } from './on-demand.tsx';
 
-test('a dialog whose file is missing leaves the rest of the window alone, and opens once the file is back', async () => {
+test("a dialog that can't be loaded doesn't affect the rest of the window and opens at a later try", async () => {
   const load = vi
     .fn<() => Promise<{ default: () => string }>>()
     .mockRejectedValueOnce(new TypeError('Failed to fetch dynamically imported module'))

@@ -120,7 +120,7 @@ const button = (name: string) => page.getByRole('button', { name });
 
 afterEach(() => userEvent.keyboard('{Escape}{Escape}{Escape}'));
 
-test('Escape closes one thing at a time, and the focus goes back to where it was', async () => {
+test('Escape closes one dialog or menu at a time, and the focus returns to its earlier place', async () => {
   await render(<Dialogs />);
   // The second click of a double click lands beside the dialog.
   await button('Открыть').dblClick();
@@ -155,7 +155,7 @@ function Notice({ onPress }: { onPress: () => void }) {
   );
 }
 
-test('a notice can be pressed over every dialog, and outlives it', async () => {
+test('a notice can be clicked above a dialog and stays after the dialog closes', async () => {
   const onPress = vi.fn();
   await render(
     <>
@@ -172,7 +172,7 @@ test('a notice can be pressed over every dialog, and outlives it', async () => {
   expect(onPress).toHaveBeenCalledTimes(2);
 });
 
-test('a press beside a dialog closes it, but not one that only ends there', async () => {
+test('a click outside a dialog closes it, but not a drag that ends there', async () => {
   const onClose = vi.fn();
   await render(
     <Modal title="Группа" onClose={onClose}>
@@ -186,7 +186,7 @@ test('a press beside a dialog closes it, but not one that only ends there', asyn
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test('the keyboard goes on beside a row that was deleted', async () => {
+test('after deleting a row, the next one has the focus', async () => {
   await render(<Rows />);
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(button('Вера')).toHaveFocus();
@@ -198,13 +198,13 @@ test('the keyboard goes on beside a row that was deleted', async () => {
   await expect.element(button('Готово')).toHaveFocus();
 });
 
-test('a form that takes the place of a list gets the keyboard', async () => {
+test('a form that replaces a list gets the focus', async () => {
   await render(<Steps />);
   await button('Добавить').click();
   await expect.element(page.getByLabelText('Отправитель')).toHaveFocus();
 });
 
-test('what is typed goes into the field that was clicked, and into no other when that one goes away', async () => {
+test('typed text goes only into the clicked field, even if that disappears', async () => {
   await render(<Form />);
   const [address, password] = [page.getByLabelText('Адрес'), page.getByLabelText('Пароль')];
   await userEvent.keyboard('anna');
@@ -217,7 +217,7 @@ test('what is typed goes into the field that was clicked, and into no other when
   await expect.element(button('Удалить')).not.toHaveFocus();
 });
 
-test('a button keeps the focus when a double click meets it busy', async () => {
+test('a button keeps the focus if the second click of a double click finds it disabled', async () => {
   const { promise: work, resolve } = Promise.withResolvers<void>();
   await render(<SlowAction work={() => work} />);
   await button('Принять').dblClick();
@@ -226,7 +226,7 @@ test('a button keeps the focus when a double click meets it busy', async () => {
   await expect.element(button('Принять')).toHaveFocus();
 });
 
-test('a button that asks before it acts has the focus again after a no', async () => {
+test('a button gets the focus back after its question was answered with no', async () => {
   await render(<SlowAction work={() => confirmStep('Принять?')} />);
   await button('Принять').click();
   await expect.element(button('Отмена')).toHaveFocus();
@@ -249,7 +249,7 @@ test('a menu opened at the edge stays inside the window', async () => {
   expect(box?.bottom).toBeCloseTo(window.innerHeight - 8, 0);
 });
 
-test('a press in a letter, of which the page hears nothing, closes a menu', async () => {
+test("a click in a letter's frame closes a menu", async () => {
   const onDismiss = vi.fn();
   await render(
     <>
@@ -265,7 +265,7 @@ test('a press in a letter, of which the page hears nothing, closes a menu', asyn
   await expect.poll(() => onDismiss).toHaveBeenCalled();
 });
 
-test('a question before a lossy step is answered by its buttons, and Escape means no', async () => {
+test('a warning before deleting is answered with its buttons, and Escape means no', async () => {
   const deleting = confirmStep('Удалить черновик? Его нельзя вернуть.', { confirm: 'Удалить' });
   await expect.element(dialog('Удалить черновик?')).toHaveTextContent('Его нельзя вернуть.');
   await button('Удалить').click();
@@ -302,7 +302,7 @@ function ReplyInPlace({ onPress }: { onPress: (name: string) => void }) {
   );
 }
 
-test('the second click of a double click presses nothing in a dialog that the first has opened, or below one it closed', async () => {
+test('the second click of a double click is ignored if the first has opened or closed a dialog', async () => {
   const presses: string[] = [];
   await render(<ReplyInPlace onPress={(name) => presses.push(name)} />);
   await button('Ответить').dblClick();
@@ -312,7 +312,7 @@ test('the second click of a double click presses nothing in a dialog that the fi
   expect(presses).toEqual(['Ответить', 'Сохранить']);
 });
 
-test('a key that is held down presses only what had the focus at first', async () => {
+test('a key held down presses only the first focused button', async () => {
   const presses: string[] = [];
   await render(<ReplyInPlace onPress={(name) => presses.push(name)} />);
   button('Ответить').element().focus();

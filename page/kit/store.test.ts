@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStore } from './store.ts';
 
-test('listeners hear of what has changed, and of nothing else', () => {
+test('listeners are called only when something has changed', () => {
   const store = createStore<{ name: string; count?: number }>({ name: 'Почта' });
   const heard: object[] = [];
   store.subscribe(() => heard.push(store.get()));

@@ -20,7 +20,7 @@ test.each([
   expect(errorMessage(failure)).toBe(text);
 });
 
-test('sizes, initials, counts and dates read as a Russian user expects', () => {
+test('sizes, initials, counts and dates have the usual Russian form', () => {
   const sizes = [0, 1023, 1024, 1025, 1_048_575, 1_048_576, 1_572_864].map(formatAttachmentSize);
   expect(sizes).toEqual(['0 Б', '1023 Б', '1 КБ', '2 КБ', '1024 КБ', '1.0 МБ', '1.5 МБ']);
   expect([null, 0, 1023, 1536, 3 * 1024 ** 3, 1024 ** 6].map(formatByteSize)).toEqual([

@@ -37,7 +37,7 @@ test.each([
       ['accounts', 'a@example.test, b@example.test: Требуется повторный вход.'],
     ],
   },
-])('each cause is told once, with its remedy: $when', ({ accounts, connected, told }) => {
+])('each problem is shown once, with its solution: $when', ({ accounts, connected, told }) => {
   const state = initialWorkspaceState();
   state.snapshot = { ...initialStateSnapshot, accounts, sync: { email: '', connected } };
   const ids = accounts.map(({ id }) => id);

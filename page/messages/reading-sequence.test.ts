@@ -43,7 +43,7 @@ test('a list is grouped by sender address, or by name where there is no address'
   ]);
 });
 
-test('the arrow keys walk a group of unread letters, also back to those that were read meanwhile', async () => {
+test('the arrow keys move through a group of unread letters, including those just read', async () => {
   const workspace = await openInGroups([...by(anna, 5), ...by(boris, 4), ...by(anna, 3)], {
     readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
   });
@@ -63,7 +63,7 @@ test('the arrow keys walk a group of unread letters, also back to those that wer
   expect(workspace.get().openMessage?.uid).toBe(5);
 });
 
-test('a list of unread letters is read from one to the next, although each leaves it', async () => {
+test('the next unread letter can be opened although each read one leaves the list', async () => {
   const workspace = await openInGroups(by(anna, 5, 4, 3), {
     readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
   });
@@ -80,7 +80,7 @@ test('a list of unread letters is read from one to the next, although each leave
   expect(readingPosition(workspace.get(), workspace.view()).next).toBeUndefined();
 });
 
-test('a letter that goes away after the reader went on is not gone back to', async () => {
+test("a letter moved after the user went on isn't offered as the previous one", async () => {
   const moved = Promise.withResolvers<void>();
   const workspace = await openInGroups(by(anna, 5, 3), {
     readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
@@ -112,7 +112,7 @@ test.each([
     opened: 5,
     toast: 'Не удалось загрузить следующие письма. Попробуйте ещё раз.',
   },
-])('a next letter that is not loaded is looked for up to $name', async ({ later, opened, toast }) => {
+])('the next letter is searched in further pages up to $name', async ({ later, opened, toast }) => {
   const pages = [by(anna, 5), ...later];
   const listing = scriptedBridge([]).listMessages;
   const workspace = await openInGroups([], {
@@ -136,7 +136,7 @@ test.each([
   expect(workspace.get()).toMatchObject({ openMessage: { uid: opened }, toast });
 });
 
-test('a letter that a later page puts among those already read is read next, and none twice', async () => {
+test('a letter that a later page adds among those already read is opened next, and none twice', async () => {
   const pages = [by(anna, 9, 7, 5), by(anna, 8, 4, 10)];
   const listing = scriptedBridge([]).listMessages;
   const { workspace, end: close } = await openWorkspace(
@@ -167,7 +167,7 @@ test('a letter that a later page puts among those already read is read next, and
   expect(read).toEqual([9, 7, 5, 10, 8, 4]);
 });
 
-test('keys select everything, move it to the trash and let it go, but not while a text is typed', async () => {
+test('keys select all letters, delete them and clear the selection, but not while typing', async () => {
   const trashed: number[] = [];
   const { workspace, end: close } = await openWorkspace(
     scriptedBridge(by(anna, 3, 2, 1), {

@@ -14,7 +14,7 @@ test.each([
   expect(shownSender(from, query, '')).toEqual(shown);
 });
 
-test('a row shows where the search found something, else how the letter begins', () => {
+test('a row shows the search match, or else the beginning of the letter', () => {
   const message = {
     ...listedMessage(1, { preview: 'Начало письма', to: [anna] }),
     text: 'Всё письмо со сметой',
@@ -25,7 +25,7 @@ test('a row shows where the search found something, else how the letter begins',
   expect(shownPreview(message, '', true)).toBeUndefined();
 });
 
-test('the size of a conversation is said in words', () => {
+test('the size of a conversation is described in words', () => {
   const labels = [undefined, 1, 3, 21].map((count) => threadCountLabel(count, false));
   expect(labels).toEqual(['', '', 'В цепочке 3 письма', 'В цепочке 21 письмо']);
   expect(threadCountLabel(2, true)).toBe('В цепочке не менее 2 писем');

@@ -10,13 +10,13 @@ test.each([
   ['{"scale":"big","theme":"blue","focus":"yes"}', { scale: 100, theme: 'dark', focus: false }],
   ['[1]', { theme: 'dark' }],
   ['{broken', { theme: 'dark' }],
-])('stored appearance %s keeps what is valid over the theme of earlier versions', (stored, expected) => {
+])('valid values of the stored appearance %s replace the theme of earlier versions', (stored, expected) => {
   localStorage.setItem('velmora-theme', 'dark');
   localStorage.setItem(APPEARANCE_STORAGE_KEY, stored);
   expect(loadAppearance()).toMatchObject(expected);
 });
 
-test('an appearance chosen before the program kept one is handed over once, then each change in its order', async () => {
+test('an appearance stored by the page is sent to the program once, followed by each change in order', async () => {
   type Change = Parameters<DesktopBridge['setAppearance']>[0];
   const sent: Change[] = [];
   let stored = initialStateSnapshot.appearance;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { inShownOrder } from './known-folders.ts';
 
-test('folders that are read again keep their places, and a new one follows its neighbour on the server', () => {
+test('reloaded folders keep their positions, and a new one appears after its neighbour on the server', () => {
   const folders = (paths: string) => paths.split(' ').map((path) => ({ path, name: path, specialUse: null }));
   const ordered = (read: string, shown: string) =>
     inShownOrder(folders(read), folders(shown)).map(({ path }) => path);

@@ -14,7 +14,7 @@ const mailbox = (id: string): PublicMailAccount => ({
 test.each([
   { waiting: ['signed-out'], told: 'Изменения сохранены локально.' },
   { waiting: ['signed-out', 'own'], told: 'Изменения сохранены локально. Синхронизация с почтой…' },
-])('changes of $waiting are told as "$told"', ({ waiting, told }) => {
+])('waiting changes of $waiting are shown as "$told"', ({ waiting, told }) => {
   const state = initialWorkspaceState();
   state.snapshot = {
     ...initialStateSnapshot,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { listedMessage } from '../testing/listed-message.ts';
 import { fillMissingPreviews, sortMessageSummaries } from './message-lists.ts';
 
-test('letters of one moment stand in the Russian order of their accounts and folders, the newest number first', () => {
+test('letters with the same time are ordered by account and folder in Russian order, then by UID', () => {
   const inOrder = ['7', '7-e', '70', 'b07d-9a', 'b07d9', 'Ёлка', 'work', 'Work'].flatMap((accountId) =>
     ['Архив', 'ёлка', 'Работа', 'archive', 'INBOX', 'notes', 'notes/2'].flatMap((folder) =>
       [2, 1].map((uid) => ({ ...listedMessage(uid), date: '2026-03-05T09:41:00Z', accountId, folder })),
@@ -15,7 +15,7 @@ test('letters of one moment stand in the Russian order of their accounts and fol
   expect(sortMessageSummaries(inOrder.toReversed())).toEqual(expected);
 });
 
-test('a row without a preview takes the one that was known, but never that of another letter', () => {
+test('a row without a preview keeps its known one, but never that of another letter', () => {
   const known = listedMessage(1, { messageId: '<a@x>', preview: 'Добрый день!' });
   const row = { ...known, preview: '' };
   expect(fillMissingPreviews([row], [known])).toEqual([known]);

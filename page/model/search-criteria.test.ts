@@ -11,7 +11,7 @@ import {
 
 const inbox = { folder: 'INBOX' };
 
-test('the same search has one form, whatever is empty, switched off or in another order', () => {
+test('equal searches have the same form, regardless of empty fields and their order', () => {
   const loose: LooseSearchCriteria = {
     query: '  ',
     unreadOnly: false,
@@ -26,7 +26,7 @@ test('the same search has one form, whatever is empty, switched off or in anothe
   expect(hasSearchCriteria({ folder: 'starred', exactFolder: true })).toBe(false);
 });
 
-test('a search asks for the days and the folder that it means', () => {
+test('a search is sent with the right days and folder', () => {
   const recent = (now: string) => buildListQuery({ ...inbox, recentDays: 7 }, new Date(now)).filters;
   expect(recent('2024-03-10T01:00Z')).toEqual({ since: '2024-03-04', until: '2024-03-10' });
   expect(recent('2024-03-01T23:00Z')).toEqual({ since: '2024-02-24', until: '2024-03-01' });

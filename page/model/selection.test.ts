@@ -57,7 +57,7 @@ test.each<{ name: string; opened: string; taken: Step[]; rows: string }>([
   expect(selected(opened, ...taken)).toBe(rows);
 });
 
-test('a range runs over the open groups in their order, and nothing of another list stays selected', () => {
+test('a range follows the order of open groups, and a new list starts without a selection', () => {
   const before: MessageSelection = { view: 'v', keys: new Set(['x', 'a']), mode: 'manual', anchor: 'b' };
   const options = { ...steps['ctrl+shift'], rangePositions: positions('gbed') };
   const grouped = updateMessageSelection(before, 'v', list, 'e', options);

@@ -6,7 +6,7 @@ import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import NotificationSettingsDialog from './notification-settings-dialog.tsx';
 
-test('what could not be loaded is asked for again, and only sensible quiet hours are saved', async () => {
+test('loading the settings can be retried, and only valid quiet hours are saved', async () => {
   const stored: NotificationPreferences = {
     accountIds: [],
     showPreview: true,

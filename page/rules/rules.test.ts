@@ -16,7 +16,7 @@ test.each([
   [[letter('a@x.ru', ''), letter('a@x.ru', '', 'b')], undefined],
   [[letter('a@x.ru\r\nBcc: b@x.ru', 'С'.repeat(321))], undefined],
   [[], undefined],
-])('letters propose what they have in common (%#)', (letters, condition) => {
+])('a rule for several letters suggests their common sender or subject (%#)', (letters, condition) => {
   expect(proposeRuleFromMessages(letters)).toEqual(condition && { accountId: 'a', ...condition });
 });
 
@@ -38,6 +38,6 @@ test.each([
     { accountId: 'gone', path: 'Счета', spam: false },
     { accountId: 'a', action: 'archive' },
   ],
-])('a new rule does what its folder is for (%#)', (destination, expected) => {
+])('a new rule has the action that fits its folder (%#)', (destination, expected) => {
   expect(newMailRule([{ id: 'a' }, { id: 'b' }], destination)).toMatchObject(expected);
 });

@@ -6,7 +6,7 @@ import { SaveSearchControl } from './save-search-control.tsx';
 const trigger = page.getByRole('button', { name: 'Сохранить поиск' });
 const field = page.getByLabelText('Название поиска');
 
-test('a search is saved under a name; a refused name stays to be changed, and Escape closes only the panel', async () => {
+test('a search can be saved with a name, a refused name can be edited, and Escape closes only the panel', async () => {
   const escapes = vi.fn();
   document.addEventListener('keydown', escapes);
   const onSave = vi.fn<(name: string) => Promise<void>>();
@@ -32,7 +32,7 @@ test('a search is saved under a name; a refused name stays to be changed, and Es
   expect(onSave.mock.calls).toEqual([['Счета'], ['Счета 2']]);
 });
 
-test('a search that is saved late leaves the keyboard where the user is by then', async () => {
+test("a search saved late doesn't move the focus", async () => {
   const saved = Promise.withResolvers<void>();
   await render(
     <>

@@ -6,7 +6,7 @@ import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import ExternalImageSettingsDialog from './external-image-settings-dialog.tsx';
 
-test('a policy that was changed elsewhere is loaded anew before it can be replaced', async () => {
+test('a picture policy changed elsewhere must be loaded before it can be replaced', async () => {
   let stored: ExternalImagePreferences = { mode: 'trusted', senders: ['a@example.test'], domains: [] };
   const setExternalImagePreferences = vi.fn(async (input) => {
     if (input.base !== stored) throw new Error(IMAGE_POLICY_CHANGED);

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ScaleSlider } from './scale-slider.tsx';
 
-test('the window keeps its size while the slider is dragged, and follows every key', async () => {
+test('the scale changes after dragging the slider, and with every key press', async () => {
   const onChange = vi.fn();
   await render(<ScaleSlider scale={100} onChange={onChange} />);
   const slider = page.getByRole('slider', { name: 'Масштаб интерфейса' });

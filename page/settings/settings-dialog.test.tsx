@@ -6,7 +6,7 @@ import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import SettingsDialog from './settings-dialog.tsx';
 
-test('closing the settings while the browser signs in to Google ends the sign-in, and only then the settings', async () => {
+test('closing the settings during a Google sign-in first cancels the sign-in', async () => {
   const state: GoogleCalendarState = {
     status: 'disconnected',
     source: 'local',

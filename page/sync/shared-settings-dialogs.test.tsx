@@ -15,7 +15,7 @@ async function open(change: Partial<StateSnapshot>, served: Partial<DesktopBridg
   return snapshot;
 }
 
-test('settings that differ in the browser are chosen between; a conflict that moved on can be settled again', async () => {
+test('the user chooses between two versions of the settings, again if they have changed meanwhile', async () => {
   const answer = Promise.withResolvers<void>();
   const resolveWorkspaceConflict = vi.fn<DesktopBridge['resolveWorkspaceConflict']>();
   resolveWorkspaceConflict.mockReturnValueOnce(answer.promise).mockImplementation(async () => {
@@ -42,7 +42,7 @@ test('settings that differ in the browser are chosen between; a conflict that mo
   await expect.element(button('Выбрать настройки')).not.toBeInTheDocument();
 });
 
-test('a sender name that was changed elsewhere is loaded anew before it can be replaced', async () => {
+test('a sender name changed elsewhere must be loaded before it can be replaced', async () => {
   const setSenderDisplayName = vi.fn(async ({ displayName, base }: { displayName: string; base: string }) => {
     if (base !== snapshot.senderDisplayNames.a) throw new Error('Имя отправителя изменилось.');
     return displayName;

@@ -43,7 +43,7 @@ async function openSync(first: SyncPublicState, served: Partial<DesktopBridge>) 
   return service;
 }
 
-test('signing in by keyboard: a refusal keeps the address and drops the password, then the devices are listed', async () => {
+test('after a refused sign-in the address is kept and the password cleared; then the devices are listed', async () => {
   const devices: SyncDevice[] = [
     { id: 'here', name: 'Студия', current: true, expiresAt: Date.parse('2026-04-04T09:12') },
     { id: 'there', name: 'Ноутбук', current: false, expiresAt: Date.parse('2026-04-02T21:47') },
@@ -88,7 +88,7 @@ test('signing in by keyboard: a refusal keeps the address and drops the password
   await expect.element(button('Войти в аккаунт')).toBeVisible();
 });
 
-test('a new account is made in the browser, or here where the service has no page for it', async () => {
+test('a new account is created in the browser, or here if the service has no page for it', async () => {
   const answers = [true, false];
   await openSync(SIGNED_OUT, { openSyncWebRegistration: async () => answers.shift() ?? false });
   await button('Создать аккаунт').click();
@@ -98,7 +98,7 @@ test('a new account is made in the browser, or here where the service has no pag
   await expect.element(field('Пароль аккаунта')).toHaveAttribute('minlength', '12');
 });
 
-test('recovering the password keeps to the address that is signed in, and the focus stays with the form', async () => {
+test('password recovery uses the signed-in address, and the focus stays in the form', async () => {
   const requestSyncPasswordRecovery = vi.fn(async () => {});
   const locked: SyncPublicState = { ...SIGNED_IN, dataKeyLocked: true };
   await openSync(locked, { requestSyncPasswordRecovery });
@@ -113,7 +113,7 @@ test('recovering the password keeps to the address that is signed in, and the fo
   await expect.poll(() => document.activeElement?.textContent).toBe('anna@example.test');
 });
 
-test('a conflict is settled by reviewing the copy: nothing is taken over unseen', async () => {
+test('a sync conflict is solved after reviewing the server copy', async () => {
   const applyTransfer = vi
     .fn<DesktopBridge['applyTransfer']>()
     .mockRejectedValueOnce(new Error('Данные изменились.'))
@@ -160,7 +160,7 @@ test('a conflict is settled by reviewing the copy: nothing is taken over unseen'
   expect(discardTransfer).toHaveBeenCalledTimes(2);
 });
 
-test('the accounts file: a wrong password can be tried again, no chosen file leads back, accounts are reviewed first', async () => {
+test('an accounts file is imported after a review, and a wrong password can be corrected', async () => {
   const { settings, ...accountsOnly } = PREVIEW;
   const importVault = vi
     .fn<DesktopBridge['importVault']>()
@@ -192,7 +192,7 @@ test('the accounts file: a wrong password can be tried again, no chosen file lea
   expect(applyTransfer).toHaveBeenCalledWith({ id: 'preview', replaceEmails: [] });
 });
 
-test('a build without a sync service offers no sign-in to it, but still the accounts file', async () => {
+test('a build without a sync service still offers the accounts file', async () => {
   await page.viewport(1000, 900);
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], withoutSyncService: true as const };
   await openProgram([], { getState: async () => snapshot });

@@ -16,7 +16,7 @@ test.each([
   `${`${word(99)} `.repeat(40)}конец`,
   `${word(1499)}😀${word(1600)}`,
   ' \n ',
-])('the pieces of a text are the text again, none too long, none splitting a character (%#)', (text) => {
+])('a text is split into pieces of limited length without splitting a character (%#)', (text) => {
   const segments = splitTranslationSegments(text);
   expect(segments.map((segment) => segment.text).join('')).toBe(text);
   for (const { text: piece, translate } of segments) {
@@ -63,19 +63,25 @@ test.each([
   [{}, browser({ confidence: 0.4 }), 'language-undetected'],
   [{}, browser({ availability: 'unavailable' }), 'language-unsupported'],
   [{}, browser({ availability: 'downloadable', isActive: false }), 'activation-required'],
-])('the device says why it does not translate (%#)', async (request, environment, code) => {
-  await expect(onDevice(request, environment)).rejects.toMatchObject({ code });
-});
+])(
+  'a translation on this device that is impossible gives the reason (%#)',
+  async (request, environment, code) => {
+    await expect(onDevice(request, environment)).rejects.toMatchObject({ code });
+  },
+);
 
 test.each([
   [browser(), true],
   [browser({ availability: 'downloadable' }), false],
   [{}, false],
-])('only a browser that has its models is offered (%#)', async (environment, isOffered) => {
-  expect(await canTranslateHere(environment)).toBe(isOffered);
-});
+])(
+  'translation in the browser is offered only if its models are installed (%#)',
+  async (environment, isOffered) => {
+    expect(await canTranslateHere(environment)).toBe(isOffered);
+  },
+);
 
-test('a browser that never answers is neither offered nor waited for', async () => {
+test("translation in a browser that never answers isn't offered, and ends after a time limit", async () => {
   vi.useFakeTimers();
   const { translators, ...others } = browser();
   const never = () => new Promise<never>(() => {});
@@ -101,7 +107,7 @@ function onService(languages: string[]) {
   return { translation, translateMail, answer };
 }
 
-test('the service is asked only after the user has read what it gets', async () => {
+test('a letter is sent to the translation service only after the user agrees', async () => {
   const { translation, translateMail, answer } = onService(['en', 'de']);
   await translation.translate();
   expect([translation.get().engine, translation.get().target, translateMail.mock.calls]).toEqual([

@@ -52,7 +52,7 @@ test.each([
     status: { error: 'Не указан адрес обновлений.' },
     shown: 'Обновления приложенияНе указан адрес обновлений.',
   },
-])('a build $build has nothing to press', async ({ status, shown }) => {
+])('a build $build shows no update button', async ({ status, shown }) => {
   const getUpdateStatus = vi.fn(async () => ({ ...STATUS, enabled: false, ...status }));
   const { container } = await serve({ getUpdateStatus });
   await getUpdateStatus.mock.results[0]?.value;

@@ -55,7 +55,7 @@ function rail(props: Partial<ComponentProps<typeof AccountRailNavigation>>) {
   );
 }
 
-test('broken and circular groups end every walk', () => {
+test('broken and circular groups cause no endless loop', () => {
   const circle = [group('a', 'b', ['anna']), group('b', 'a', ['bills']), group('c', 'gone')];
   const byId = new Map(circle.map((one) => [one.id, one]));
   expect(collectGroupAccountIds(circle, 'a')).toEqual(new Set(['anna', 'bills']));
@@ -63,7 +63,7 @@ test('broken and circular groups end every walk', () => {
   expect(groupChain('c', byId).map(({ id }) => id)).toEqual(['c']);
 });
 
-test('a group counts each account below it once, and opening a nested group shows it', async () => {
+test('a group counts each account in it once, and opening a nested group shows it', async () => {
   localStorage.setItem('velmora-rail-groups-collapsed', 'false');
   const onOpenAccount = vi.fn();
   const { rerender } = await render(rail({ onOpenAccount }));
@@ -77,7 +77,7 @@ test('a group counts each account below it once, and opening a nested group show
   await expect.element(button('Осень')).toHaveAttribute('aria-current', 'true');
 });
 
-test('a favourite is added and removed by keyboard, and the focus never gets lost', async () => {
+test('a favourite can be added and removed by keyboard without losing the focus', async () => {
   await render(rail({ groups: [] }));
   await expect.element(page.getByText('Нет избранных')).toBeVisible();
   (button('studio@example.test').element() as HTMLElement).focus();
@@ -91,7 +91,7 @@ test('a favourite is added and removed by keyboard, and the focus never gets los
   await expect.element(favorites.getByRole('heading')).toHaveFocus();
 });
 
-test('a group goes below any other that is not its own, and a refusal keeps what was filled in', async () => {
+test('a group can be moved into any group outside it, and a refusal keeps the entered data', async () => {
   const onSave = vi.fn().mockRejectedValueOnce(new Error('Родительская группа не найдена.'));
   const onClose = vi.fn();
   await render(
@@ -121,7 +121,7 @@ test('a group goes below any other that is not its own, and a refusal keeps what
   });
 });
 
-test('an edited group keeps the members and the place that another device gives it meanwhile', async () => {
+test('editing a group keeps members and position changed by another device meanwhile', async () => {
   localStorage.setItem('velmora-rail-groups-collapsed', 'false');
   const here = group('Выставки', null, ['anna', 'bills']);
   let stored: AccountGroup = here;

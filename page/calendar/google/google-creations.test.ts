@@ -51,7 +51,7 @@ async function create(creations: Awaited<ReturnType<typeof open>>) {
 }
 const idOf = ([request]: unknown[]) => (request as { operationId: string }).operationId;
 
-test('an event whose answer was lost is found again after a reload, and made once', async () => {
+test('an event whose answer was lost is found after a reload and not created again', async () => {
   await create(await open());
   const [pending] = pendingCreatesFor('anna');
   expect(pending).toMatchObject({ connectionId: CONNECTION, calendarId: 'c' });
@@ -66,7 +66,7 @@ test('an event whose answer was lost is found again after a reload, and made onc
   expect(bridge.createGoogleCalendarEvent).toHaveBeenCalledTimes(1);
 });
 
-test('a check that finds the event refused says so in the month, where the user is then', async () => {
+test('if a check finds that Google refused an event, the month shows it', async () => {
   await create(await open());
   bridge.getGoogleCalendarCreateStatus?.mockResolvedValue({ status: 'rejected' });
   const later = await open();
@@ -79,7 +79,7 @@ test('a check that finds the event refused says so in the month, where the user 
   expect(told).toEqual([expect.stringContaining('Google отклонил создание события')]);
 });
 
-test('what the service never heard of is sent again under the same id, also from a new form', async () => {
+test('an event that never reached the service is sent again with the same id', async () => {
   const first = await open();
   await create(first);
   bridge.getGoogleCalendarCreateStatus?.mockResolvedValue({ status: 'missing' });
@@ -96,7 +96,7 @@ test('what the service never heard of is sent again under the same id, also from
   expect(told).toHaveLength(1);
 });
 
-test('another user never sees what the first one has sent', async () => {
+test('another user never sees pending events of the first one', async () => {
   await create(await open());
   setPendingCreatesOwner('boris');
   setPendingCreatesOwner('anna');

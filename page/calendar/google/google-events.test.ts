@@ -45,7 +45,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('a deletion that Google did not confirm is looked up before it is repeated, with the fresh version', async () => {
+test("an unconfirmed deletion is checked before it is repeated with the event's current version", async () => {
   events.askToRemove();
   await events.continueRemoval();
   expect(events.get().removal?.phase).toBe('check');
@@ -65,7 +65,7 @@ test('a deletion that Google did not confirm is looked up before it is repeated,
   expect(bridge.deleteGoogleCalendarEvent).toHaveBeenCalledTimes(2);
 });
 
-test('an event that was changed elsewhere is saved only from its fresh version', async () => {
+test('an event changed elsewhere can be saved only after loading its current version', async () => {
   bridge.updateGoogleCalendarEvent?.mockRejectedValueOnce(failure('google_calendar_event_conflict'));
   events.edit();
   await events.save();

@@ -35,14 +35,14 @@ test.each([
   expect(people(file)).toEqual(expected);
 });
 
-test('a name of a million accents holds nothing up', () => {
+test('a name with a million accents is read quickly', () => {
   const accents = '\u0300\u0316'.repeat(500_000);
   expect(people(`Name,Email\nАнна${accents},anna@a.ru`)).toEqual([
     expect.stringMatching(/^Анна.{116} <anna@a\.ru>$/),
   ]);
 });
 
-test('what has no usable address is counted, not lost without a word', () => {
+test('contacts without a valid address are counted as skipped', () => {
   const rows = [
     'Без адреса,',
     'Плохой,кто-то',
@@ -68,7 +68,7 @@ test.each([
   { code: 'LIMIT', file: new Uint8Array(CONTACT_FILE_LIMITS.maxBytes + 1) },
   { code: 'LIMIT', file: bytes(`Email\n${row.repeat(3001)}`) },
   { code: 'LIMIT', file: bytes(`Email${','.repeat(256)}`) },
-])('a file that is no use is refused with $code', ({ code, file }) => {
+])('an unusable file is refused with $code', ({ code, file }) => {
   expect(() => parseContactsFile(file)).toThrow(
     expect.objectContaining({ code: `ADDRESS_BOOK_IMPORT_${code}` }),
   );

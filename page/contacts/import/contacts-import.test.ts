@@ -43,7 +43,7 @@ test.each([
     error: 'Войдите в почтовый сервис ещё раз',
     cancels: 1,
   },
-])('an import that ends with $answer says "$error"', async ({ answer, error, cancels }) => {
+])('an import that ends with $answer shows "$error"', async ({ answer, error, cancels }) => {
   const { importing, cancel } = start([{ status: 'pending' }, answer]);
   await importing.importFromProvider('google');
   expect(importing.get()).toMatchObject({ waitingFor: undefined, error: expect.stringContaining(error) });
@@ -51,7 +51,7 @@ test.each([
   expect(cancel).toHaveBeenCalledTimes(cancels);
 });
 
-test('an import that nobody answers in time ends at the service too', async () => {
+test('an import without consent in time is also cancelled at the service', async () => {
   const { importing, cancel } = start([], {
     startAddressBookProviderImport: async () => ({ id: 'attempt', expiresAt: Date.now() + 5 }),
   });
@@ -60,7 +60,7 @@ test('an import that nobody answers in time ends at the service too', async () =
   expect(cancel).toHaveBeenCalledExactlyOnceWith({ syncOwner: 'u', id: 'attempt' });
 });
 
-test('whoever gives up before the import has begun hears nothing more of it, and the service forgets it', async () => {
+test('an import cancelled before it has started shows nothing and is deleted at the service', async () => {
   const begun = Promise.withResolvers<{ id: string; expiresAt: number }>();
   const { importing, cancel } = start([{ status: 'ready', preview }], {
     startAddressBookProviderImport: () => begun.promise,
@@ -76,7 +76,7 @@ test('whoever gives up before the import has begun hears nothing more of it, and
   expect(cancel).toHaveBeenCalledOnce();
 });
 
-test('a book that changed elsewhere is looked at again before anything is saved', async () => {
+test('if the address book has changed elsewhere, it is reloaded before an import is saved', async () => {
   const refusal = new UserError('', { code: 'ADDRESS_BOOK_CONFLICT' });
   const { importing, onSaved } = start([], { importAddressBookContacts: () => Promise.reject(refusal) });
   await importing.save(preview.contacts);
@@ -86,7 +86,7 @@ test('a book that changed elsewhere is looked at again before anything is saved'
   expect(onSaved).not.toHaveBeenCalled();
 });
 
-test('the name of a file says what is in it; without one its text does', async () => {
+test('the format of a file is recognised by its name, or else by its content', async () => {
   const card = 'BEGIN:VCARD\nVERSION:4.0\nEMAIL:boris@example.org\nEND:VCARD\n';
   const { importing } = start();
   await importing.importFile(new File([card], 'contacts.txt'));

@@ -45,7 +45,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   }),
 ) as fc.Arbitrary<Step>;
 
-test('whatever is slow, late or failing, no message is lost, doubled or shown after it is gone', async () => {
+test('slow, late and failed answers never lose, duplicate or restore a message', async () => {
   await fc.assert(
     fc.asyncProperty(fc.array(step, { maxLength: 40 }), async (steps) => {
       const mailbox = new SimulatedInboxes('a', 'b');
@@ -106,7 +106,7 @@ test('whatever is slow, late or failing, no message is lost, doubled or shown af
   );
 });
 
-test('a refresh keeps the pages loaded before, and the place where the next one begins', async () => {
+test('a refresh keeps the loaded pages and the position of the next one', async () => {
   const mailbox = new SimulatedInboxes('a');
   mailbox.messages = Array.from({ length: 20 }, (_, index) => listedMessage(index + 1));
   const feed = openInbox(mailbox);
@@ -123,7 +123,7 @@ test('a refresh keeps the pages loaded before, and the place where the next one 
   expect(mailbox.feed.cursor?.a?.beforeUid).toBe(9);
 });
 
-test('a next page comes though a refresh was running, or a letter was read before it arrived', async () => {
+test('the next page is shown even if a refresh is running or a letter is read meanwhile', async () => {
   const mailbox = new SimulatedInboxes('a');
   mailbox.messages = Array.from({ length: 20 }, (_, index) => listedMessage(index + 1));
   const feed = openInbox(mailbox);
@@ -138,7 +138,7 @@ test('a next page comes though a refresh was running, or a letter was read befor
   expect(uids(mailbox)).toHaveLength(12);
 });
 
-test("a conversation's exact size stays while the server, which only knows the least, agrees with it", () => {
+test("the exact size of a conversation is kept while it fits the server's minimum", () => {
   const exact = { ...listedMessage(1), threadCount: 3, threadCountPartial: false };
   const answer = (threadCount: number) => [{ ...listedMessage(1), threadCount, threadCountPartial: true }];
   expect(keepUnchanged([exact], answer(3))).toEqual([exact]);
@@ -146,7 +146,7 @@ test("a conversation's exact size stays while the server, which only knows the l
 });
 
 test.each([{ threadCount: 3, threadCountPartial: true }, {}])(
-  'a conversation has its exact size as soon as it is stored here, though the server tells %o',
+  'a conversation has its exact size once it is stored here, even if the server reports %o',
   async (told) => {
     const mailbox = new SimulatedInboxes('a');
     mailbox.messages = [listedMessage(1, told)];
@@ -187,7 +187,7 @@ test('polls slow down while the server fails, stop while the window is hidden, a
   expect(await polled(30_000)).toBe(1);
 });
 
-test('a local change outlives the answer that was on its way, and a fresh refresh follows', async () => {
+test("a local change isn't undone by an earlier answer, and a new refresh follows", async () => {
   const mailbox = new SimulatedInboxes('a');
   mailbox.messages = [listedMessage(1), listedMessage(2)];
   const feed = openInbox(mailbox);
@@ -203,7 +203,7 @@ test('a local change outlives the answer that was on its way, and a fresh refres
   expect(mailbox.requests.length).toBe(requests + 1);
 });
 
-test('a change that was refused in another mailbox does not keep the list from coming', async () => {
+test("a refused change in another mailbox doesn't prevent the list from loading", async () => {
   const mailbox = new SimulatedInboxes('a');
   mailbox.messages = [listedMessage(1)];
   const feed = openInbox(mailbox);
@@ -212,7 +212,7 @@ test('a change that was refused in another mailbox does not keep the list from c
   expect(uids(mailbox)).toEqual([1]);
 });
 
-test('after a change only the account that has changed is asked, and the others are still polled in time', async () => {
+test('after a change only its account is refreshed, and the others are still polled in time', async () => {
   const mailbox = new SimulatedInboxes('a', 'b');
   mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];
   const feed = openInbox(mailbox);
@@ -229,7 +229,7 @@ test('after a change only the account that has changed is asked, and the others 
   expect(asked.filter((account) => account !== 'b')).toEqual(['all']);
 });
 
-test('a change that is refused while the list is loading keeps no other mailbox out of it', async () => {
+test("a change refused while the list is loading doesn't hide other mailboxes", async () => {
   const mailbox = new SimulatedInboxes('a', 'b');
   mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];
   const feed = openInbox(mailbox);
@@ -238,7 +238,7 @@ test('a change that is refused while the list is loading keeps no other mailbox 
   expect(uids(mailbox)).toEqual([2, 1]);
 });
 
-test('a message shown where a queued move will put it leads to its real row, and is not reported gone', async () => {
+test('a message being moved is replaced by its real row and never reported as deleted', async () => {
   const mailbox = new SimulatedInboxes('a');
   const provisional = listedMessage(900_001, { uidValidity: '0', messageId: '<moved@example.test>' });
   mailbox.messages = [listedMessage(1), provisional];
@@ -256,7 +256,7 @@ test('a message shown where a queued move will put it leads to its real row, and
   expect(mailbox.feed.removedKeys.has(messageKey(provisional))).toBe(false);
 });
 
-test('a long list is verified in windows that rotate through all of it', async () => {
+test('a long list is checked part by part until all of it is covered', async () => {
   const mailbox = new SimulatedInboxes('a');
   mailbox.pageSize = 600;
   mailbox.messages = Array.from({ length: 600 }, (_, index) => listedMessage(600 - index));
