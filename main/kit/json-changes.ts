@@ -24,6 +24,15 @@ export function withChanges(stored: unknown, before: unknown, after: unknown): u
   return isList ? all.map(([, entry]) => entry) : Object.fromEntries(all);
 }
 
+/** Puts the entries of a stored list into the wanted order. All other entries keep their places. */
+export function inOrderOf(stored: unknown, wanted: unknown): unknown {
+  if (!Array.isArray(stored) || !Array.isArray(wanted)) return stored;
+  const entries = new Map(entriesOf(stored));
+  const keys = wanted.map(keyOf).filter((key) => entries.has(key));
+  const next = keys.values();
+  return stored.map((entry) => (keys.includes(keyOf(entry)) ? entries.get(next.next().value ?? '') : entry));
+}
+
 /** Returns whether the reading leaves out what is stored at this path. Empty values count as missing. */
 export function isLeftOut(stored: unknown, reading: unknown, [step, ...rest]: readonly string[]): boolean {
   const [entries, read] = [entriesOf(stored), entriesOf(reading)];

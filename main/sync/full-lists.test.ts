@@ -361,3 +361,29 @@ test.each([false, true])(
     }
   },
 );
+
+test('the order of rules, of which the first that fits counts, is the same everywhere', async () => {
+  const service = createSyncService();
+  const { here, there } = await meet(service, false);
+  const rules = LISTS.rules as List;
+  const orders = () =>
+    Promise.all(
+      [here, there].map(async ({ load }) => (await load()).mailRules?.map(({ id }) => numberOf(id))),
+    );
+  await put(here, rules, [1, 2, 3]);
+  await here.signIn('register');
+  await there.signIn();
+  await settle([here, there]);
+  await put(here, rules, [3, 1, 2]);
+  await settle([here, there]);
+  expect(await orders()).toEqual([
+    [3, 1, 2],
+    [3, 1, 2],
+  ]);
+  await put(there, rules, [3, 1, 2, 4]);
+  await settle([there, here]);
+  expect(await orders()).toEqual([
+    [3, 1, 2, 4],
+    [3, 1, 2, 4],
+  ]);
+});

@@ -33,10 +33,7 @@ export function setBackTo(
   return revision === 0 || seen.includes(lineage.at(-1) ?? '') ? 'known' : 'unknown';
 }
 
-/**
- * Returns whether the service's data were reset. Registrations and older services report no generation; then a lower
- * revision shows it.
- */
+/** Returns whether the service's data were reset. If the generation is unknown, a lower revision shows it. */
 export function hasBegunAnew(
   known: { dataGeneration?: string | undefined; revision?: number },
   now: { dataGeneration?: string | undefined; revision: number },

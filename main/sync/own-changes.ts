@@ -1,11 +1,10 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baseline, fingerprints } from './account-auto-sync.ts';
 import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
-import { hashesOf, wayOf } from './settings/single-things.ts';
+import { hashesOf } from './settings/single-things.ts';
+import { wayOf } from './settings/three-way.ts';
 
-/**
- * Makes a change that isn't the user's, or that concerns only this computer, so that the next run doesn't publish it.
- */
+/** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
 export function changeUnasked<Result>(profile: ProfileDocument, change: () => Result): Result {
   const before = profile.sync?.auto && profile.accounts;
   if (!before) return change();

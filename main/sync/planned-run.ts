@@ -102,10 +102,7 @@ export function isSameLocal(now: ProfileDocument, { profile, accounts }: Planned
   );
 }
 
-/**
- * Returns the baselines that are valid once the server copy has these settings. With `awaited`, changes that are
- * still to be stored here remain changes of the other side. Open questions keep their former baselines.
- */
+/** Returns the baselines once the copy has these settings. With `awaited`, incoming changes aren't stored here yet. */
 export function agreedBy(
   { known, accounts, settings }: PlannedRun,
   profile: ProfileDocument,

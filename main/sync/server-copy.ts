@@ -50,10 +50,7 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
 export const isOneOf = (accounts: readonly JsonRecord[], { email }: MailAccount) =>
   accounts.some((other) => String(other.email).toLowerCase() === email.toLowerCase());
 
-/**
- * Opens server copies and caches the last one, because most runs meet the same copy and deriving its key takes 32 MB
- * of memory.
- */
+/** Opens server copies and caches the last one, because deriving its key takes 32 MB of memory. */
 export function createCopyOpening() {
   let last: { payload: unknown; vaultKey: string; copy: OpenedCopy } | undefined;
   return {

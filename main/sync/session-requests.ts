@@ -18,10 +18,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   unavailable?(): Error;
 };
 
-/**
- * Sends the requests of one feature to the sync service. Answers that arrive after a sign-out or another user's
- * sign-in are discarded.
- */
+/** Sends a feature's requests. Answers that arrive after a sign-out or another user's sign-in are discarded. */
 export function createSessionRequests({ load, fetchImpl, needsDataKey, ...rest }: Dependencies) {
   const { isServed = () => true, ownerChanged, unavailable = ownerChanged } = rest;
   const origin = validateSyncOrigin(rest.origin);

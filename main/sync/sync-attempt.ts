@@ -47,10 +47,7 @@ type NextCopy = {
   settings: JsonRecord | undefined;
 };
 
-/**
- * Returns the function that syncs this computer with the server copy once. `forced` ignores the pause after a
- * failure.
- */
+/** Returns the function that syncs with the server copy once. `forced` ignores the pause after a failure. */
 export function createSyncAttempt(context: AccountSyncContext) {
   const { load, mutate, request, current, clearSession, counters } = context;
   const { preview, chooseSignIn, refreshConnectedMail, carryMailbox, settingsChanged } = context;
@@ -117,10 +114,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
     await commit(run, await writeServerCopy(run));
   }
 
-  /**
-   * Settings of connected mailboxes are synced in the shared document. A new copy may come from a computer that
-   * already knew these mailboxes, so it waits a few runs for the list.
-   */
+  /** Waits a few runs for the list of connected mailboxes, whose settings a new copy may no longer contain. */
   async function knowsConnections({ session }: RunStart, { payload }: ServerCopy): Promise<boolean> {
     if (!session.managedDataKey || (await refreshConnectedMail())) {
       runsWithoutAnswer = 0;

@@ -10,10 +10,7 @@ export type SealOwner = Pick<SyncSession, 'userId' | 'vaultKey'>;
 /** Identifies one document among those with the same purpose. */
 type Place = (string | number)[];
 
-/**
- * Seals data of one user on the sync service. `purpose` must never change. The place is authenticated, so that the
- * service can't exchange documents.
- */
+/** Seals a user's data. `purpose` must never change. Each document opens only at its own place. */
 export function createUserSeal(purpose: string, { userId, vaultKey }: SealOwner) {
   const key = deriveKey(purpose, vaultKey);
   const label = (place: Place) => JSON.stringify([purpose, userId, ...place]);

@@ -6,9 +6,9 @@ import {
 } from '../../../shared/rules/mail-rule.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { accountsOf, idOf, type SyncedSetting, translateEntries } from './setting-contract.ts';
-import { listOf, whole, within } from './three-way.ts';
+import { orderedListOf, whole, within } from './three-way.ts';
 
-const mergeRules = listOf<MailRule>(whole, idOf);
+const mergeRules = orderedListOf<MailRule>(whole);
 
 export const mailRules: SyncedSetting<MailRule[]> = {
   label: 'Почтовые правила',

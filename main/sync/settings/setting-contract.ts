@@ -1,8 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
-import { withChanges } from '../../kit/json-changes.ts';
-import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { eachVersion, type MergeTerms, type Versions } from './three-way.ts';
+import type { MergeTerms, Versions } from './three-way.ts';
 
 /** A setting that is synced in the server copy. */
 export type SyncedSetting<Value extends object> = {
@@ -84,38 +82,6 @@ export function storedIn<Value extends object>(
   setting: SyncedSetting<Value>,
 ): unknown {
   return isOfForm(holder[name], setting) ? holder[name] : setting.empty;
-}
-
-/** Merges settings section by section. */
-export const mergeSections = (
-  settings: readonly (readonly [name: string, setting: Pick<SyncedSetting<object>, 'empty' | 'merge'>])[],
-  versions: Versions<object>,
-  terms: Omit<MergeTerms, 'way'>,
-): Record<string, object> =>
-  Object.fromEntries(
-    settings.map(([name, { empty, merge }]) => {
-      const sections = eachVersion(versions, (version) => (version as Record<string, object>)[name] ?? empty);
-      const isAlike = !terms.visit && sameJson(sections.own, sections.theirs);
-      return [name, isAlike ? sections.own : merge(sections, { ...terms, way: [name] })];
-    }),
-  );
-
-/** Applies changes to the settings stored on the service. Everything else stays as other programs wrote it. */
-export function changedSettings(
-  stored: JsonRecord,
-  settings: readonly (readonly [name: string, setting: SyncedSetting<object>])[],
-  before: object,
-  after: object,
-): JsonRecord {
-  const next = { ...stored };
-  const [known, wanted] = [before, after] as Record<string, object | undefined>[];
-  for (const [name, setting] of settings) {
-    if (!wanted?.[name]) continue;
-    const former = storedIn(stored, name, setting) as object;
-    const changed = withChanges(former, known?.[name] ?? setting.empty, wanted[name]) as object;
-    if (!sameJson(changed, former)) next[name] = setting.complete?.(changed, former) ?? changed;
-  }
-  return next;
 }
 
 export function accountsOf({ ids }: Mailboxes): { id: string }[] {

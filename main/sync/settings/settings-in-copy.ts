@@ -6,7 +6,6 @@ import { UserError } from '../../../shared/user-error.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from './account-groups.ts';
 import {
-  changedSettings,
   idOf,
   isOfForm,
   type Mailboxes,
@@ -14,6 +13,7 @@ import {
   type SyncedSetting,
   storedIn,
 } from './setting-contract.ts';
+import { changedSettings } from './setting-sections.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];

@@ -1,29 +1,26 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type Baseline, hashJson } from '../account-auto-sync.ts';
-import { mergeSections, type SyncedSetting } from './setting-contract.ts';
+import type { SyncedSetting } from './setting-contract.ts';
+import { type Decide, mergeForBoth, mergeSections } from './setting-sections.ts';
 import { type SyncSettings, settingsInCopy } from './synced-settings.ts';
 import {
   type Choose,
   fieldsOf,
   isWithin,
   type MergeTerms,
+  nameOf,
+  ORDER,
   recordOf,
   type Versions,
   type Way,
+  wayOf,
 } from './three-way.ts';
-
-/** Converts a path to the text used in baselines and in the shared document. */
-export const nameOf = (way: Way) => way.join('\n');
-export const wayOf = (name: string): Way => name.split('\n');
 
 /** Includes the name and mark of each mailbox, which are merged separately from its sign-in. */
 export type Compared = SyncSettings & { mailboxes?: Record<string, MailboxLook> };
 export type Section = keyof SyncSettings;
-/**
- * Returns whether a value is synced in the server copy. `last`: it is about to move into the shared document, so only
- * changes of others are still taken from the copy.
- */
+/** Returns whether the copy decides about a value. `last`: from now on the document does, so nothing is pushed. */
 type Travels = (way: Way, value: unknown) => boolean | 'last';
 
 const SECTIONS = Object.entries({
@@ -50,8 +47,7 @@ type Terms = {
   travels: Travels;
   /** The settings last agreed on in the shared document. */
   agreedElsewhere: SyncSettings;
-  beside?: Partial<Record<'own' | 'theirs', MergeTerms['beside']>>;
-} & Pick<MergeTerms, 'isUnread'>;
+} & Pick<MergeTerms, 'isUnread' | 'beside'>;
 
 /** Compares every single value with the baselines, so that changes don't affect each other. */
 export function planSettings(
@@ -60,45 +56,24 @@ export function planSettings(
   base: Baseline | undefined,
   terms: Terms,
 ): SettingsPlan {
-  const { isFirst = false, takesCopy, agreedElsewhere, isUnread, beside } = terms;
-  const conflicts = new Map<string, Way>();
-  let isAlike = true;
-
-  const chooseFor =
-    (side: 'own' | 'theirs'): Choose =>
-    (versions, way, isFull) => {
-      const { base: agreed, own: here, theirs: there } = versions;
-      const stays = versions[side];
-      const isAsked = isFull && terms.travels(way, here) === true;
-      const change = isAsked ? 'both' : !isFull && changedBy(way, here, there, base, terms);
-      if (!change) return stays;
-      isAlike = false;
-      if (!isFull) {
-        const isAgreed = (value: unknown) => agreed !== undefined && sameJson(value, agreed);
-        if (change === 'them' || (change === 'both' && (isFirst || isAgreed(here)))) return there;
-        if (change === 'us' || (change === 'both' && isAgreed(there))) return here;
-      }
-      if (change === 'both') conflicts.set(nameOf(way), way);
-      return takesCopy && (change === 'both' || there !== undefined) ? there : stays;
-    };
-
-  function merge(side: 'own' | 'theirs'): Compared {
-    const before = side === 'own' ? own : copy;
-    const present = SECTIONS.filter(([name]) => own[name] || copy[name]);
-    const merged = mergeSections(present, { base: agreedElsewhere, own, theirs: copy }, {
-      side,
-      choose: chooseFor(side),
-      isFirst,
-      isUnread,
-      beside: beside?.[side],
-    } as Omit<MergeTerms, 'way'>);
-    const changed = present.filter(([name, { empty }]) => !sameJson(merged[name], before[name] ?? empty));
-    return Object.fromEntries(changed.map(([name]) => [name, merged[name]]));
-  }
-  const pull = merge('own');
-  return isAlike
-    ? { pull: {}, push: {}, conflicts: [] }
-    : { pull, push: merge('theirs'), conflicts: [...conflicts.values()] };
+  const { isFirst = false, takesCopy, agreedElsewhere } = terms;
+  const decide: Decide = ({ base: agreed, own: here, theirs: there }, way, isFull) => {
+    if (isFull && terms.travels(way, here) !== true) return 'stays';
+    const change = isFull ? 'both' : changedBy(way, here, there, base, terms);
+    const isAgreed = (value: unknown) => !isFull && agreed !== undefined && sameJson(value, agreed);
+    if (change === 'us' || (change === 'both' && isAgreed(there))) return 'own';
+    const givesWay = way.at(-1) === ORDER || (isFirst && !isFull) || isAgreed(here);
+    if (change === 'them' || (change === 'both' && (takesCopy || givesWay))) return 'theirs';
+    if (change === 'both') return 'open';
+    return takesCopy && change && there !== undefined ? 'theirs' : 'stays';
+  };
+  const versions: Versions<Compared> = { base: agreedElsewhere, own, theirs: copy };
+  const merged = mergeForBoth(SECTIONS, versions, terms, decide);
+  const changes = (before: Compared, after: Compared): Compared => {
+    const changed = SECTIONS.filter(([name, { empty }]) => !sameJson(after[name], before[name] ?? empty));
+    return Object.fromEntries(changed.map(([name]) => [name, after[name]]));
+  };
+  return { pull: changes(own, merged.own), push: changes(copy, merged.theirs), conflicts: merged.open };
 }
 
 /** Returns which side changed a value, or undefined if the server copy doesn't contain it. */
@@ -122,10 +97,7 @@ function changedBy(
   return isOurs || isNews ? 'us' : 'nobody';
 }
 
-/**
- * Returns the new baselines. `planned` are the settings that this computer is to have: until they are stored, they
- * remain changes of the other side. Open differences keep their former baselines.
- */
+/** Returns the new baselines. Settings in `planned` that aren't stored here yet stay changes of the other side. */
 export function agreedThings(
   { local: formerHere, remote: formerThere }: Baseline = NOTHING,
   { own, planned, copy }: { own: Compared; planned: Compared; copy: Compared },
@@ -213,7 +185,6 @@ function visitThings(
   copy: Compared,
   visit: (way: Way, versions: Versions<unknown>) => void,
 ): void {
-  const present = SECTIONS.filter(([name]) => own[name] || copy[name]);
   const choose: Choose = ({ own: value }) => value;
-  mergeSections(present, { base: {}, own, theirs: copy }, { side: 'own', choose, visit });
+  mergeSections<Compared>(SECTIONS, { base: {}, own, theirs: copy }, { side: 'own', choose, visit });
 }

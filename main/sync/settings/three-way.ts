@@ -5,6 +5,8 @@ import { sameJson } from '../../kit/json-document.ts';
 export type Versions<Value> = { base: Value; own: Value; theirs: Value };
 /** The path of a value: section, entry, field. */
 export type Way = readonly string[];
+export const nameOf = (way: Way) => way.join('\n');
+export const wayOf = (name: string): Way => name.split('\n');
 /** Chooses one version. `isFull`: the merged list would be too long, so one side's list is taken. */
 export type Choose = <Value>(versions: Versions<Value>, way: Way, isFull?: boolean) => Value;
 
@@ -17,10 +19,10 @@ export type MergeTerms = {
   visit?(way: Way, versions: Versions<unknown>): void;
   /** True at the first sync. A value that gives way is then kept elsewhere if possible. */
   isFirst?: boolean;
-  /** By section, the number of further entries in the target list. */
-  beside?: Readonly<Record<string, number>>;
+  /** By side and section, the number of further entries in the stored list. */
+  beside?: Partial<Record<keyof Versions<unknown>, Record<string, number>>>;
   /** Returns whether the service has a value there that this version can't read. It is kept. */
-  isUnread?(way: Way): boolean;
+  isUnread?: (way: Way) => boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 
@@ -33,7 +35,7 @@ export function within<Value>(
     const merged = merge(versions, terms);
     const before = versions[terms.side];
     const isAsBefore = sameJson(withChanges(before, before, merged), before);
-    const beside = terms.beside?.[terms.way.join()] ?? 0;
+    const beside = terms.beside?.[terms.side]?.[nameOf(terms.way)] ?? 0;
     return isAsBefore || fits(merged, beside) ? merged : terms.choose(versions, terms.way, true);
   };
 }
@@ -72,6 +74,22 @@ export function listOf<Entry>(mergeEntry: Merge<Entry | undefined>, idOf: (entry
   return (versions: Versions<Entry[] | undefined>, terms: MergeTerms): Entry[] => {
     const maps = eachVersion(versions, (list = []) => new Map(list.map((entry) => [idOf(entry), entry])));
     return [...mergeMaps(maps, terms, mergeEntry).values()];
+  };
+}
+
+/** The last step in the path of a list's order. */
+export const ORDER = '';
+
+/** Merges a list whose order counts. The order is a value of its own. */
+export function orderedListOf<Entry extends { id: string }>(mergeEntry: Merge<Entry | undefined>) {
+  const mergeList = listOf(mergeEntry, ({ id }: Entry) => id);
+  return (versions: Versions<Entry[] | undefined>, terms: MergeTerms): Entry[] => {
+    const orders = eachVersion(versions, (list = []) => list.map(({ id }) => id).join('\n') || undefined);
+    const way = [...terms.way, ORDER];
+    terms.visit?.(way, orders);
+    const ids = terms.choose(orders, way)?.split('\n') ?? [];
+    const placeOf = ({ id }: Entry) => (ids.includes(id) ? ids.indexOf(id) : ids.length);
+    return mergeList(versions, terms).toSorted((one, other) => placeOf(one) - placeOf(other));
   };
 }
 

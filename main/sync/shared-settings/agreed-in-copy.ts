@@ -1,8 +1,8 @@
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MailboxRefs } from '../settings/setting-contract.ts';
 import { captureSyncSettings, refFor } from '../settings/settings-in-copy.ts';
-import { hashesOf, hashOf, nameOf, wayOf } from '../settings/single-things.ts';
-import type { Versions, Way } from '../settings/three-way.ts';
+import { hashesOf, hashOf } from '../settings/single-things.ts';
+import { nameOf, type Versions, type Way, wayOf } from '../settings/three-way.ts';
 import { ONLY_COPIED } from '../travelling-settings.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 

@@ -9,21 +9,21 @@ import { hasBegunAnew, readLineage, setBackTo, withNext, withWrite } from '../li
 import { changeUnasked } from '../own-changes.ts';
 import { joinSameGroups } from '../settings/account-groups.ts';
 import { idOf, type Participants } from '../settings/setting-contract.ts';
+import { changedSettings, type Decide, mergeForBoth, mergeSections } from '../settings/setting-sections.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
-import { hashesOf, nameOf } from '../settings/single-things.ts';
+import { hashesOf } from '../settings/single-things.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import type { Choose, Versions, Way } from '../settings/three-way.ts';
+import type { Versions, Way } from '../settings/three-way.ts';
 import { agreedInCopy } from './agreed-in-copy.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
   applyNative,
   isSharedAlike,
-  mergeShared,
   projectNative,
   projectRemote,
-  remoteState,
   resetLocalGroupIds,
+  SHARED_SETTINGS,
   withoutSupersededLegacySettings,
 } from './settings-in-document.ts';
 import type { SharedSettingsRecord, UnansweredWrites } from './shared-settings-record.ts';
@@ -69,9 +69,8 @@ export function planMerge(
   // A client that doesn't know a setting omits all of it, which isn't a deletion.
   const known = Object.fromEntries(Object.entries(remembered).filter(([name]) => name in document));
   // A mailbox that was removed here and added again has no agreement yet.
-  const accountOf =
-    record?.accounts ?? Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
-  const agreedFor = [...refs].flatMap(([accountId, id]) => (accountOf[id] === accountId ? [id] : []));
+  const accounts = Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
+  const agreedFor = [...mailboxes].filter((id) => !record?.accounts || record.accounts[id] === accounts[id]);
   const base = setBack === 'known' ? theirs : projectRemote(known, new Set(agreedFor));
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, theirs });
   const versions = { base, own, theirs };
@@ -80,29 +79,24 @@ export function planMerge(
   const beside = { own: entriesBeside(membersOf(profile), own), theirs: entriesBeside(document, theirs) };
 
   function merge(answer?: Side): Merged {
-    const open = new Map<string, Way>();
+    if (isReset) return { own: theirs, theirs, open: [] };
     // At the first merge the service's version wins.
     const isFirst = !record && !answer;
-    const resultFor = (side: 'own' | 'theirs') => {
-      const choose: Choose = (given, way, isFull) => {
-        if (!isFull) {
-          const { base: agreed, own: here, theirs: there } = setBack ? given : copied.knowing(given, way);
-          if (sameJson(here, there) || sameJson(there, agreed)) return here;
-          if (sameJson(here, agreed) || isFirst) return there;
-        }
-        if (answer) return answer === 'windows' ? given.own : given.theirs;
-        open.set(nameOf(way), way);
-        return given[side];
-      };
-      return mergeShared(versions, { side, choose, isFirst, isUnread, beside: beside[side] });
+    const decide: Decide = (given, way, isFull) => {
+      if (!isFull) {
+        const { base: agreed, own: here, theirs: there } = setBack ? given : copied.knowing(given, way);
+        if (sameJson(here, there) || sameJson(there, agreed)) return 'own';
+        if (sameJson(here, agreed) || isFirst) return 'theirs';
+      }
+      if (!answer) return 'open';
+      return answer === 'windows' ? 'own' : 'theirs';
     };
-    if (isReset) return { here: theirs, there: theirs, open: [] };
-    return { here: resultFor('own'), there: resultFor('theirs'), open: [...open.values()] };
+    return mergeForBoth(SHARED_SETTINGS, versions, { isFirst, isUnread, beside }, decide);
   }
-  const { here, there, conflict } = settleConflict(merge, versions, resolution);
+  const { own: here, theirs: there, conflict } = settleConflict(merge, versions, resolution);
   // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && setBack) throw conflict;
-  const next = isReset ? document : remoteState(document, theirs, there);
+  const next = changedSettings(document, SHARED_SETTINGS, theirs, there);
   const deleted = isReset ? [] : copied.deleted();
   if (deleted.length > 0) next.deletedInCopy = deleted;
   // Fails if the result can't be stored here, before anything is sent.
@@ -111,15 +105,16 @@ export function planMerge(
 
   /** Returns the agreement: equal values, and the former agreement for all others. */
   const agreedWith = (ours: WorkspaceProjection) =>
-    mergeShared(
+    mergeSections(
+      SHARED_SETTINGS,
       { base, own: ours, theirs: there },
       { side: 'base', choose: (found) => (sameJson(found.own, found.theirs) ? found.own : found.base) },
     );
   // The former settings of disconnected mailboxes stay, because these may be connected again.
-  const former = record?.applied ?? { appearance: {} };
+  const former: WorkspaceProjection = record?.applied ?? { appearance: {} };
   const applied = isReset
     ? theirs
-    : (remoteState(former, projectRemote(former, mailboxes), agreedWith(here)) as WorkspaceProjection);
+    : changedSettings(former, SHARED_SETTINGS, projectRemote(former, mailboxes), agreedWith(here));
   const changesProfile = !sameJson(here, native);
   const changesDocument = !sameJson(next, document);
   // Other clients keep unknown members, so the marks survive their writes.
@@ -134,10 +129,7 @@ export function planMerge(
   const agreed: SharedSettingsRecord = {
     ownerId: userId,
     applied,
-    accounts: {
-      ...(!isReset && record?.accounts),
-      ...Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId])),
-    },
+    accounts: { ...(!isReset && record?.accounts), ...accounts },
     revision: changesDocument ? revision + 1 : revision,
     ...(next.lineage !== undefined && { lineage: readLineage(next.lineage) }),
     ...(dataGeneration !== undefined && { dataGeneration }),
@@ -156,8 +148,7 @@ export function planMerge(
   };
 }
 
-/** The results for both sides. Each side keeps its own version of `open` values. */
-type Merged = { here: WorkspaceProjection; there: WorkspaceProjection; open: Way[] };
+type Merged = ReturnType<typeof mergeForBoth<WorkspaceProjection>>;
 
 /** Applies the user's choice if it is for this conflict. */
 function settleConflict(

@@ -4,22 +4,20 @@ import { sameJson } from '../../kit/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { groupsWithAncestors } from '../settings/account-groups.ts';
 import {
-  changedSettings,
   idOf,
   isOfForm,
   type MailboxRefs,
-  mergeSections,
   type Participants,
   type Place,
   type SharedSetting,
   storedIn,
 } from '../settings/setting-contract.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import type { MergeTerms, Versions } from '../settings/three-way.ts';
+import type { Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
-const SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
-const SHARED_KEYS = ['accounts' as const, ...SETTINGS.flatMap(([, { keys }]) => keys)];
+export const SHARED_SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
+const SHARED_KEYS = ['accounts' as const, ...SHARED_SETTINGS.flatMap(([, { keys }]) => keys)];
 
 /** Returns this computer's version of the shared settings. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
@@ -56,15 +54,6 @@ export function withoutSupersededLegacySettings(
   });
 }
 
-export const mergeShared = (versions: Versions<WorkspaceProjection>, terms: Omit<MergeTerms, 'way'>) =>
-  mergeSections(SETTINGS, versions, terms) as WorkspaceProjection;
-
-export const remoteState = (
-  document: WorkspaceDocument,
-  before: WorkspaceProjection,
-  after: WorkspaceProjection,
-) => changedSettings(document, SETTINGS, before, after);
-
 /** Writes merged settings into a profile. Replaces whole members and mutates none of them. */
 export function applyNative(
   profile: ProfileDocument,
@@ -80,7 +69,7 @@ export function applyNative(
     isOther: (accountId) => !refs.has(accountId),
     localGroupIds: new Set(staying.map(idOf)),
   };
-  for (const [name, setting] of SETTINGS) {
+  for (const [name, setting] of SHARED_SETTINGS) {
     const value = sectionOf(merged, name);
     const key = setting.keys[0] ?? '';
     if (setting.keep) setting.keep(profile, value, new Set(ids.keys()));
@@ -108,7 +97,7 @@ export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs):
 function project(
   read: (name: string, setting: SharedSetting<object>) => object | undefined,
 ): WorkspaceProjection {
-  const sections = SETTINGS.map(([name, setting]) => [name, read(name, setting) ?? setting.empty]);
+  const sections = SHARED_SETTINGS.map(([name, setting]) => [name, read(name, setting) ?? setting.empty]);
   return Object.fromEntries(sections);
 }
 
