@@ -90,6 +90,19 @@ test.each([
   expect(mailError(error)).toContain(message);
 });
 
+test('after a refusal because of too many requests, the next sign-in waits unless the password is new', async () => {
+  await using server = await scripted({
+    LOGIN: '$ NO [ALERT] Account exceeded command or bandwidth limits.',
+  });
+  const signIn = (password: string) =>
+    withClient(server.context, { ...withPassword, password }, async () => {});
+  for (const password of ['secret', 'secret', 'new']) {
+    await expect(signIn(password)).rejects.toMatchObject({ code: 'MAIL_SERVER_LIMIT' });
+  }
+  const logins = server.commands.filter((command) => command.startsWith('LOGIN'));
+  expect(logins).toEqual([expect.stringContaining('secret'), expect.stringContaining('new')]);
+});
+
 test('a listing ends at its deadline even if the server never answers', async () => {
   await using server = await scripted({ SELECT: null });
   const listing = withListClient(server.context, withPassword, (client) => client.openMailbox('INBOX'), 200);

@@ -1,4 +1,6 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
+import { errorCode } from '../../../shared/user-error.ts';
+import { SERVER_LIMIT } from '../server-limit.ts';
 import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
 import { isConnectionLimit } from './imap-failure.ts';
@@ -16,6 +18,11 @@ const PATIENCE_MS = 1_000;
  * letter.
  */
 const LIMIT_PATIENCE_MS = 60_000;
+/**
+ * How long to wait after the provider has refused a sign-in because of too many requests. Some providers extend the
+ * limit with each attempt.
+ */
+const REFUSED_MS = 5 * 60_000;
 /** A connection that was idle for longer may be dead, for example after a router timeout or sleep. */
 const TRUSTED_MS = 10_000;
 
@@ -74,6 +81,8 @@ class MailboxConnections {
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
+  /** The last sign-in that was refused because of too many requests. */
+  #refused: { identity: string; at: number; error: unknown } | undefined;
 
   /** Lends a connection for one operation. Before a change, an idle connection is tested first. */
   async take(signIn: SignIn, isForChange: boolean): Promise<Lent> {
@@ -148,7 +157,9 @@ class MailboxConnections {
     }
   }
 
-  async #open({ create, signal }: SignIn): Promise<ImapClient> {
+  async #open({ identity, create, signal }: SignIn): Promise<ImapClient> {
+    const refused = this.#refused;
+    if (refused?.identity === identity && performance.now() - refused.at < REFUSED_MS) throw refused.error;
     const client = create();
     this.#connections.add(client);
     try {
@@ -160,6 +171,7 @@ class MailboxConnections {
       }
       return client;
     } catch (error) {
+      if (errorCode(error) === SERVER_LIMIT) this.#refused = { identity, at: performance.now(), error };
       await this.#close(client);
       throw error;
     }
