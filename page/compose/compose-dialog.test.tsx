@@ -90,7 +90,10 @@ test('the caret comes back to the text after a template, and Escape beside the t
   await button('Вставить шаблон Шаблон a').click();
   await expect.element(field('Текст письма')).toHaveFocus();
   await userEvent.keyboard('я, ');
-  await expect.element(field('Текст письма')).toHaveValue('Добрый день!\n\nя, Анна');
+  // The signature below looks like a part of the text.
+  await page.getByText('Подпись', { exact: true }).click();
+  await userEvent.keyboard('и ');
+  await expect.element(field('Текст письма')).toHaveValue('Добрый день!\n\nя, и Анна');
   await expectAccessible();
   await button('Шаблоны и подпись').click();
   await userEvent.keyboard('{Escape}');

@@ -33,7 +33,8 @@ import { ErasingRun, isErasing } from './erasing-run.ts';
 import { edgeOf, pointAt } from './field-points.ts';
 import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
-import { insertText, pastedText, pasteWithAddresses } from './pasted-text.ts';
+import type { PastedPart } from './pasted-parts.ts';
+import { insertText, pastedParts, pastedText, pasteWithAddresses } from './pasted-text.ts';
 import { isDivisible } from './range-edits.ts';
 import { RangeSelection } from './range-selection.ts';
 
@@ -158,14 +159,15 @@ export class BlockEditing {
 
   handlePaste = (event: ClipboardEvent): void => {
     if (event.defaultPrevented) return;
-    if (this.#insert(event.target as Element, event.clipboardData)) event.preventDefault();
-    else pasteWithAddresses(event);
+    const parts = pastedParts(event.clipboardData);
+    if (this.#insert(event.target as Element, event.clipboardData, parts)) event.preventDefault();
+    else pasteWithAddresses(event, parts);
   };
 
   /** Pastes or drops blocks. False when the data is only text, which the caller inserts. */
-  #insert(target: Element, data: DataTransfer): boolean {
+  #insert(target: Element, data: DataTransfer, parts: readonly PastedPart[]): boolean {
     const place = this.#drawn && fieldPlace(this.#drawn.editor, target);
-    const edit = place && pasteInto(this.#blocks, place, this.selection.range, data);
+    const edit = place && pasteInto(this.#blocks, place, this.selection.range, data, parts);
     if (!edit) return false;
     this.selection.clear();
     this.#apply(edit);
@@ -203,8 +205,10 @@ export class BlockEditing {
     if (!point) return;
     this.selection.clear();
     focusText(point.field, point.offset);
+    const parts = pastedParts(dataTransfer);
     const isPut =
-      this.#insert(point.field, dataTransfer) || insertText(point.field, pastedText(dataTransfer));
+      this.#insert(point.field, dataTransfer, parts) ||
+      insertText(point.field, pastedText(dataTransfer, parts));
     if (!isPut) this.#drawn.onExcess();
   };
 

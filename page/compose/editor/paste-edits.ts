@@ -12,7 +12,7 @@ import { listLines, splitItem } from './list-edits.ts';
 import { itemsOf, itemText } from './list-items.ts';
 import { partsToBlocks } from './pasted-blocks.ts';
 import type { PastedPart } from './pasted-parts.ts';
-import { pastedParts, pastedText } from './pasted-text.ts';
+import { pastedText } from './pasted-text.ts';
 import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
@@ -23,10 +23,10 @@ export function pasteInto(
   place: FieldPlace,
   selected: TextRange | undefined,
   clipboard: DataTransfer,
+  read: readonly PastedPart[],
 ): BlockEdit | undefined {
   const block = blocks[place.index];
   if (!block) return undefined;
-  const read = pastedParts(clipboard);
   const text = pastedText(clipboard, read).replaceAll('\r\n', '\n');
   if (!selected && block.type === 'table') return fillCells(blocks, block, place, pastedCells(read, text));
   const takesBlocks = selected || (isDivisible(block) && !isCode(block));

@@ -42,10 +42,11 @@ const MARKED_LINE = /^(\(?(?:\d+|\p{L}|[ivxlc]+)[.)]|\d+(?:\.\d+)+[.)]?) (.+)$/i
 
 /** How many lines of the plain text are searched for the next item. */
 const REACH = 300;
+/** How much of an item's text is compared. The whole text of nested lists would be read again for each level. */
+const BEGINNING = 200;
 
 /** Takes marks such as "3.1." from the plain text, because HTML lists don't contain them. */
 export function keepDrawnMarks(page: HTMLElement, plain: string): void {
-  const oneLine = (text: string) => text.replace(/[\s\u00a0]+/g, ' ').trim();
   const lines = plain.split('\n').map((line) => {
     const text = oneLine(line);
     const [, mark, words] = MARKED_LINE.exec(text) ?? [];
@@ -53,8 +54,8 @@ export function keepDrawnMarks(page: HTMLElement, plain: string): void {
   });
   let next = 0;
   for (const item of page.querySelectorAll('li:not([data-mark])')) {
-    const content = oneLine(item.textContent);
-    const begins = (text: string | undefined) => !!text && content.startsWith(text);
+    const content = beginningOf(item);
+    const begins = (text: string | undefined) => !!text && content.startsWith(text.slice(0, BEGINNING));
     for (const [index, { text, mark, words }] of lines.slice(next, next + REACH).entries()) {
       if (!begins(text) && !begins(words)) continue;
       if (mark && !begins(text)) item.setAttribute('data-mark', mark);
@@ -62,6 +63,15 @@ export function keepDrawnMarks(page: HTMLElement, plain: string): void {
       break;
     }
   }
+}
+
+const oneLine = (text: string) => text.replace(/[\s\u00a0]+/g, ' ').trim();
+
+function beginningOf(item: Element): string {
+  const texts = document.createTreeWalker(item, NodeFilter.SHOW_TEXT);
+  let text = '';
+  while (oneLine(text).length < BEGINNING && texts.nextNode()) text += texts.currentNode.nodeValue;
+  return oneLine(text);
 }
 
 /** Returns the items of a list, each with its mark and its content, which may be another list. */

@@ -1,4 +1,8 @@
-import { COMPOSE_URL_MAX, type ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import {
+  COMPOSE_TEXT_MAX,
+  COMPOSE_URL_MAX,
+  type ComposeBlock,
+} from '../../../shared/compose/compose-document.ts';
 import { composeBlockToText } from '../../../shared/compose/compose-text.ts';
 import { hiddenAddress } from './pasted-html.ts';
 import { type ListEntry, listItems } from './pasted-lists.ts';
@@ -58,12 +62,20 @@ function partToText(part: PastedPart): string {
 export const entriesToText = (entries: readonly ListEntry[]) =>
   entries.map(({ mark, text }) => `${mark} ${text.replaceAll('\n', '\n   ')}`).join('\n');
 
-const tightText = (nodes: Iterable<Node>) => partsToText(readParts(nodes), true);
+/** Throws if the text is longer than a letter. The indents of deeply nested lists could make gigabytes of it. */
+function innerText(parts: readonly PastedPart[], isTight = false): string {
+  const text = partsToText(parts, isTight);
+  if (text.length > COMPOSE_TEXT_MAX) throw new RangeError('The text is longer than a letter.');
+  return text;
+}
+
+const tightText = (nodes: Iterable<Node>) => innerText(readParts(nodes), true);
 
 /** Reads a page in the way that a browser lays it out: white space collapses, and blocks begin new lines. */
 class PartReader {
   readonly #parts: PastedPart[] = [];
-  #line = '';
+  /** Joined only at its end, because a line may come in thousands of pieces. */
+  #line: string[] = [];
   /** True if the line has a non-breaking space, which makes it a line even without other text. */
   #hasBlank = false;
   #needsGap = false;
@@ -105,7 +117,7 @@ class PartReader {
     } else if (tagName === 'HR') this.#add({ type: 'divider' });
     else if (tagName === 'PRE') this.#addText({ type: 'code', text: readCode(element) });
     else if (tagName === 'BLOCKQUOTE')
-      this.#addText({ type: 'quote', text: partsToText(readParts(childNodes)) });
+      this.#addText({ type: 'quote', text: innerText(readParts(childNodes)) });
     else if (tagName === 'UL' || tagName === 'OL') {
       const items = listItems(element).map(({ mark, nodes }) => ({ mark, text: tightText(nodes) }));
       const entries = items.filter(({ text }) => text !== '');
@@ -124,21 +136,20 @@ class PartReader {
   }
 
   #readLink(link: HTMLAnchorElement, isKept: boolean): void {
-    const isFirst = this.#line.trim() === '';
-    const start = this.#line.length;
+    const line = this.#line;
+    const before = line.length;
+    const isFirst = line.every((piece) => piece.trim() === '');
     // A link with blocks inside stays one link on one line.
     if (link.firstElementChild && link.querySelector(BLOCKS))
       this.#put(tightText(link.childNodes).replaceAll('\n', ' '));
     else for (const child of link.childNodes) this.read(child, isKept);
-    const text = this.#line.slice(start).trim();
+    const words = this.#line.splice(line === this.#line ? before : 0).join('');
+    const text = words.trim();
     const address = hiddenAddress(link, text);
-    if (address) {
-      const end = this.#line.trimEnd().length;
-      this.#line = `${this.#line.slice(0, end)} <${address}>${this.#line.slice(end)}`;
-    }
+    this.#put(address ? words.replace(/\s*$/, (blanks) => ` <${address}>${blanks}`) : words);
     const url = link.getAttribute('href') ?? '';
     if (isFirst && text !== '' && /^https?:/i.test(url) && url.length <= COMPOSE_URL_MAX) {
-      this.#link = { line: this.#line.trim(), text, url };
+      this.#link = { line: this.#line.join('').trim(), text, url };
     }
   }
 
@@ -146,7 +157,7 @@ class PartReader {
     if (!isKept) {
       const text = data.replace(/[\s\u00a0]+/g, ' ');
       this.#hasBlank ||= data.includes('\u00a0');
-      this.#put(this.#line === '' || this.#line.endsWith(' ') ? text.trimStart() : text);
+      this.#put((this.#line.at(-1) ?? ' ').endsWith(' ') ? text.trimStart() : text);
       return;
     }
     for (const [index, line] of data.split(/\r\n?|\n/).entries()) {
@@ -157,8 +168,8 @@ class PartReader {
 
   #put(text: string): void {
     if (text === '') return;
-    if (this.#line === '' && this.#needsGap) this.#addGap();
-    this.#line += text;
+    if (this.#line.length === 0 && this.#needsGap) this.#addGap();
+    this.#line.push(text);
   }
 
   #addGap(): void {
@@ -168,20 +179,20 @@ class PartReader {
   }
 
   #breakLine(isKept: boolean): void {
-    const text = this.#line.replace(/ +$/, '');
+    const text = this.#line.join('').replace(/ +$/, '');
     if (text === '' && !isKept) this.#addGap();
     else {
       const link = this.#link?.line === text.trim() ? this.#link : undefined;
       this.#parts.push({ type: 'line', text, link });
     }
-    this.#line = '';
+    this.#line = [];
     this.#hasBlank = false;
     this.#link = undefined;
   }
 
   #endLine(hasGap = false): void {
-    if (this.#line.trim() !== '' || this.#hasBlank) this.#breakLine(false);
-    this.#line = '';
+    if (this.#hasBlank || this.#line.some((piece) => piece.trim() !== '')) this.#breakLine(false);
+    this.#line = [];
     this.#needsGap ||= hasGap;
   }
 

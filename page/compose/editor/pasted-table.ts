@@ -1,6 +1,8 @@
+import { COMPOSE_TEXT_MAX } from '../../../shared/compose/compose-document.ts';
+
 /**
- * Returns the texts of a table by row and column. Undefined for a table that only arranges a page. The text of a
- * merged cell stands in the first of its places.
+ * Returns the texts of a table by row and column. Undefined for a table that only arranges a page, or that has more
+ * places than a letter has room for. The text of a merged cell stands in the first of its places.
  */
 export function readCells(
   table: HTMLTableElement,
@@ -8,6 +10,7 @@ export function readCells(
 ): string[][] | undefined {
   if (table.querySelector('table')) return undefined;
   const rows: (string | undefined)[][] = [...table.rows].map(() => []);
+  let room = COMPOSE_TEXT_MAX;
   for (const [top, { cells }] of [...table.rows].entries()) {
     for (const cell of cells) {
       const { rowSpan, colSpan } = cell;
@@ -15,7 +18,10 @@ export function readCells(
       let left = 0;
       while (taken[left] !== undefined) left += 1;
       // A `rowspan` of 0 reaches down to the last row.
-      for (const row of rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan)) {
+      const shared = rows.slice(top, rowSpan === 0 ? undefined : top + rowSpan);
+      room -= shared.length * colSpan;
+      if (room < 0) return undefined;
+      for (const row of shared) {
         for (let column = left; column < left + colSpan; column++) row[column] = '';
       }
       taken[left] = readCell(cell);

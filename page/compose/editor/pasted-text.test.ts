@@ -154,6 +154,22 @@ c = 3
   const clipboard = new DataTransfer();
   clipboard.setData('text/html', html);
   clipboard.setData('text/plain', plain);
-  expect(pastedText(clipboard)).toBe(text);
-  expect(partsToBlocks(pastedParts(clipboard))).toEqual(blocks);
+  const parts = pastedParts(clipboard);
+  expect(pastedText(clipboard, parts)).toBe(text);
+  expect(partsToBlocks(parts)).toEqual(blocks);
+});
+
+// Each of them had held up the window for minutes.
+test.each([
+  { what: 'lists within lists', html: `${'<ul><li>'.repeat(400)}${'<li>свет'.repeat(20_000)}` },
+  {
+    what: 'cells that reach over each other',
+    html: `<table>${'<tr><td rowspan=0 colspan=1000>свет</tr>'.repeat(2_000)}</table>`,
+  },
+  { what: 'a line in thousands of pieces', html: '<span>свет </span>'.repeat(90_000) },
+])('$what are read in seconds', { timeout: 60_000 }, ({ html }) => {
+  const clipboard = new DataTransfer();
+  clipboard.setData('text/html', html);
+  clipboard.setData('text/plain', 'свет');
+  expect(pastedText(clipboard, pastedParts(clipboard))).toMatch(/^свет/);
 });

@@ -1,19 +1,27 @@
 import type { ClipboardEvent } from 'react';
+import { COMPOSE_TEXT_MAX } from '../../../shared/compose/compose-document.ts';
 import { hasRoom, type TextField } from './editor-focus.ts';
 import { parsePastedHtml } from './pasted-html.ts';
 import { type PastedPart, partsToText, readParts } from './pasted-parts.ts';
 
 /** Returns the parts of HTML on the clipboard; empty if there is only plain text. */
 export function pastedParts(clipboard: DataTransfer): PastedPart[] {
-  const html = clipboard.getData('text/html');
-  return html === '' ? [] : readParts(parsePastedHtml(html, clipboard.getData('text/plain')).childNodes);
+  const [html, plain] = [clipboard.getData('text/html'), clipboard.getData('text/plain')];
+  // A text that is too long for a letter will be refused, so its HTML isn't read.
+  if (html === '' || plain.length > COMPOSE_TEXT_MAX) return [];
+  try {
+    return readParts(parsePastedHtml(html, plain).childNodes);
+  } catch {
+    // The plain text is pasted instead.
+    return [];
+  }
 }
 
 /**
  * Returns the text as the other program showed it, with the numbers of lists, and with addresses after the text of
  * links. The clipboard's own plain text mostly has neither.
  */
-export function pastedText(clipboard: DataTransfer, parts = pastedParts(clipboard)): string {
+export function pastedText(clipboard: DataTransfer, parts: readonly PastedPart[]): string {
   const plain = clipboard.getData('text/plain');
   const text = partsToText(parts);
   if (text === '') return plain;
@@ -23,9 +31,9 @@ export function pastedText(clipboard: DataTransfer, parts = pastedParts(clipboar
 }
 
 /** Pastes the text with the addresses of links, which the browser would leave out. */
-export function pasteWithAddresses(event: ClipboardEvent): void {
+export function pasteWithAddresses(event: ClipboardEvent, parts: readonly PastedPart[]): void {
   const { clipboardData, target } = event;
-  const text = pastedText(clipboardData);
+  const text = pastedText(clipboardData, parts);
   if (text === clipboardData.getData('text/plain') || !(target instanceof HTMLTextAreaElement)) return;
   if (insertText(target, text)) event.preventDefault();
 }
