@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
+import { fieldsOf, givesWayTo, isLater } from './event-versions.ts';
 import type { ParsedCalendar, Told } from './ics/parse-calendar.ts';
-import { fieldsOf, givesWayTo, isReadableEvent, type StoredEvent } from './stored-event.ts';
+import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
   /** Edited in place. */
@@ -30,7 +31,7 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
   // A single changed date may be newer than its series.
   const latest = parsed.told.filter((told) => {
     const here = datesHere(told);
-    return here.length === 0 || here.some(({ source }) => source && source.version <= told.version);
+    return here.length === 0 || here.some(({ source }) => source && !isLater(source, told));
   });
   const over = new Set(
     latest.flatMap((told) =>
@@ -69,10 +70,6 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     duplicates: parsed.events.length + changes.length - dropped - added.size,
     skipped: parsed.skipped - changes.length,
     limited: parsed.limited || dropped > 0,
-    /** The events in `beside` that a later version replaces. */
-    replaced: beside.filter(
-      (event) => over.has(event) || givesWayTo(known.get(event.sourceKey)?.source, event),
-    ),
   };
 }
 

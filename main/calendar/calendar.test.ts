@@ -239,6 +239,36 @@ test('a later invitation also updates a meeting in the other calendar, local or 
   expect(await listed()).toEqual(['Отчёт 26T10 всем', 'Отчёт 27T18 всем', 'Врач 30T09 всем']);
 });
 
+test('a series that is moved while signed out is listed and copied without its old dates', async () => {
+  const series = (sent: number, start: string, ...lines: string[]) =>
+    calendar.importBuffer(
+      invitation(sent, 'UID:report', `DTSTART:202612${start}0000Z`, ...lines, 'SUMMARY:Отчёт'),
+    );
+  const listed = async () =>
+    (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(({ start }) => start.slice(8, 13));
+  signedInAs = user;
+  await series(20, '24T12', 'RRULE:FREQ=DAILY;COUNT=4');
+  signedInAs = undefined;
+  await series(25, '26T10', 'RRULE:FREQ=DAILY;COUNT=2');
+  signedInAs = user;
+  const moved = ['24T12', '26T10', '27T10'];
+  expect(await listed()).toEqual(moved);
+  await calendar.api.copyLocalCalendar(await calendar.api.previewCalendarCopy());
+  expect(await listed()).toEqual(moved);
+  expect(sharedEvents).toHaveLength(3);
+});
+
+test('the later number of an invitation counts, whatever the clock of its sender says', async () => {
+  const doctor = (sent: number, number: number, time: string) =>
+    calendar.importBuffer(
+      invitation(sent, 'UID:doctor', `SEQUENCE:${number}`, `DTSTART:202612${time}0000Z`, 'SUMMARY:Врач'),
+    );
+  await doctor(21, 0, '28T10');
+  expect(await doctor(20, 1, '29T15')).toMatchObject({ added: 1 });
+  expect(await doctor(21, 0, '28T10')).toMatchObject({ added: 0, duplicates: 1 });
+  expect(await titles()).toEqual(['Врач']);
+});
+
 test('a long series is imported as far as the local calendar has room', async () => {
   const series = (uid: string) =>
     calendar.importBuffer(

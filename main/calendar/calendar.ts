@@ -18,6 +18,7 @@ import {
   occursIn,
 } from './calendar-events.ts';
 import { copyToShared } from './copy-to-shared.ts';
+import { withoutOutdated } from './event-versions.ts';
 import { readBoundedFile } from './ics/calendar-file.ts';
 import { type createDesktopCalendarSync, MAX_SHARED_BYTES } from './shared-calendar.ts';
 import { isReadableEvent, listedEvent, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
@@ -89,12 +90,10 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       const maxBytes = handle ? MAX_SHARED_BYTES : MAX_VAULT_BYTES - jsonBytes({ ...document, events: [] });
       // Earlier versions may be in the local calendar, where they were imported before signing in.
       const beside = handle && document.events.filter((event) => event.sharedCalendarOwner !== handle.userId);
-      const { added, replaced, ...counts } = addImported({ events, maxBytes, beside }, parsed);
+      const { added, ...counts } = addImported({ events, maxBytes, beside }, parsed);
       await (handle ? handle.save(events) : writeLocal(document));
-      if (replaced.length > 0) {
-        const left = document.events.filter((event) => !replaced.includes(event));
-        await writeLocal({ ...document, events: left });
-      }
+      const left = beside && withoutOutdated(document.events, events);
+      if (left && left.length < document.events.length) await writeLocal({ ...document, events: left });
       const inOrder = inDisplayOrder(added);
       const today = localDay(now());
       const first = inOrder.find((event) => displayOrder(event).slice(0, 10) >= today) ?? inOrder.at(-1);
@@ -116,9 +115,10 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       // Events that were copied to the open shared calendar are listed from there.
       const local = events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
       const ids = new Set(local.map(({ id }) => id));
+      const there = handle?.events ?? [];
       const listed = [
-        ...local.map((event) => listedEvent(event, false)),
-        ...(handle?.events ?? [])
+        ...withoutOutdated(local, there).map((event) => listedEvent(event, false)),
+        ...withoutOutdated(there, local)
           .filter((event) => isReadableEvent(event) && !ids.has(event.id))
           .map((event) => listedEvent(event, true)),
       ];

@@ -1,8 +1,9 @@
 import { hash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { normalizeEvent } from './calendar-events.ts';
+import { withoutOutdated } from './event-versions.ts';
 import { readable } from './readable.ts';
-import { givesWayTo, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
+import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
 /**
  * Adds local events that the shared calendar lacks. If both have different versions, both are kept, unless one is a
@@ -18,17 +19,15 @@ export function copyToShared(
     byId.set(event.id, event);
     if (event.sourceKey) bySource.set(event.sourceKey, event);
   };
-  for (const event of events) if (event) note(event);
+  const joined = withoutOutdated(events, pending);
+  for (const event of joined) if (event) note(event);
 
-  const joined = [...events];
   let copied = 0;
-  for (const event of pending) {
+  for (const event of withoutOutdated(pending, events)) {
     const known = byId.get(event.id) ?? (event.sourceKey ? bySource.get(event.sourceKey) : undefined);
-    if (known && givesWayTo(known.source, event)) continue;
-    const isLater = known && givesWayTo(event.source, known);
-    const copy = isLater ? { ...event, id: known.id } : known ? differentCopy(event, known, userId) : event;
-    if (!copy || (known && !isLater && byId.has(copy.id))) continue;
-    joined[isLater ? joined.indexOf(known) : joined.length] = copy;
+    const copy = known ? differentCopy(event, known, userId) : event;
+    if (!copy || (known && byId.has(copy.id))) continue;
+    joined.push(copy);
     note(copy);
     copied += 1;
   }

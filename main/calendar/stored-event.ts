@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto';
 import type { CalendarEvent, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { isDrawable } from './calendar-events.ts';
 import type { EventSource } from './ics/parse-calendar.ts';
@@ -32,12 +31,3 @@ export function listedEvent(event: StoredEvent, isShared: boolean): ListedCalend
   const { sourceKey, source, sharedCalendarOwner, ...listed } = event;
   return { ...listed, ...(isShared && { sharedCalendar: true as const }) };
 }
-
-/** Whether `later` is a newer version of this event, and the user hasn't changed the event since its import. */
-export function givesWayTo(later: EventSource | undefined, { source, ...fields }: StoredEvent): boolean {
-  if (!later?.uid || source?.uid !== later.uid) return false;
-  return source.version < later.version && source.fields === fieldsOf(fields);
-}
-
-export const fieldsOf = ({ title, start, end, allDay, location, description }: CalendarEvent) =>
-  hash('sha256', JSON.stringify([title, start, end, allDay, location, description]), 'base64url');

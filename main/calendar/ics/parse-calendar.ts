@@ -19,7 +19,7 @@ import { type CalendarSeries, type EventPart, readCalendarFile } from './read-ev
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
 
-/** `uid` identifies the event or series; it is empty if the file has none. Later versions have a greater `version`. */
+/** `uid` identifies the event or series; it is empty if the file has none. Versions are compared by `isLater`. */
 export type EventSource = { uid: string; version: string };
 type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
 export type ParsedCalendar = {

@@ -20,7 +20,7 @@ export type EventPart = {
   moments(name: string): Moment[];
   /** The dates of the series that are changed or excluded. An unknown zone counts as none. */
   datesOfSeries(name: 'recurrence-id' | 'exdate'): Moment[];
-  /** A text that is greater for later versions of the same event. */
+  /** When and as which change of the event it was sent, see `isLater`. */
   version(): string;
   rule(): RecurrenceRule | undefined;
   /** Whether the change also applies to all later dates. */
@@ -120,10 +120,8 @@ function eventPart(properties: readonly JsonProperty[], zones: Zones, allowance:
             readable(() => moments(property)) ?? readable(() => momentsIn(property, undefined)) ?? [],
         ),
     version() {
-      // Some programs never update the time and only increase the sequence number. A single date may have a number of
-      // its own.
       const sequence = String(find('sequence')?.[3] ?? 0).padStart(10, '0');
-      return `${propertyText(properties, 'dtstamp')} ${sequence}`;
+      return `${propertyText(properties, 'dtstamp')} ${sequence}${find('recurrence-id') ? ' date' : ''}`;
     },
     rule() {
       const parts = find('rrule')?.[3];

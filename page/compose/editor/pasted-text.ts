@@ -31,7 +31,7 @@ export function pastedText(clipboard: DataTransfer, parts: readonly PastedPart[]
 }
 
 /** Pastes the text with the addresses of links, which the browser would leave out. */
-export function pasteWithAddresses(event: ClipboardEvent, parts: readonly PastedPart[]): void {
+export function pasteWithAddresses(event: ClipboardEvent, parts = pastedParts(event.clipboardData)): void {
   const { clipboardData, target } = event;
   const text = pastedText(clipboardData, parts);
   if (text === clipboardData.getData('text/plain') || !(target instanceof HTMLTextAreaElement)) return;
