@@ -651,6 +651,17 @@ test('a scheduled letter whose mailbox was disconnected elsewhere is marked for 
   }
 });
 
+test('a letter that was scheduled just after its mailbox was disconnected needs attention once', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await a.saveDraft(newLetter);
+  await a.state();
+  await b.disconnect('S');
+  a.line.next = ['fine', 'done in silence'];
+  await a.scheduleDraft({ id, revision: 1, sendAt: inHours(1) });
+  await watch(a, 90);
+  expect((await a.listScheduledMail()).map(({ status }) => status)).toEqual(['attention']);
+});
+
 test("a sent letter isn't shown as a draft while the next list is loading", async () => {
   const a = buy('A');
   const { id } = await a.saveDraft(newLetter);

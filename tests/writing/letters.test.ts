@@ -243,6 +243,11 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '3, 4',
   },
   {
+    letter: 'deleted here while the service went back, and another computer has written as often as this one',
+    steps: 'A writes; A writes; B restores the service 2; B writes; A deletes',
+    stays: '3',
+  },
+  {
     letter: 'written on after its mailbox is gone, and the program is killed',
     steps:
       'A writes (line: done in silence); B waits; B disconnects for good; A attaches in S (killed after: 8)',

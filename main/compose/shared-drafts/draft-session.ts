@@ -1,5 +1,4 @@
 import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
-import { errorCode } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -75,15 +74,10 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       userId,
       vaultKey,
       ask: (method, ...request) =>
-        ask(method, ...request)
-          .catch((error: unknown) => {
-            session.migrationPaused ||= errorCode(error) === 'draft_migration_paused';
-            throw error;
-          })
-          .finally(() => {
-            // Also after a failure: the service may have made the change, or refused it because the last list is outdated.
-            if (method !== 'GET') expectChanges(session);
-          }),
+        ask(method, ...request).finally(() => {
+          // Also after a failure: the service may have made the change, or refused it because the last list is outdated.
+          if (method !== 'GET') expectChanges(session);
+        }),
       async sender(connectionId) {
         await requireSame(session);
         const profile = await load();
@@ -260,6 +254,13 @@ export function noteChange(
 
 export function noteShown({ shown }: DraftSession, { id, revision, writing }: SharedDraftRecord): void {
   shown.set(id, { revision, writing });
+}
+
+/** Returns whether the record has the text that a window shows with this revision. */
+export function isShown({ shown }: DraftSession, record: SharedDraftRecord, revision: number): boolean {
+  const last = shown.get(record.id);
+  const isKnown = last?.revision === revision && last.writing !== undefined && record.writing !== undefined;
+  return record.revision === revision && (!isKnown || last.writing === record.writing);
 }
 
 /** Has the service send the letter, and marks it as sent without waiting for the next list. */

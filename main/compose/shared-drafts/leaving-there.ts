@@ -99,8 +99,11 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
       if (connectionId === undefined) return undefined;
       return await sendFrom(session, draft, connectionId, scheduled);
     } catch (error) {
-      // The session knows now that migration is paused, so the letter is sent from this computer.
-      if (errorCode(error) === 'draft_migration_paused') return send(draft, scheduled);
+      if (errorCode(error) === 'draft_migration_paused' && !scheduled) {
+        // The last list didn't tell yet that the service takes no drafts of this computer.
+        session.migrationPaused = true;
+        return send(draftOf(await load(), draft.id) ?? draft);
+      }
       if (!isOutOfReach(error)) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;

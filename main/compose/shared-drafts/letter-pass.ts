@@ -104,7 +104,8 @@ export function createLetterPass(dependencies: Dependencies) {
         hasChanged = (await turns.take(draftId, () => take(session, draft, step))) || hasChanged;
         rests.forget(text);
       } catch (error) {
-        if (errorCode(error) !== 'SYNC_NETWORK' && errorCode(error) !== 'draft_migration_paused') {
+        if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
+        else if (errorCode(error) !== 'SYNC_NETWORK') {
           hasFailed = true;
           rests.begin(text);
         }

@@ -1,17 +1,9 @@
-import type {
-  DeliveryResult,
-  DraftContent,
-  PublicDraft,
-  SendMessageInput,
-} from '../../../shared/compose/draft.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import type { DeliveryResult, PublicDraft, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
-import { draftContent } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
-import { type DraftSessions, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
+import { type DraftSessions, isShown, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
 import { refusalOf } from './letter-place.ts';
-import type { SharedDraftManifest } from './shared-draft.ts';
-import { isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-mailboxes.ts';
 
@@ -43,8 +35,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     // Another device has sent exactly this text.
     if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
     const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
-    const isSeen = draft.revision === revision && isSameText(seen, draft.content);
-    if (draft.state !== 'draft' || !isSeen || !isOfAccount) throw refusalOf(draft);
+    if (draft.state !== 'draft' || !isShown(session, draft, revision) || !isOfAccount) throw refusalOf(draft);
     return sendNow(session, draft);
   }
 
@@ -62,11 +53,11 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
       const session = await sessions.require();
       const { client } = session;
-      const removed = await client.remove(id, revision, operationId).catch(async (error: unknown) => {
-        const record = isRefusal(error) ? await client.find(id).catch(() => undefined) : undefined;
-        throw record?.state === 'sent' ? new SharedDraftError('draft_sent') : error;
-      });
-      noteChange(session, removed);
+      // A draft that can't be opened can still be deleted.
+      const record = await client.find(id).catch(() => undefined);
+      if (record && !isShown(session, record, revision)) throw new SharedDraftError('draft_conflict');
+      if (record?.state === 'sent') throw new SharedDraftError('draft_sent');
+      noteChange(session, await client.remove(id, revision, operationId));
     },
 
     sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
@@ -79,7 +70,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       const record = await client.get(id);
       const profile = await load();
       const sender = accountOfDrafts(profile, record.connectionId, session);
-      if (record.state !== 'draft' || record.revision !== revision || !sender) {
+      if (record.state !== 'draft' || !isShown(session, record, revision) || !sender) {
         throw new SharedDraftError(record.state === 'sent' ? 'draft_sent' : 'draft_conflict');
       }
       if (!isScheduledThere(profile, record.connectionId, session)) {
@@ -110,12 +101,6 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       accountsChanged();
     },
   };
-}
-
-/** Compares the texts, because after the service was restored from a backup a revision may have another text. */
-function isSameText(seen: SendMessageInput, stored: SharedDraftManifest | undefined): boolean {
-  const textOf = ({ to, cc, bcc, subject, text }: DraftContent) => [to, cc, bcc, subject, text];
-  return !stored || sameJson(textOf(draftContent(seen)), textOf(draftContent(stored)));
 }
 
 /** Returns whether the refusal may have another reason than its text says. */

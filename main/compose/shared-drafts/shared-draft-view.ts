@@ -67,7 +67,8 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
   const here = new Set(scheduledMail.map(({ draftId }) => draftOf(profile, draftId)?.there?.id));
   return session.schedules
     .filter(({ operationId, draftId, state }) => {
-      return !onTheWay.has(operationId) && !(state === 'cancelled' && here.has(draftId));
+      const isOver = state === 'cancelled' || state === 'rejected';
+      return !onTheWay.has(operationId) && !(isOver && here.has(draftId));
     })
     .map((job) => {
       const { draftId, operationId, revision, scheduleRevision, sendAt, connectionId, state } = job;
