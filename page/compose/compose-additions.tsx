@@ -17,6 +17,9 @@ type Props = {
   children: ReactNode;
 };
 
+/** Parts with a use of their own for a press. The text of an error can be selected. */
+const CONTROLS = 'button, input, select, label, .inline-error';
+
 /** The part below the letter's text: its signature and files, and the reason why it can't be sent. */
 export function ComposeAdditions(props: Props) {
   const { composer, state, showsSignature, showsFiles, onSignatureSettings, onReloaded, children } = props;
@@ -25,7 +28,14 @@ export function ComposeAdditions(props: Props) {
   const { draft, running, sharedState, error } = state;
   const isOff = running !== undefined || sharedState !== undefined;
   return (
-    <div className="compose-additions">
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the caret where it is
+    <div
+      className="compose-additions"
+      // The signature looks like a part of the text: a press beside its controls doesn't take the caret away.
+      onMouseDown={(event) => {
+        if (!(event.target as Element).closest(CONTROLS)) event.preventDefault();
+      }}
+    >
       {showsSignature && (
         <ComposeSignature
           signature={draft.mailSignature}

@@ -54,6 +54,7 @@ export class BlockEditing {
     editor: () => (this.#drawn?.document ? this.#drawn.editor : undefined),
     blocks: () => this.#blocks,
     apply: (edit) => this.#apply(edit),
+    undo: () => this.#drawn?.onUndo(),
   });
   #endComposition: (() => void) | undefined;
   readonly #erasing = new ErasingRun();

@@ -366,7 +366,9 @@ test('a dead key or an input method replaces a selection across blocks, but drop
   await field('Текст письма').click();
   await userEvent.keyboard('{Home}{ArrowRight>2/}{Shift>}{ArrowDown}{/Shift}');
   await compose('ó');
-  await userEvent.keyboard('!');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(letter.text()).toBe('один\n\nдва\n\nтри…');
+  await userEvent.keyboard('{Control>}y{/Control}!');
   expect(letter.text()).toBe('одó!а\n\nтри…');
   await userEvent.keyboard('{ArrowDown}{End}{Shift>}{ArrowUp}{Home}{/Shift}');
   await compose('é');
@@ -447,6 +449,11 @@ test('undo and redo work for blocks and plain text, and move the caret to the ch
   await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}{Control>}y{/Control}');
   expect(letter.text()).toBe('до после\n\n> слова');
   await expect.element(field('Цитата')).toHaveFocus();
+
+  await userEvent.keyboard('{Enter}да');
+  paste({ 'text/html': '<ul><li>свет<li>звук</ul>' });
+  await userEvent.keyboard('{Control>}z{/Control}!');
+  expect(letter.text()).toBe('до после\n\n> слова\n\nда!');
 });
 
 test('an input method keeps its own Enter', async () => {

@@ -60,13 +60,23 @@ export function hasRoom(field: TextField, text: string | null): boolean {
 
 /** Remembers all texts. The returned function puts the caret where they have changed, or back where it was. */
 export function rememberFields(editor: Element, home: HTMLElement | undefined): () => void {
-  const before = textFields(editor).map(({ value }) => value);
+  const read = () =>
+    textFields(editor)
+      .map(({ value }) => value)
+      .join('\n');
+  const before = read();
   return () => {
+    const after = read();
     const fields = textFields(editor);
-    const changed = fields.findIndex(({ value }, index) => value !== before[index]);
-    const field = fields[changed];
-    if (field) focusText(field, endOfChange(before[changed] ?? '', field.value));
-    else (home?.isConnected ? home : (lastField(editor) ?? fields[0]))?.focus();
+    if (after === before) {
+      (home?.isConnected ? home : (lastField(editor) ?? fields[0]))?.focus();
+      return;
+    }
+    let caret = endOfChange(before, after);
+    for (const field of fields) {
+      if (caret <= field.value.length) return focusText(field, caret);
+      caret -= field.value.length + 1;
+    }
   };
 }
 

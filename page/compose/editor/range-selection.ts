@@ -14,6 +14,7 @@ type Letter = {
   editor: () => HTMLElement | undefined;
   blocks: () => readonly ComposeBlock[];
   apply: (edit: BlockEdit) => void;
+  undo: () => void;
 };
 
 /**
@@ -112,12 +113,16 @@ export class RangeSelection {
     const { anchor, head } = this.#ends;
     const isForward = isBefore(anchor.field, head.field);
     this.clear();
+    const before = this.#letter.blocks();
     return () => {
       const written = { field: head.field, offset: headOf(head.field).offset };
       const [from, to] = isForward ? [anchor, { ...head, offset: 0 }] : [written, anchor];
       const [start, end] = [this.#place(from), this.#place(to)];
       if (!start || !end) return;
-      const edit = replaceRange(this.#letter.blocks(), { from: start, to: end });
+      const blocks = this.#letter.blocks();
+      const edit = replaceRange(blocks, { from: start, to: end });
+      // The writing and the removal are one step for the user.
+      if (blocks !== before) this.#letter.undo();
       this.#letter.apply({ ...edit, caret: (edit.caret ?? 0) + (isForward ? written.offset : 0) });
     };
   }

@@ -42,14 +42,7 @@ export function ComposeSignature(props: Props) {
 
   const blocks = signature?.blocks ?? [];
   return (
-    <section
-      className="compose-signature"
-      aria-label="Подпись письма"
-      // It looks like a part of the text: a press on it leaves the caret there.
-      onMouseDown={(event) => {
-        if (!(event.target as Element).closest('button, select')) event.preventDefault();
-      }}
-    >
+    <section className="compose-signature" aria-label="Подпись письма">
       <div className="signature-bar">
         {blocks.length > 0 && (
           <IconButton
