@@ -37,7 +37,14 @@ export function createChangeExecution(dependencies: Dependencies) {
     const [oldest] = carriedOutAt.keys();
     if (oldest !== undefined && carriedOutAt.size > KEPT_TIMES) carriedOutAt.delete(oldest);
     if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
-    await reflectQueuedMutation(account, job.operation, job.input, result, signal);
+    const { operation, input, letters } = job;
+    await reflectQueuedMutation(
+      account,
+      operation,
+      { ...input, ...(letters && { letters }) },
+      result,
+      signal,
+    );
     return result;
   };
 
