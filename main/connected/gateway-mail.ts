@@ -95,7 +95,7 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     },
     async readAttachments(account, ref, indices, signal) {
       await requireLetters(account, [ref], signal);
-      const files = await operation(account, 'readAttachments', travelling([ref, indices]), signal);
+      const files = await operation(account, 'readAttachments', travelling([ref, indices]));
       return files as EncodedAttachment[];
     },
     listFolders: (account, signal) =>

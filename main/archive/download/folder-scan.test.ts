@@ -108,6 +108,13 @@ test.each([
     expect(await copyOf(2)).toBeNull();
     expect((await copyOf(3))?.subject).toBe('3');
 
+    const now = (await archive.getFolder(account.id, path)) as ImapFolderState;
+    const failed = [{ uid: 4, retryAt: Date.now() + 60_000 }];
+    await archive.setFolder(account.id, path, { ...now, failed });
+    await scan();
+    // The folder is looked at again soon, to retry the message.
+    expect(openings).toBe(1);
+
     await mail.testConnection(account).catch(() => {});
     await expect.poll(() => server.log()).toContain(`hdr_count=${LETTERS + 1} `);
   },

@@ -13,7 +13,6 @@ import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
 import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
 import type { Allowance } from './daily-traffic.ts';
-import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
 import { NewestMessages } from './newest-messages.ts';
@@ -120,9 +119,10 @@ function isAsListed(
   state: ImapFolderState,
   { listed, retriesFailures, wanted, wasTouched }: FolderStep,
 ): boolean {
-  const { uidValidity, headUid, backfillTo, ready, followed, auditTo, auditAfter } = state;
+  const { uidValidity, headUid, backfillTo, ready, followed, auditTo, auditAfter, failed } = state;
   const isWhole = ready && backfillTo === 0 && auditTo === 0 && !isPauseOver(auditAfter, AUDIT_MS);
-  const isWanted = retriesFailures || wanted.length > 0 || new FailedMessages(state.failed).due().length > 0;
+  // Failed messages are retried after some minutes, much sooner than an unchanged folder is looked at.
+  const isWanted = retriesFailures || wanted.length > 0 || failed.length > 0;
   if (!listed || !followed || !isWhole || isWanted || wasTouched) return false;
   const { modseq, exists } = followed;
   return isDeepStrictEqual(listed, { uidValidity, headUid, modseq, exists });
