@@ -1,4 +1,4 @@
-import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -13,6 +13,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createAccountSync } from './account-sync.ts';
 import { watchServiceReturn } from './service-return.ts';
 import { AUTO_INTERVAL_MS } from './sync-attempt.ts';
+import { encryptSyncPayload } from './sync-payload-envelope.ts';
 
 const EMAIL = 'anna@example.org';
 const PASSWORD = 'очень длинный пароль';
@@ -374,6 +375,10 @@ test('an accounts file can be opened on another computer, but only with its pass
 
   expect(await computer({}).exportVault({ passphrase })).toBe(true);
   expect(await other.importVault({ passphrase })).toMatchObject({ accounts: [] });
+
+  const unread = [{ ...mailbox('c'), emoji: 'из новой версии' }];
+  await writeFile(saved, JSON.stringify(await encryptSyncPayload({ accounts: [], unread }, passphrase)));
+  await expect(other.importVault({ passphrase })).rejects.toThrow('Некорректный файл хранилища.');
 });
 
 test('changes by another computer arrive even if the answer to our own upload was lost', async () => {

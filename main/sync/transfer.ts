@@ -171,7 +171,9 @@ export function createTransfer(context: AccountSyncContext) {
         filters: ACCOUNTS_FILE,
       });
       if (!path) return null;
-      const { accounts } = await decryptSyncPayload(await readVaultFile(path), passphrase);
+      const { accounts, unread } = await decryptSyncPayload(await readVaultFile(path), passphrase);
+      // Without this error, a mailbox of another program version would seem to have been imported.
+      if (unread) throw new UserError('Некорректный файл хранилища.');
       return prepare(began, accounts);
     },
   } satisfies Partial<OperationTable>;
