@@ -374,16 +374,21 @@ test('the order of rules, of which the first that fits counts, is the same every
   await here.signIn('register');
   await there.signIn();
   await settle([here, there]);
-  await put(here, rules, [3, 1, 2]);
-  await settle([here, there]);
-  expect(await orders()).toEqual([
-    [3, 1, 2],
-    [3, 1, 2],
-  ]);
-  await put(there, rules, [3, 1, 2, 4]);
-  await settle([there, here]);
-  expect(await orders()).toEqual([
-    [3, 1, 2, 4],
-    [3, 1, 2, 4],
-  ]);
+  for (const [ours, theirs, all] of [
+    [
+      [3, 1, 2],
+      [1, 2, 3, 4],
+      [3, 4, 1, 2],
+    ],
+    [
+      [5, 3, 4, 1, 2],
+      [3, 4, 1, 2, 6],
+      [5, 3, 4, 1, 2, 6],
+    ],
+  ] as const) {
+    await put(here, rules, ours);
+    await put(there, rules, theirs);
+    await settle([there, here]);
+    expect(await orders()).toEqual([all, all]);
+  }
 });

@@ -80,17 +80,31 @@ export function listOf<Entry>(mergeEntry: Merge<Entry | undefined>, idOf: (entry
 /** The last step in the path of a list's order. */
 export const ORDER = '';
 
-/** Merges a list whose order counts. The order is a value of its own. */
+/** Merges a list whose order counts. Only the entries that both sides have show who has changed the order. */
 export function orderedListOf<Entry extends { id: string }>(mergeEntry: Merge<Entry | undefined>) {
   const mergeList = listOf(mergeEntry, ({ id }: Entry) => id);
   return (versions: Versions<Entry[] | undefined>, terms: MergeTerms): Entry[] => {
-    const orders = eachVersion(versions, (list = []) => list.map(({ id }) => id).join('\n') || undefined);
+    const { own, theirs } = eachVersion(versions, (list = []) => list.map(({ id }) => id));
+    const common = (ids: string[], others: string[]) =>
+      ids.filter((id) => others.includes(id)).join('\n') || undefined;
+    const orders = { base: undefined, own: common(own, theirs), theirs: common(theirs, own) };
     const way = [...terms.way, ORDER];
     terms.visit?.(way, orders);
-    const ids = terms.choose(orders, way)?.split('\n') ?? [];
-    const placeOf = ({ id }: Entry) => (ids.includes(id) ? ids.indexOf(id) : ids.length);
-    return mergeList(versions, terms).toSorted((one, other) => placeOf(one) - placeOf(other));
+    const isOurs = orders.own !== orders.theirs && terms.choose(orders, way) === orders.own;
+    const order = isOurs ? joined(own, theirs) : joined(theirs, own);
+    return mergeList(versions, terms).toSorted(
+      (one, other) => order.indexOf(one.id) - order.indexOf(other.id),
+    );
   };
+}
+
+/** Inserts what only the second list has, behind the entry that precedes it there. */
+function joined(first: readonly string[], second: readonly string[]): string[] {
+  const all = [...first];
+  for (const [index, id] of second.entries()) {
+    if (!all.includes(id)) all.splice(all.indexOf(second[index - 1] ?? '') + 1, 0, id);
+  }
+  return all;
 }
 
 /** Merges an entry field by field. Default values don't count as changes. */
