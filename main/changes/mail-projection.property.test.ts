@@ -315,7 +315,7 @@ const movedOnBeforeMarked: Step[] = [
 ];
 
 test.each(['told', 'untold', 'stable'] as const)(
-  'listings show at once what the server has later (new UIDs are %s)',
+  'listings show at once what the server has later (new UIDs: %s)',
   async (uids) => {
     await fc.assert(
       fc.asyncProperty(fc.array(step, { maxLength: 14 }), (steps) => play(steps, uids)),

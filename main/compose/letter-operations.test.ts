@@ -598,7 +598,7 @@ test.each([
 );
 
 test.each(['goes on', 'sends it', 'deletes it'])(
-  'an old profile on a second computer changes nothing on the first, which %s',
+  'an old profile on a second computer changes nothing on the first one, which %s',
   async (end) => {
     const a = buy('A');
     const { id } = await keepsNone(async () => {

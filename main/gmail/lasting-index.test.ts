@@ -76,7 +76,7 @@ test.each<[string, (path: string) => Promise<void>]>([
   await again.close();
 });
 
-test('a killed program loses no numbers; if the database log is lost, all are assigned anew', async () => {
+test('a crash loses no numbers; if the database log is lost, all are assigned again', async () => {
   const { path, openAt, index, epoch } = await usedIndex('killed');
   const copies = [
     { name: 'whole', files: ['', '-wal', '.progress'] },

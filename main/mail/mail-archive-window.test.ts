@@ -128,14 +128,14 @@ test('raw letters are read one at a time, and only from the folder they were lis
   await expect(readRaw('1')).rejects.toMatchObject({ code: 'STALE_MAILBOX' });
 });
 
-describe('a server that leaves something out', () => {
+describe('a server with incomplete answers', () => {
   const opened = '* 2 EXISTS\n* OK [UIDVALIDITY 7] ok\n* OK [UIDNEXT 9] ok\n$ OK';
   const on = async <Result>(script: Script, work: (window: ArchiveMailboxWindow) => Promise<Result>) => {
     await using scripted = await startScriptedImap({ EXAMINE: opened, ...script });
     return await withArchiveMailbox(context, testAccount(user, scripted), 'INBOX', work);
   };
 
-  test('the next UID: the last message tells where the pass ends', async () => {
+  test('without a next UID, the pass ends at the last message', async () => {
     const script = {
       EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK',
       'FETCH 2': '* 2 FETCH (UID 8)\n$ OK',
@@ -167,21 +167,18 @@ describe('a server that leaves something out', () => {
       work: (window) => window.download(5, (stream) => buffer(stream)),
       code: 'ARCHIVE_FETCH_INCOMPLETE',
     },
-  ])('$what', async ({ script, work, code }) => {
+  ])('an answer without $what is reported as incomplete', async ({ script, work, code }) => {
     await expect(on(script, work)).rejects.toMatchObject({ code });
   });
 
-  test.each([10, 3])(
-    'the right size: a letter announced with %i bytes is read all the same',
-    async (size) => {
-      const script = { 'UID FETCH': `* 1 FETCH (UID 5 RFC822.SIZE ${size} BODY[]<0> "short")\n$ OK` };
-      await on(script, async ({ download, fetchSmall }) => {
-        const read = (source: Readable, length: number) =>
-          buffer(source).then((content) => [`${content}`, length]);
-        expect(await download(5, read, { canRepeat: true })).toEqual(['short', 5]);
-        const listed = { uid: 5, size } as ArchiveSummary;
-        expect(await fetchSmall?.([listed])).toEqual(new Map([[5, Buffer.from('short')]]));
-      });
-    },
-  );
+  test.each([10, 3])('a letter with a wrong size of %i bytes is still read', async (size) => {
+    const script = { 'UID FETCH': `* 1 FETCH (UID 5 RFC822.SIZE ${size} BODY[]<0> "short")\n$ OK` };
+    await on(script, async ({ download, fetchSmall }) => {
+      const read = (source: Readable, length: number) =>
+        buffer(source).then((content) => [`${content}`, length]);
+      expect(await download(5, read, { canRepeat: true })).toEqual(['short', 5]);
+      const listed = { uid: 5, size } as ArchiveSummary;
+      expect(await fetchSmall?.([listed])).toEqual(new Map([[5, Buffer.from('short')]]));
+    });
+  });
 });

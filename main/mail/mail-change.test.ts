@@ -183,7 +183,7 @@ test('one message moves to the folder with the role, and a missing one is report
   });
 });
 
-describe('a change that the server', () => {
+describe("the server's answer to a change", () => {
   const changeOn = async (script: Record<string, string>, action: BatchInput['action']) => {
     const row = '* 1 FETCH (UID 1)\n$ OK';
     await using scripted = await startScriptedImap({ 'UID FETCH': row, ...script });
@@ -191,11 +191,11 @@ describe('a change that the server', () => {
     return await batchMessages(context, testAccount(user, scripted), input);
   };
 
-  test('refuses is over', async () => {
+  test('a refused change is not retried', async () => {
     await expect(changeOn({ 'UID STORE': '$ NO no' }, 'read')).rejects.toMatchObject({ code: 'FLAG_FAILED' });
     await expect(changeOn({ 'UID MOVE': '$ NO no' }, 'move')).rejects.toMatchObject({ code: 'MOVE_FAILED' });
   });
-  test('did not decide on can be tried again', async () => {
+  test('a change without a decision can be retried', async () => {
     await expect(changeOn({ 'UID STORE': 'drop' }, 'read')).rejects.toMatchObject({ code: 'NoConnection' });
     const busy = changeOn({ 'UID STORE': '$ NO [INUSE] busy' }, 'read');
     await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
@@ -203,7 +203,7 @@ describe('a change that the server', () => {
     const blank = changeOn({ LIST: '$ OK' }, 'archive');
     await expect(blank).rejects.toMatchObject({ code: 'InvalidResponse', refused: false });
   });
-  test('did only by half is not repeated, so that no copies pile up', async () => {
+  test("a half-finished move is not repeated after a refusal, so copies don't pile up", async () => {
     const copying = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK' };
     const refused = changeOn({ ...copying, 'UID STORE': '$ NO no' }, 'move');
     await expect(refused).rejects.toMatchObject({ code: 'FLAG_FAILED' });
@@ -211,13 +211,13 @@ describe('a change that the server', () => {
     const cut = changeOn({ ...copying, 'UID EXPUNGE': 'drop' }, 'move');
     await expect(cut).rejects.toMatchObject({ code: 'NoConnection' });
   });
-  test('makes to a folder for a purpose never goes to one that takes no letters', async () => {
+  test("archiving skips folders that can't hold letters", async () => {
     const LIST = '* LIST (\\NoSelect) "/" Archives\n* LIST () "/" Archives/2025\n* LIST () "/" Archive\n$ OK';
     expect(await changeOn({ LIST }, 'archive')).toMatchObject({ destination: 'Archive' });
     const refused = changeOn({ LIST: LIST.replace('/" Archive\n', '/" Old\n') }, 'archive');
     await expect(refused).rejects.toMatchObject({ code: 'FOLDER_MISSING' });
   });
-  test('made without telling the new place has no way back', async () => {
+  test("a move without a reported new place can't be undone", async () => {
     expect(await changeOn({}, 'move')).toMatchObject({ moved: true, undo: [] });
   });
 });

@@ -137,7 +137,7 @@ test('a server that ignores LOGOUT delays a finished operation only briefly', as
 });
 
 test.each(['LOGIN', 'SELECT', 'UID STORE'])(
-  'a server that never gets on with %s is given up',
+  'a server that never finishes %s is abandoned',
   async (command) => {
     await using server = await scripted({ [command]: 'drip' }, {}, { progressTimeout: 300 });
     const work = withClient(server.context, withPassword, async (client) => {

@@ -133,7 +133,7 @@ describe('a server that keeps every folder below the inbox', () => {
     { answer: '$ NO [NOPERM] no', failure: { code: 'VALIDATION' } },
     { answer: '$ NO [ALREADYEXISTS] no', failure: { code: 'FOLDER_CONFLICT' } },
     { answer: '$ NO no', failure: { message: expect.stringMatching(/^Не удалось создать папку/) } },
-  ])('tells why it refused: $answer', async ({ answer, failure }) => {
+  ])('explains why it refused: $answer', async ({ answer, failure }) => {
     await using scripted = await startScriptedImap({ ...script, CREATE: answer });
     const creation = service.createMailFolder(testAccount(user, scripted), { name: 'New' });
     await expect(creation).rejects.toMatchObject(failure);

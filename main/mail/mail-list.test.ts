@@ -71,7 +71,7 @@ test("a letter that the server can't read hides no other, also in a search", asy
   expect(await find('№7')).toEqual(['№7']);
 });
 
-test('a subject of any length does not hide who wrote the letter', async () => {
+test('the sender is shown however long the subject is', async () => {
   const source = `Subject: ${'long '.repeat(10_000)}\r\nFrom: Eve <eve@velmora.test>\r\n\r\nText`;
   await server.addMessages(user.email, 'Long', [{ source }]);
   const { messages } = await page({ folder: 'Long' });
@@ -291,7 +291,7 @@ test.each([
   await expect(page(options)).rejects.toMatchObject({ message, code: 'VALIDATION' });
 });
 
-describe('a server that is not like the others', () => {
+describe('an unusual server', () => {
   const list = async (script: Script, options: ListingOptions) => {
     await using scripted = await startScriptedImap({
       SELECT: '* 9 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK',
@@ -306,7 +306,7 @@ describe('a server that is not like the others', () => {
     { answer: '$ NO [CANNOT] no' },
     { answer: '$ NO [SERVERBUG] no' },
     { answer: '* SEARCH 2\n$ NO [SERVERBUG] stopped half way' },
-  ])('that refuses a search fails it ($answer)', async ({ answer }) => {
+  ])('a refused search is reported as failed ($answer)', async ({ answer }) => {
     const script = { 'UID SEARCH': answer, FETCH: '* 9 FETCH (UID 9)\n$ OK' };
     const listing = list(script, { search: { query: 'счёт' } });
     await expect(listing).rejects.toMatchObject({
@@ -315,7 +315,7 @@ describe('a server that is not like the others', () => {
     });
   });
 
-  test('that refuses all letters because of one still shows the others, with what they begin with', async () => {
+  test('if one unreadable letter makes the server refuse all, the others are listed with their previews', async () => {
     const known = (uid: number) => `* ${uid} FETCH (UID ${uid} FLAGS ())`;
     const structure = '("text" "plain" NIL NIL NIL "7bit" 6 1)';
     const head = (uid: number) =>
@@ -350,7 +350,7 @@ describe('a server that is not like the others', () => {
     ]);
   });
 
-  test('that ends the name of an attachment at a quote still shows its letter', async () => {
+  test('a letter whose attachment name has unescaped quotes is listed', async () => {
     const file = '("application" "pdf" ("name" "the "new" plan.pdf") NIL NIL "base64" 9 NIL NIL NIL NIL)';
     const row = (uid: number, structure = '') =>
       `* ${uid} FETCH (UID ${uid} FLAGS () ${structure}BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")`;
@@ -363,11 +363,11 @@ describe('a server that is not like the others', () => {
     expect(answer.messages).toMatchObject([{ subject: '2' }, { subject: '1', hasAttachments: true }]);
   });
 
-  test('that shows none of the letters it has counted does not make the folder look empty', async () => {
+  test("a folder whose counted letters are missing in the answer isn't shown as empty", async () => {
     await expect(list({ FETCH: '$ OK' }, {})).rejects.toMatchObject({ code: 'SEARCH_FAILED' });
   });
 
-  test('that hangs up over one folder still lists the others', async () => {
+  test('if the server disconnects at one folder, the others are listed', async () => {
     await using scripted = await startScriptedImap({
       LIST: '* LIST () "/" INBOX\n* LIST () "/" Broken\n* LIST () "/" Work\n$ OK',
       'SELECT Broken': 'drop',
@@ -382,7 +382,7 @@ describe('a server that is not like the others', () => {
     ]);
   });
 
-  test('that names no next UID is searched whole', async () => {
+  test('without a next UID, the whole folder is searched', async () => {
     const row = '* 1 FETCH (UID 3 FLAGS () RFC822.SIZE 5)';
     const script = { 'UID SEARCH': '* SEARCH 3 2\n$ OK', 'UID FETCH': `${row}\n$ OK` };
     const { answer, commands } = await list(script, { limit: 1, search: { unreadOnly: true } });

@@ -89,14 +89,17 @@ test('attachments are returned in the requested order', async () => {
   await expect(failure([0], 99)).rejects.toThrow('Письмо больше не существует в этой папке');
 });
 
-test.each([-1, 0, 1])('a letter that ends %d bytes after a piece boundary is read whole', async (more) => {
-  const folder = `Размер ${more}`;
-  const head = 'Subject: a\r\n\r\n';
-  const body = 'x'.repeat(2 * 512 * 1024 - head.length + more);
-  await server.addMessages(user.email, folder, [{ source: head + body }]);
-  const { text } = await readMessage(context, account, { folder, uid: 1 });
-  expect(text.length).toBe(body.length);
-});
+test.each([-1, 0, 1])(
+  'a letter that ends %d bytes after a piece boundary is read completely',
+  async (more) => {
+    const folder = `Размер ${more}`;
+    const head = 'Subject: a\r\n\r\n';
+    const body = 'x'.repeat(2 * 512 * 1024 - head.length + more);
+    await server.addMessages(user.email, folder, [{ source: head + body }]);
+    const { text } = await readMessage(context, account, { folder, uid: 1 });
+    expect(text.length).toBe(body.length);
+  },
+);
 
 test('a letter deleted while it is read is not treated as complete', async () => {
   const folder = 'Удаляемое';

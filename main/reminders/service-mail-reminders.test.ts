@@ -100,7 +100,7 @@ test('a reminder set on one computer is announced once on each computer and open
 });
 
 test.each(['looks for the letter where it was', 'does not look'])(
-  'a reminder opens its letter also after a computer has moved that: the service %s',
+  'a reminder opens its letter after another computer has moved it: the service %s',
   async (look) => {
     const [first, second] = [computer(), computer()];
     await first.remind();

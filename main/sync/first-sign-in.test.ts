@@ -270,7 +270,7 @@ test('settings deleted just before their mailbox was connected stay deleted', as
 });
 
 test.each([{ isNoticed: true }, { isNoticed: false }])(
-  'a disconnected mailbox that one computer opens with its password opens on the other (disconnecting noticed there: $isNoticed)',
+  'the password of a disconnected mailbox reaches the other computer (which noticed the disconnection: $isNoticed)',
   async ({ isNoticed }) => {
     const service = createSyncService();
     const [here, there] = [createSyncComputer(service), createSyncComputer(service)];
@@ -297,7 +297,7 @@ test.each([{ isNoticed: true }, { isNoticed: false }])(
 );
 
 test.each([{ signsInAnew: false }, { signsInAnew: true }])(
-  'a copy from a backup brings back no old password and no removed mailbox (signs in anew: $signsInAnew)',
+  'a server copy restored from a backup brings back no old password or removed mailbox (after a new sign-in: $signsInAnew)',
   async ({ signsInAnew }) => {
     const service = createSyncService();
     const computer = createSyncComputer(service, {
@@ -420,7 +420,7 @@ test.each(['a mailbox is no longer connected', 'a new computer learns late which
 );
 
 test.each([{ isConnected: false }, { isConnected: true }])(
-  'a computer without a mailbox takes nothing from it on the others (others connected: $isConnected)',
+  "a computer without a mailbox doesn't delete its settings on the others (connected there: $isConnected)",
   async ({ isConnected }) => {
     const service = createSyncService();
     const mark = { Счета: { emoji: '📁' } };

@@ -179,7 +179,7 @@ const cases = Object.entries(LISTS).flatMap(([name, { only }]) =>
 );
 
 test.each(cases)(
-  '$name that two computers bring together, limit + $more, in the $place',
+  '$name of two computers are merged or, above the limit, chosen by the user: limit + $more, in the $place',
   async ({ name, isShared, more }) => {
     const list = LISTS[name] as List;
     const half = list.limit / 2;
@@ -212,7 +212,7 @@ test.each(cases)(
 );
 
 test.each([false, true])(
-  'signatures whose pictures are too much together stay on both sides until one is chosen: theirs %s',
+  'signatures with too large pictures in total stay separate until the user chooses: theirs %s',
   async (takesTheirs) => {
     const service = createSyncService();
     const { here, there, connect } = await meet(service, true);
@@ -249,7 +249,7 @@ test.each([false, true])(
 );
 
 test.each(cases.filter(({ more }) => more >= 0))(
-  '$name that two computers add to what both have, limit + $more, in the $place',
+  '$name added by two computers are merged or, above the limit, chosen by the user: limit + $more, in the $place',
   async ({ name, isShared, more }) => {
     const list = LISTS[name] as List;
     const service = createSyncService();

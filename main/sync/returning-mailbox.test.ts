@@ -134,7 +134,7 @@ test('a signature being synced while its mailbox is connected for all devices is
 });
 
 test.each(['trusts a sender', 'trusts two'])(
-  'a mailbox connected for all devices keeps its pictures: the second computer %s',
+  'a mailbox connected for all devices keeps its picture policy: the second computer %s',
   async (what) => {
     const service = createSyncService();
     const account = validateAccount({ id: 'shared', provider: 'gmail', email: SHARED, password: 'x' });

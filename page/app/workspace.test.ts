@@ -485,7 +485,7 @@ test('saving the list of starred letters as a search keeps the same letters', as
 });
 
 test.each([{ query: 'счёт' }, { allFolders: true as const }])(
-  'a saved search that is removed while it is shown changes no other list: %o',
+  'removing the shown search changes no other list: %o',
   async (asked) => {
     const search = { id: 's', name: 'Счета', criteria: { accountId: 'a', folder: 'INBOX', ...asked } };
     const workspace = await open({

@@ -14,7 +14,7 @@ const inbox = page
   .getByRole('navigation', { name: 'Почтовые папки' })
   .getByRole('button', { name: 'Входящие' });
 
-test.each(['a plain browser', 'the program'])('the demo is a mailbox to try out in %s', async (where) => {
+test.each(['a plain browser', 'the program'])('the demo mailbox can be tried out in %s', async (where) => {
   await page.viewport(1440, 900);
   const listMessages = vi.fn();
   if (where === 'the program') {

@@ -3,7 +3,7 @@ import type { SecretStore } from '../../main/shell/desktop-shell.ts';
 
 /** Tests what every desktop's secret store must do. Each call of `start` stands for another start of the program. */
 export function testSecretStoreContract(start: () => SecretStore) {
-  test('what one start has sealed, another one opens, however large', async () => {
+  test('data encrypted by one run of the program can be read by the next, whatever its size', async () => {
     const [store, beside] = [start(), start()];
     expect(await store.available()).toBe(true);
     const contents = [Buffer.from('Пароль'), Buffer.alloc(0), Buffer.alloc(3_000_000, 'я')];
@@ -17,7 +17,7 @@ export function testSecretStoreContract(start: () => SecretStore) {
     expect(String(await later.decrypt(other))).toBe('рядом');
   });
 
-  test('changed, cut and foreign bytes are refused in the words of the user', async () => {
+  test('changed, cut and foreign data is refused with a clear message', async () => {
     const unreadable = {
       code: 'CONTENT_UNREADABLE',
       message: 'Данные зашифрованы другим ключом или повреждены.',

@@ -4,7 +4,7 @@ import { decryptYandexClientSecret } from './windows-secret.ts';
 
 // On Windows a shell script can't replace PowerShell.
 test.skipIf(process.platform === 'win32')(
-  'a sealed secret is opened by the PowerShell of the Windows directory, and by no other',
+  'an encrypted secret is opened only with the PowerShell in the Windows directory',
   async () => {
     await using windows = await installPowerShellStandIn('printf "opened %s" "$(cat)"');
     expect(await decryptYandexClientSecret('AQAA', windows.systemRoot)).toBe('opened AQAA');

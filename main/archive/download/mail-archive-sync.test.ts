@@ -560,7 +560,7 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
     expect(await test.messageFiles()).toHaveLength(40);
   });
 
-  test('removing the account leaves nothing of it', async () => {
+  test('removing the account deletes all of it', async () => {
     const { disk, sync, test } = await startSlowly();
     const removing = sync.removeAccount('a');
     disk.resolve();

@@ -91,7 +91,7 @@ const damages: { damage: string; harm: (file: string) => Promise<void>; problem:
     problem: 'Не удалось проверить письмо в локальном архиве.',
   },
 ];
-test.each(damages)('$damage is noticed when the message is read', async ({ damage, harm, problem }) => {
+test.each(damages)('$damage is detected when the message is read', async ({ damage, harm, problem }) => {
   await using test = await openTestArchive();
   const { archive } = test;
   await putLetter(archive, letter);

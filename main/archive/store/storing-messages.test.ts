@@ -112,7 +112,7 @@ const interruptions: { by: string; interrupt: (archive: MailArchive) => Promise<
   { by: 'removing its account', interrupt: (archive) => archive.removeAccount('a') },
   { by: 'closing the archive', interrupt: (archive) => archive.close() },
 ];
-test.each(interruptions)('$by ends the storing of a message', async ({ interrupt }) => {
+test.each(interruptions)('$by stops the storing of a message', async ({ interrupt }) => {
   await using test = await openTestArchive();
   const { archive } = test;
   await archive.markScanSeen(...folder, 'scan', [{ uid: 6 }]);

@@ -42,7 +42,7 @@ async function found(
 }
 
 test.each([{ orderByDate: false }, { orderByDate: true }])(
-  'no search misses a letter that has its words, %o',
+  'a search finds every letter with its words, %o',
   async (options) => {
     await using test = await openTestArchive({ ...options, wordsAfterMs: 0 });
     const next = numbers(7);

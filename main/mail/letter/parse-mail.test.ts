@@ -55,7 +55,7 @@ test.each([
 });
 
 test.each(['text', 'text/plain charset=utf-8', 'html'])(
-  'a letter of the type "%s" has a text',
+  'the text of a letter of the type "%s" is shown',
   async (type) => {
     const { text } = await parseMail(Buffer.from(`Content-Type: ${type}\r\n\r\n${CONTRACT}`), async () => {
       throw new Error('The text is no attachment.');

@@ -146,7 +146,7 @@ test('a copy that Outlook stores under another id is neither duplicated nor sent
 });
 
 test.each(['Итого:\nсвет', 'Total:\nlight', 'Total and light:\nлето'])(
-  'the lines of "%s" end as they do in mail, however it is encoded',
+  'the lines of "%s" have standard line ends, however it is encoded',
   async (text) => {
     const { raw } = await buildLetter(context, account, { ...letter, text }, false);
     const [header = '', body = ''] = String(raw).split('\r\n\r\n');
