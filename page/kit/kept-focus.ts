@@ -46,8 +46,32 @@ export function keepFocus(): void {
   // A click beside all controls removes the focus on purpose. The second click of a double click may only hit a
   // control that the first one has disabled.
   document.addEventListener('mouseup', ({ detail }) => detail < 2 && note());
+  // Which frame has the focus is only known after this event.
+  window.addEventListener('blur', () => setTimeout(keepTyping));
   const observer = new MutationObserver(restore);
   observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+}
+
+/** The dialogs that have lost the focus to a frame. */
+const robbed = new WeakSet<Element>();
+
+/**
+ * A letter that has taken over its process can take the focus at any time, and would read what is typed into a dialog. An
+ * ordinary one does so once at most, if a dialog opens just when the letter gets the focus. After the second time the
+ * processes of all frames end.
+ */
+function keepTyping(): void {
+  const dialog = topDialog();
+  // In another program's window, no frame has the focus either.
+  if (!dialog || !document.hasFocus()) return;
+  for (const frame of robbed.has(dialog) ? document.querySelectorAll('iframe') : []) {
+    // The shell reports the end of a frame's process with the same event.
+    frame.dispatchEvent(new Event('error'));
+    frame.remove();
+  }
+  robbed.add(dialog);
+  window.focus();
+  places.get(dialog)?.control.focus({ preventScroll: true });
 }
 
 function remember(control: Element | null): void {
