@@ -86,7 +86,7 @@ test('each line of a plain text has its own reading direction', async () => {
 
 test('web addresses in a plain text become links, without the punctuation around them', async () => {
   const text =
-    'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example';
+    'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example, https://e.example/\u202Egpj.exe';
   await render(<Letter text={text} />);
   await shown('Вход');
   const links = [...shownLetter().links];
@@ -94,6 +94,7 @@ test('web addresses in a plain text become links, without the punctuation around
     'https://a.example/x?y=1',
     'https://b.example/Зал_(музей)',
     'http://c.example/',
+    'https://e.example/',
   ]);
   expect(shownLetter().body.textContent).toBe(`${text}\n`);
   await clickInLetter(() => links[0]);

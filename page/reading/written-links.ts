@@ -4,7 +4,8 @@ import type { MailDocumentNode } from '../../shared/mail/document.ts';
 export function withLinks(text: string): MailDocumentNode[] {
   const nodes: MailDocumentNode[] = [];
   let position = 0;
-  for (const found of text.matchAll(/\bhttps?:\/\/[^\s<>"«»“”]+/gi)) {
+  // Marks of the reading direction would show an address backwards.
+  for (const found of text.matchAll(/\bhttps?:\/\/[^\s<>"«»“”\p{Bidi_Control}]+/giu)) {
     const address = withoutSentenceEnd(found[0]);
     nodes.push(text.slice(position, found.index), { link: address, children: [address] });
     position = found.index + address.length;
