@@ -56,8 +56,9 @@ export function limitSummaries(jobs: readonly MailMutationJob[]): void {
       if (!message.summary) continue;
       room -= textLength(message.summary);
       if (room >= 0) continue;
-      const { read = false, date, messageId } = message.summary;
-      Object.assign(message, { read, letter: { date, ...(messageId && { messageId }) } });
+      const { read = false, date, messageId, emailId } = message.summary;
+      const letter = { date, ...(messageId && { messageId }), ...(emailId && { emailId }) };
+      Object.assign(message, { read, letter });
       delete message.summary;
     }
   }

@@ -4,6 +4,8 @@ import { openGmail } from '../../tests/google-services/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
 import { lost, onlyFor, refused } from '../../tests/stand-ins/plays.ts';
+import type { MailMutationJob } from '../changes/mail-mutation.ts';
+import { limitSummaries } from '../changes/queued-summary.ts';
 import type { BatchInput } from '../mail/mail-provider.ts';
 
 /** A mailbox with one letter that has these labels. "Дела" and "Дом" are the user's own. */
@@ -76,17 +78,21 @@ test.each([
   });
 });
 
-test('a queued change reaches the right letters after they were renumbered', async () => {
+test.each([
+  { what: 'a change', preview: '' },
+  { what: 'a change of too many letters to keep their summaries', preview: 'x'.repeat(1_000_001) },
+])('$what reaches the right letters after they were renumbered', async ({ preview }) => {
   const { mail, account, mailbox, id, labelsNow } = await withLetter(['INBOX']);
   const source = { folder: 'INBOX', uidValidity: '5' };
   const job = {
     operation: 'batchMessages' as const,
     input: { ...source, uids: [7, 8], action: 'archive' as const },
     messages: [
-      { source: { ...source, uid: 7 }, summary: { date: '', emailId: id } },
+      { source: { ...source, uid: 7 }, summary: { date: '', emailId: id, preview } },
       { source: { ...source, uid: 8 } },
     ],
   };
+  limitSummaries([job as unknown as MailMutationJob]);
   const result = await mail.executeQueuedMutation(
     account,
     job,

@@ -55,11 +55,10 @@ export function createQueuedChanges({ numbersOf, folders }: Dependencies) {
     const isStale = Boolean(job.uidValidity) && job.uidValidity !== numbers.epoch;
     // Gmail's own message ids are preferred: the numbers may have been assigned anew since, or come from a backup.
     const queuedIds = new Map(
-      messages
-        .filter(
-          ({ source, summary }) => source.uidValidity === job.uidValidity && isGmailId(summary?.emailId),
-        )
-        .map(({ source, summary }) => [source.uid, summary?.emailId]),
+      messages.flatMap(({ source, letter, summary = letter }) => {
+        const emailId = source.uidValidity === job.uidValidity ? summary?.emailId : undefined;
+        return isGmailId(emailId) ? [[source.uid, emailId]] : [];
+      }),
     );
     if (isStale && queuedIds.size === 0) throw staleMailbox();
     const idOf = (uid: number) => queuedIds.get(uid) ?? (isStale ? undefined : numbers.lookup(uid));

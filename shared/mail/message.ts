@@ -13,7 +13,7 @@ export type MessageRef = {
 };
 
 /** Distinguishes letters with the same UID. */
-export type KnownLetter = { date: string; messageId?: string };
+export type KnownLetter = { date: string; messageId?: string; emailId?: string };
 
 /**
  * Also identifies the letter that the user sees there. A mail server restored from a backup assigns the UIDs of lost letters
