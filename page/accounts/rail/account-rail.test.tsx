@@ -138,7 +138,7 @@ test('editing a group keeps members and position changed by another device meanw
   });
   (button('Выставки').element() as HTMLElement).focus();
   await userEvent.keyboard('{Shift>}{F10}{/Shift}{Enter}');
-  stored = { ...here, parentId: 'Работа', accountIds: ['anna', 'studio', 'bills'], emoji: '🎨' };
+  stored = { ...here, parentId: 'Работа', accountIds: ['studio', 'anna', 'bills'], emoji: '🎨' };
   await page.getByLabelText('Название группы').fill('Музей');
   await page.getByRole('checkbox', { name: 'bills@example.test' }).click();
   await button('Сохранить').click();
