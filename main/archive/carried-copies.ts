@@ -12,19 +12,13 @@ declare module '../profile/profile-document.ts' {
   }
 }
 
-/**
- * A copy that is kept although the mailbox is now signed in to in another way: through the sync service, or directly
- * from this computer.
- */
+/** A copy kept after a new way to sign in to its mailbox: through the sync service or directly. */
 type CarriedCopy = {
   /** The mark of new copies of the mailbox. */
   mark: CopyMark;
   /** Earlier mailbox ids that may still mark folders of the copy. Their UIDs are the same. */
   names: string[];
-  /**
-   * Set while there is a copy made through Gmail's API, which has other UIDs than IMAP. `stands in`: it is still used
-   * for reading. `left over`: it is being deleted.
-   */
+  /** Set for a copy with other UIDs, made through Gmail's API: still used for reading, or being deleted. */
   gmail?: 'stands in' | 'left over';
 };
 

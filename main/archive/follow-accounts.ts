@@ -8,10 +8,7 @@ import type { LocalArchive } from './local-archive.ts';
 /** The downloaders of the local archive. */
 type ArchiveSync = Pick<LocalArchive['sync'], 'wake' | 'connectionChanged' | 'pauseChanged'>;
 
-/**
- * Tells the downloaders about changed servers and connections, removed accounts and the pause, which may differ when
- * another user signs in.
- */
+/** Informs the downloaders about changed servers and connections, removed accounts and the pause. */
 export function followAccounts(archiveSync: ArchiveSync): ProfileFollower {
   return (before, after) => {
     const sessionDiffers =

@@ -33,8 +33,7 @@ export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dep
     },
     status: async () => combineArchiveStatus(await Promise.all([imap.status(), gmail.status()])),
     async removeAccount(accountId) {
-      // Both may have a copy, because the account may have changed its type. Wait for both before reporting a
-      // failure.
+      // The account may have changed its type and have two copies. Wait for both before reporting a failure.
       const removals = await Promise.allSettled(all.map((sync) => sync.removeAccount(accountId)));
       for (const removal of removals) if (removal.status === 'rejected') throw removal.reason;
     },

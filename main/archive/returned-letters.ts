@@ -37,8 +37,7 @@ export async function returnedLetters(
   const returned = new Set<number>();
   for (const letter of letters) {
     const { messageId, size, uid } = letter;
-    // The size is compared too: some senders give all their letters the same id, and a mailing list keeps the
-    // original id.
+    // Some senders give all letters the same id, and mailing lists keep the original one, so compare sizes too.
     const copies = stored.filter(
       (copy) => copy.messageId === messageId && copy.size === size && copy.id !== letter.id,
     );

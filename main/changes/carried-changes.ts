@@ -7,10 +7,7 @@ import { leaveServer } from './numbering.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import { tellFailure } from './told-failure.ts';
 
-/**
- * Keeps the queued changes of a mailbox after a different sign-in. Otherwise they would be dropped as changes of a
- * removed mailbox.
- */
+/** Keeps the queued changes of a mailbox after a different sign-in, which would otherwise drop them. */
 export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   bind(jobsOf(profile, before), after);
   const catalog = profile.mailFolderCatalogs?.[before.id];

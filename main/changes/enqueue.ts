@@ -18,10 +18,7 @@ import { isProvisional } from './numbering.ts';
 import { isNeeded, isPending, jobsOf, neededPlaces, pruneJobs } from './queued-jobs.ts';
 import { limitSummaries, queuedSummary } from './queued-summary.ts';
 
-/**
- * The approximate size of a job and of each of its messages in the profile, without summaries, and the limit for all
- * jobs.
- */
+/** The approximate size of a job and of each message in it, without summaries, and the limit for all. */
 const JOB_SIZE = 500;
 const MESSAGE_SIZE = 250;
 const MAX_QUEUE_SIZE = 6_000_000;

@@ -18,10 +18,7 @@ const GMAIL_FOLDERS = ['INBOX', ...STANDARD_FOLDERS].map(
   }),
 );
 
-/**
- * Keeps the last confirmed folders of every mailbox in memory. The profile also stores those of mailboxes with queued
- * changes.
- */
+/** Keeps the confirmed folders in memory; the profile has those of mailboxes with queued changes. */
 export function createFolderCatalogs() {
   const remembered = new Map<string, MailFolder[]>();
   /** When the folders were requested from the server, by `Date.now()`. */
@@ -48,10 +45,7 @@ export function createFolderCatalogs() {
     isNewerThan: (account: MailAccount, { appliedAt }: MailMutationJob) =>
       appliedAt !== undefined && appliedAt < (askedAt.get(mailboxKey(account)) ?? 0),
     confirmed,
-    /**
-     * Returns the server's latest unread count of the inbox. The count in the folder list may come from the local
-     * archive and be older.
-     */
+    /** Returns the server's latest unread count of the inbox. The folder list may be older. */
     inboxUnread(profile: ProfileDocument, account: MailAccount): number | undefined {
       const inbox = confirmed(profile, account).find(({ path }) => isInbox(path));
       return inboxUnread.get(mailboxKey(account)) ?? inbox?.unread;

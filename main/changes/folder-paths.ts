@@ -5,10 +5,7 @@ import { isPending } from './queued-jobs.ts';
 /** The folder of messages that were deleted together with their folder. No real folder has this path. */
 export const DELETED_FOLDER = '';
 
-/**
- * Returns the server's current path of a folder shown on the page; null if the server doesn't have it yet or any
- * more.
- */
+/** Returns the server's path of a shown folder; null if the server doesn't have it yet or any more. */
 export function listingPath(jobs: readonly MailMutationJob[], folder: string): string | null {
   let path = folder;
   for (const job of folderJobs(jobs).toReversed()) {
@@ -49,10 +46,7 @@ export function latestPath(jobs: readonly MailMutationJob[], folder: string): st
   return path;
 }
 
-/**
- * Returns true if another folder now uses the path that an applied job had freed. What the server lists there was not
- * changed by the job.
- */
+/** Returns true if another folder now has the path that an applied job freed, so the job doesn't affect it. */
 export function isReused(jobs: readonly MailMutationJob[], job: FolderJob, path: string): boolean {
   if (isPending(job)) return false;
   const laterJobs = folderJobs(jobs.slice(jobs.indexOf(job) + 1));

@@ -11,10 +11,7 @@ import { followRenamedFolders } from './reminder-places.ts';
 type FolderMove = { previousPath: string; path: string } & Pick<FolderChangePlan, 'delimiter'> &
   Partial<Pick<FolderChangePlan, 'renamedPaths'>>;
 
-/**
- * Updates the settings that refer to a folder after the server has changed it: rules, saved searches, reminders and
- * the folder's emoji and colour.
- */
+/** Updates rules, searches, reminders, emoji and colours after the server has changed a folder. */
 export function applyFolderToSettings(
   profile: ProfileDocument,
   account: MailAccount,

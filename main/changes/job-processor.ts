@@ -50,10 +50,7 @@ export function createJobProcessor(
     dependencies;
   /** Folder changes queued since the program started that haven't reached the server yet. */
   const neverSent = new Set<string>();
-  /**
-   * Mailboxes that have sent a change since the program started. The first change may already have been sent before
-   * the restart.
-   */
+  /** Mailboxes that have sent a change since the start. Their first one may have been sent before that. */
   const begun = new Set<string>();
   /** Pending changes already sent to the server. Its listings may include them. */
   const asked = new Set<string>();
@@ -83,10 +80,7 @@ export function createJobProcessor(
     if (job.folderChange || (job.unasked && 'error' in outcome)) changed(account.id);
   }
 
-  /**
-   * If the target folder of a move was renamed elsewhere, queues the move again with the new name. It gets a new id,
-   * so that the server treats it as a new change.
-   */
+  /** Repeats a move whose target folder was renamed elsewhere, with a new id, as a new change. */
   async function followFolder(account: MailAccount, job: MailMutationJob, error: unknown): Promise<boolean> {
     const path = job.operation === 'batchMessages' ? job.input.destination : undefined;
     if (path === undefined || errorCode(error) !== 'FOLDER_MISSING') return false;

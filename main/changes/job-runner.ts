@@ -15,10 +15,7 @@ type Dependencies = ProfileStore & {
   run: (account: MailAccount, job: MailMutationJob) => Promise<void>;
 };
 
-/**
- * Runs the oldest pending job of up to four mailboxes at a time. Jobs of one mailbox run in order, so a job that
- * waits for a retry delays the later ones.
- */
+/** Runs jobs of up to four mailboxes at a time, each mailbox's in order. One waiting for a retry delays the rest. */
 export function createJobRunner({ load, mutate, run }: Dependencies) {
   const running = new Map<string, Promise<void>>();
   const endedAt = new Map<string, number>();
@@ -96,10 +93,7 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
     running.set(account.id, work);
   }
 
-  /**
-   * Removes expired jobs. Other writes of the queue do this too, so an extra write waits until the last job has
-   * expired.
-   */
+  /** Removes expired jobs after the last has expired. Other writes of the queue remove them too. */
   async function dropExpiredJobs(profile: ProfileDocument): Promise<void> {
     const jobs = profile.mailMutations ?? [];
     const now = Date.now();

@@ -63,9 +63,8 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     rememberFolders: catalogs.remember,
     hasCatalog: catalogs.has,
     /**
-     * Returns the unread count of the inbox after all queued changes. `told` is the server's count, requested at
-     * `askedAt` (by `performance.now()`). Without it, the result is null if no change is queued or no earlier count
-     * is known.
+     * Returns the inbox's unread count after all queued changes. `told` is the server's count, requested at `askedAt`
+     * (by `performance.now()`). Without it, the result is null if nothing is queued or known.
      */
     inboxUnread(
       profile: ProfileDocument,
@@ -83,10 +82,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       const count = isCertain ? told : (catalogs.inboxUnread(profile, account) ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
-    /**
-     * Returns the server's current path of a folder shown on the page; null if the server doesn't have it yet or any
-     * more.
-     */
+    /** Returns the server's path of a shown folder; null if the server doesn't have it yet or any more. */
     listingFolder: (profile: ProfileDocument, account: MailAccount, folder: string) =>
       listingPath(jobsFor(profile, account), folder),
     /** Returns the path that a folder of the server will have; null if it will be deleted. */
@@ -109,10 +105,7 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
       return messages;
     },
 
-    /**
-     * Records flags that reached the server without the queue, so that earlier queued changes don't hide them in
-     * listings.
-     */
+    /** Records flags that reached the server without the queue, so that queued changes don't hide them. */
     async noteFlags(account: MailAccount, place: MessagePlace, changes: FlagChanges): Promise<void> {
       const key = placeKey(place);
       const isAbout = ({ source }: QueuedMessage) => placeKey(source) === key;

@@ -32,10 +32,7 @@ export type MessageOperation = keyof MessageInputs;
 export type QueuedSummary = Pick<MutationSummary, 'date'> & Partial<Omit<MutationSummary, 'date'>>;
 
 export type QueuedMessage = {
-  /**
-   * The message's place when the job was queued. The uidValidity "0" marks the provisional place of an earlier queued
-   * move.
-   */
+  /** The place when the job was queued. The uidValidity "0" marks the target of an earlier queued move. */
   source: MessagePlace;
   /** For moves only: the place under which the message is shown from now on. */
   target?: MessagePlace;
@@ -109,10 +106,7 @@ export type FolderJob = JobState &
       messages?: undefined;
     };
   }[FolderOperation];
-/**
- * A queued change of a mailbox. It stays in the profile until the server has carried it out, and is dropped if no
- * account has its binding any more.
- */
+/** A queued change. It is kept until the server has carried it out or no account has its binding. */
 export type MailMutationJob = MessageJob | FolderJob;
 
 export type MailMutationFailure = { accountId: string; count: number; error: string };
@@ -133,9 +127,8 @@ export type MutationResult = {
 };
 
 /**
- * Carries out one job; implemented in `change-execution.ts`. The input already has the messages' current places. An
- * error with a final code ends the job. After any other error it is retried, after `retryAfterMs` if the error has
- * that field.
+ * Carries out one job, whose input has the messages' current places; see `change-execution.ts`. An error with a final
+ * code ends the job. After any other it is retried, after `retryAfterMs` if the error has it.
  */
 export type ExecuteMutation = (
   account: MailAccount,
@@ -157,8 +150,5 @@ export type MessageJobOptions = {
   /** Called once with the server's result, unless the program ends before. */
   onEnd?: (end: JobEnd) => void;
 };
-/**
- * `error` is a message for the user. Without it the change succeeded, for all messages or only for those in
- * `applied`.
- */
+/** `error` is a message for the user. Without it all messages were changed, or only those in `applied`. */
 export type JobEnd = { error?: string; applied?: number[] | undefined };

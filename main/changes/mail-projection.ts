@@ -34,10 +34,7 @@ export function projectMessages(
   return projected === page ? page : { ...projected, messages: newestFirst(projected.messages) };
 }
 
-/**
- * Returns those of the listed messages that remain in their folder after all queued changes, in the same order and
- * with the changes applied.
- */
+/** Returns the listed messages that stay in their folder after all queued changes, with these applied. */
 export function stayingMessages(
   messages: readonly MessageSummary[],
   account: MailAccount,
@@ -84,8 +81,8 @@ function projectAccount(
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
     if (thrownAway.has(message.uid) && !isApart(message.folderRole)) return false;
-    // If the server has listed the message, it belongs to the folder. The program may not know yet which folder a
-    // role like "Trash" refers to.
+    // A folder listed by the server is right even if the program doesn't know yet which one a role like "Trash"
+    // means.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);

@@ -5,10 +5,7 @@ import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';
 import { isPending } from './queued-jobs.ts';
 
-/**
- * Returns the same key for two places of the same message. A provisional UID is assigned only once, so it identifies
- * the message even if its folder is renamed.
- */
+/** Identifies a message by its place. A provisional UID is unique, even if its folder is renamed. */
 export function placeKey({ folder, uidValidity, uid, methodEpoch }: MessagePlace): string {
   if (uidValidity === PROVISIONAL) return `${PROVISIONAL}:${uid}`;
   return `${uidValidity}:${uid}:${methodEpoch ?? 0}:${folder}`;

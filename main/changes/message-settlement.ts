@@ -18,10 +18,7 @@ export function afterApplied(
   return replaceJob(jobs, stored, [...settled, ...remainder(stored, ready)]);
 }
 
-/**
- * Returns the queue after a message job was refused. Its messages keep their places, and later changes of them use
- * these places.
- */
+/** Returns the queue after a message job was refused. Later changes find its messages in their old places. */
 export function afterRefused(
   jobs: readonly MailMutationJob[],
   stored: MessageJob,

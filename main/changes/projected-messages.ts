@@ -12,10 +12,7 @@ import { fullSummary } from './queued-summary.ts';
 /** The state of a message while the jobs are applied. */
 export type ProjectedMessage = {
   message: MessageSummary;
-  /**
-   * The folder in which the page listed the message; the server has then matched it with the request. Undefined if
-   * the message isn't on the page.
-   */
+  /** The folder in which the server listed the message as a match; undefined if it isn't on the page. */
   listedIn: string | undefined;
   /** The latest job that moved the message. */
   moved: MailMutationJob | undefined;

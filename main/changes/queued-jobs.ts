@@ -5,10 +5,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';
 
-/**
- * Listings apply a completed job for this long, because a page may have been read just before it or come from a
- * cache.
- */
+/** Listings apply a completed job this long, because a page may have been read before it or be cached. */
 const PROJECTION_TTL = 120_000;
 
 export function isPending(job: MailMutationJob): boolean {
@@ -19,8 +16,7 @@ export function isPending(job: MailMutationJob): boolean {
 export function expiryOf({ appliedAt }: MailMutationJob, now: number): number | undefined {
   if (appliedAt === undefined) return undefined;
   const expiry = appliedAt + PROJECTION_TTL;
-  // Small corrections of the clock are normal. After a larger one the job counts as expired, so that it doesn't hide
-  // changes made elsewhere.
+  // Ignore small corrections of the clock. After a larger one the job must not hide changes made elsewhere.
   return isPauseOver(expiry, 2 * PROJECTION_TTL, now) ? undefined : expiry;
 }
 

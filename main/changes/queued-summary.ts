@@ -45,10 +45,7 @@ export function fullSummary(summary: QueuedSummary): MutationSummary {
   };
 }
 
-/**
- * Drops the oldest summaries above the size limit. For unread counts and later checks, the read state and the
- * letter's identity are kept.
- */
+/** Drops the oldest summaries above the limit, but keeps the read state and the letter's identity. */
 export function limitSummaries(jobs: readonly MailMutationJob[]): void {
   let room = MAX_SUMMARY_TEXT;
   for (const job of jobs.toReversed()) {

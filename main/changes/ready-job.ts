@@ -43,8 +43,7 @@ export async function readyJob(
 
   const first = places.find(isHere);
   const uids = places.map((place, index) => {
-    // A place from an earlier server or sign-in may have been outdated, so its message counts as `lost`, not as
-    // `gone`.
+    // A place from an earlier server or sign-in may have been outdated: the message is `lost`, not `gone`.
     if (!isHere(place))
       return isProvisional(place) && job.messages[index]?.summary?.messageId ? 'gone' : 'lost';
     return place.folder === first?.folder && place.uidValidity === first.uidValidity

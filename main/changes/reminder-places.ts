@@ -39,9 +39,8 @@ export function carryReminders(
 }
 
 /**
- * Keeps the reminders of an account whose server name or port has changed. It may be the same server, or one that has
- * taken over the letters with their UIDs. On any other server the folder has a new UIDVALIDITY, and the reminder
- * finds no letter.
+ * Keeps the reminders of an account whose server name or port has changed. It may be the same server, or have taken
+ * over the letters with their UIDs. On any other server the reminder finds no letter.
  */
 export function carryRemindersToOtherServer(
   profile: ProfileDocument,
@@ -61,10 +60,7 @@ export function isMoving(profile: ProfileDocument, account: MailAccount): boolea
   );
 }
 
-/**
- * Finds the messages of reminders that were moved without a reported new place: not every server reports it, and an
- * answer can be lost.
- */
+/** Finds the reminders' messages whose new place the server didn't report or whose answer was lost. */
 export async function findMovedMessages(
   profile: ProfileDocument,
   account: MailAccount,

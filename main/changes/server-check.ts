@@ -41,10 +41,7 @@ export async function findMessages(
   return places;
 }
 
-/**
- * Finds messages that had other UIDs before. Some senders reuse a Message-ID, so a match must be the only one and
- * look the same.
- */
+/** Finds messages that had other UIDs. As Message-IDs may be reused, a match must be unique and look the same. */
 export async function findSameMessages(
   server: ServerCheck,
   account: MailAccount,

@@ -94,10 +94,7 @@ function addAccountFolders(listing: CursorListing, accountId: string, answer: Fo
   }
 }
 
-/**
- * Gmail's folder of all mail also returns messages of other folders. These get the folder in which they were listed
- * as `scopePath`.
- */
+/** Gmail's folder of all mail also lists messages of other folders, which get its path as `scopePath`. */
 function markForeignFolders(page: NonNullable<FolderPage['page']>, path: string) {
   const messages = page.messages.map((message) =>
     message.folder === path ? message : { ...message, scopePath: path },

@@ -56,10 +56,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
     return true;
   }
 
-  /**
-   * The connection is checked before and after every read, because the account's mailbox may change while the server
-   * answers.
-   */
+  /** Checks the connection before and after every read, because the account's mailbox may change meanwhile. */
   async function liveReader(input: MessageRef) {
     if (!validMessageRef(input)) throw invalidReference();
     const { sender, assertCurrent } = await attachmentSender(load, input.accountId, input);

@@ -18,10 +18,7 @@ export function attachmentPreview(attachment: unknown): AttachmentPreview {
   return { data: contentBase64, contentType: mediaType(contentType) };
 }
 
-/**
- * The decoder skips invalid characters, so the result is encoded again and compared. Doing this in pieces avoids two
- * more copies in memory.
- */
+/** The decoder skips invalid characters, so encode again and compare: in pieces, to save memory. */
 function isBase64(text: string): boolean {
   for (let start = 0; start < text.length; start += PIECE_LENGTH) {
     const piece = text.slice(start, start + PIECE_LENGTH);

@@ -30,10 +30,7 @@ export async function attachmentSender(
   };
 }
 
-/**
- * Returns everything that determines whose mailbox is read and for which user. The connection includes the number of
- * the sign-in method.
- */
+/** Returns all that determines whose mailbox is read and for whom, including the sign-in method. */
 function accessTo(profile: ProfileDocument, account: MailAccount) {
   const sync = isRecord(profile.sync) ? profile.sync : {};
   const owner = sync.userId || profile.syncProfileOwner;

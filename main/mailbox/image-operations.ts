@@ -79,10 +79,7 @@ function storedPolicy(profile: ProfileDocument, accountId: string) {
   return normalizeExternalImagePreferences(accountImagePolicy(profile, accountId));
 }
 
-/**
- * Returns true if the policy of a connected mailbox is usable: its user is signed in and can read the shared
- * settings.
- */
+/** Returns true if a connected mailbox's user is signed in and can read the shared policy. */
 function isSharedPolicyUsable({ status, ownerId }: CloudConnection, { sync = {} }: ProfileDocument): boolean {
   const { token, userId, dataKeyLocked, dataKeyUnavailable } = sync;
   const isSignedIn = Boolean(token) && userId === ownerId;

@@ -10,10 +10,7 @@ import { validMessageRef } from './message-reference.ts';
 const DAY_MS = 86_400_000;
 const MAX_VERIFIED = 1000;
 
-/**
- * Returns the position from which `key` continues. Undefined: start at the newest message. Null: everything has been
- * listed.
- */
+/** Returns where `key` continues; undefined at the newest message, null if everything has been listed. */
 export function accountPosition(cursor: JsonRecord, key: string): ListPosition | null | undefined {
   if (!Object.hasOwn(cursor, key)) return undefined;
   const value = cursor[key];

@@ -96,10 +96,7 @@ function groupActions(actions: readonly MailAction[]): ActionGroup[] {
   return [...groups.values()];
 }
 
-/**
- * Returns a function that picks a message's result from the result of its batch, including the action that undoes a
- * move.
- */
+/** Returns a function that picks a message's result, and the action to undo its move, from its batch. */
 function resultReader(result: BatchResult): (action: MailAction) => MailActionResult {
   const applied = new Set(result.applied);
   const missing = new Set(result.missing);

@@ -24,10 +24,7 @@ type MailboxRoute = {
   ): Promise<MutationResult | undefined>;
   /** Don't call this inside a change of the profile: the sign-in may have to store a renewed grant. */
   getAccessToken(account: MailAccount): Promise<string>;
-  /**
-   * Replaces a rejected token. Returns false if the token may not be the only cause. Fails if the user must sign in
-   * again.
-   */
+  /** Replaces a rejected token. False if that may not be the only cause. Fails if a new sign-in is needed. */
   rejectAccessToken(account: MailAccount, token: string): Promise<boolean>;
 };
 
@@ -49,10 +46,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   microsoftOAuth: TokenSource;
   /** The sync service, for mailboxes that it signs in to. */
   cloudMail: Pick<CloudMail, 'getAccessToken' | 'enqueueMutation'>;
-  /**
-   * Yandex and IMAP mailboxes connected through the sync service, which performs their operations itself. Missing
-   * operations are rejected.
-   */
+  /** The sync service's own operations for its Yandex and IMAP mailboxes. Missing ones are rejected. */
   gatewayMail: Partial<MailProvider>;
   /** Gmail mailboxes connected through the sync service. */
   gmailMail: () => Promise<GmailMail>;

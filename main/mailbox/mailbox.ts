@@ -25,10 +25,7 @@ import type { MailboxRoutes } from './mailbox-route.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 
-/**
- * All of a user's computers apply the rules to a new letter at the same moment. If two requests arrive within a few
- * milliseconds, Dovecot sometimes stores a copy for each.
- */
+/** The longest random delay of a rule's move: Dovecot may duplicate letters that two computers move at once. */
 const SPREAD_MS = 3_000;
 
 type Dependencies = MailboxRoutes & {
@@ -120,8 +117,7 @@ export function createMailbox(dependencies: Dependencies) {
   );
   /** The mail operations for background work. Its changes are queued like the user's own. */
   const notificationMail: NotificationMail = {
-    // Leaves out letters that the user has already moved or deleted: they need no notification, and no rule may undo
-    // the change.
+    // Leaves out letters that the user has already moved or deleted: no notification or rule concerns them.
     async inboxNotificationPage(account, ...rest) {
       const page = await mail.inboxNotificationPage(account, ...rest);
       if (page.messages.length === 0) return page;

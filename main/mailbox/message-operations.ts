@@ -34,10 +34,7 @@ type Dependencies = ProfileStore & {
 export function createMessageOperations(dependencies: Dependencies) {
   const { load, mutate, mail, queue, changes, recentImageMessages, offlineMail } = dependencies;
 
-  /**
-   * Returns the account and the message's current place on the server, which differs from the shown one while changes
-   * are queued.
-   */
+  /** Returns the account and the message's place on the server, which differs while changes are queued. */
   async function locate(ref: LetterRef) {
     const profile = await load();
     const account = findAccount(profile, ref.accountId);

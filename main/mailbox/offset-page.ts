@@ -11,10 +11,7 @@ const MAX_OFFSET = 1_000_000;
 /** The fields returned to callers that page by number. */
 export type OffsetListing = Pick<CursorListing, 'messages' | 'errors' | 'hasMore'>;
 
-/**
- * Returns the messages after the newest `offset` ones of each account. Servers can only continue from a letter, so
- * all earlier pages are read too.
- */
+/** Returns the messages after the newest `offset` ones of each account. Reads all pages before them too. */
 export async function listOffsetPage(
   mail: ListingMail,
   accounts: readonly MailAccount[],

@@ -9,10 +9,7 @@ const MAX_IMAGES_PER_MESSAGE = 8;
 
 export type RecentImages = ReturnType<typeof createRecentImages>;
 
-/**
- * Remembers the images of recently opened messages. If the user allows the images of one message, only these may
- * load, whatever the page requests.
- */
+/** Remembers the images of recent messages. Permission for one message covers only its own images. */
 export function createRecentImages() {
   const messages = new Map<string, Set<string>>();
   return {

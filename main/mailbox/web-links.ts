@@ -3,10 +3,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input-text.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 
-/**
- * Opens links from letters in the default browser. Only web addresses are allowed, because others could start a
- * program.
- */
+/** Opens web links from letters in the default browser. Other addresses could start a program. */
 export function createWebLinks({ openAddress }: { openAddress: OpenAddress }) {
   return {
     async openExternal(address) {

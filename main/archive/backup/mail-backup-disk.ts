@@ -14,10 +14,7 @@ export async function requireSpace(folder: string, bytes: number): Promise<void>
   }
 }
 
-/**
- * Returns the error to show to the user. File system errors are replaced, because they are in English and contain
- * paths.
- */
+/** Returns the error to show. File system errors are replaced: they are in English and contain paths. */
 export function backupFailure(error: unknown): unknown {
   if (!(error instanceof Error && 'syscall' in error)) return error;
   if (isOutOfSpace(error)) return noSpace(error);

@@ -55,10 +55,7 @@ export function readFrameStart(start: Buffer): { length: number; nonce: Buffer }
   return { length, nonce: start.subarray(LENGTH_BYTES) };
 }
 
-/**
- * Ties a frame to its file, position and length, so that a frame that was moved, dropped or copied from another file
- * is detected.
- */
+/** Ties a frame to its file, position and length, so that a moved, dropped or foreign frame is detected. */
 function frameBinding(header: Buffer, index: number, length: number): Buffer {
   return Buffer.concat([header, uint32(index), uint32(length)]);
 }

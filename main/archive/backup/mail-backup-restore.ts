@@ -20,10 +20,7 @@ import {
   unpackContent,
 } from './mail-backup-format.ts';
 
-/**
- * Writes the messages of a backup as ordinary `.eml` files into a new folder. Returns undefined if `chooseFolder` was
- * cancelled.
- */
+/** Writes a backup's messages as `.eml` files into a new folder; undefined if `chooseFolder` was cancelled. */
 export async function restoreBackup(
   path: string,
   passphrase: string,
@@ -96,10 +93,7 @@ async function readFrame(
   }
 }
 
-/**
- * Numbers accounts and folders in order of appearance, because their names may become equal when unsafe characters
- * are replaced.
- */
+/** Numbers accounts and folders, because replacing unsafe characters may make two names equal. */
 class RestoredPlaces {
   readonly #accounts = new Map<string, Map<string, string>>();
 

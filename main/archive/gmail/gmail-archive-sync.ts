@@ -170,10 +170,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     isFolderCatalogInvalidated: (accountId) => invalidated.has(accountId),
     hasFreshFolderCatalog: (accountId) => scheduler.isFresh(accountId, jobs.get(accountId)),
 
-    /**
-     * Only a comparison with Gmail's list can find the damaged letter. Letters that are stored aren't downloaded
-     * again.
-     */
+    /** A comparison with Gmail's list finds the damaged letter, and downloads no stored ones again. */
     downloadAgain: ({ accountId }) => wake(accountId, undefined, { retryFailures: true }),
   };
 }

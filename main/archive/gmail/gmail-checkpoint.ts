@@ -20,10 +20,7 @@ type Basis = {
   startHistoryId: string;
   /** The next page to request, first of a folder's letters, later of the history. */
   pageToken: string | null;
-  /**
-   * The history id of the first page. Changes made while the pages are read may be missing from all of them, so the
-   * next update starts here.
-   */
+  /** The history id of the first page. The next update starts here, as the pages may miss changes made since. */
   firstPageHistoryId?: string;
 };
 
@@ -31,10 +28,7 @@ type Basis = {
 type Comparison = {
   scanId: string;
   folderIndex: number;
-  /**
-   * Folders that no longer exist in Gmail. Their copies are deleted last, because letters may be copied from them
-   * until then.
-   */
+  /** Folders deleted in Gmail. Their copies are deleted last, because letters may be copied from them. */
   removedFolders: string[];
 };
 

@@ -43,10 +43,7 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   }
 }
 
-/**
- * Returns true if Gmail's letters now have other UIDs than in the copy. This happens when an older index file was
- * restored.
- */
+/** Returns true if Gmail's letters have other UIDs than in the copy, after an older index was restored. */
 async function hasOtherNumbers(
   { archive, mail, account, signal }: GmailStep,
   { labels, epoch }: GmailArchiveCheckpoint,

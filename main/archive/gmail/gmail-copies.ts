@@ -33,10 +33,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     ...('removedFolders' in checkpoint ? checkpoint.removedFolders : []),
   ];
 
-  /**
-   * Records whether a letter of a folder was stored or failed. Without either, earlier failures of the letter are
-   * forgotten.
-   */
+  /** Records whether a letter was stored or failed. Without either, its earlier failures are forgotten. */
   async function updateFolder(path: string, uid: number, { isReady, failure }: Change): Promise<boolean> {
     const state = await folderState(path);
     const others = state.failed.filter((message) => message.uid !== uid);
@@ -53,10 +50,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     throw new UserError('Копия папки Gmail повреждена.', { code: 'GMAIL_ARCHIVE_LOST' });
   }
 
-  /**
-   * Copies a letter that is already stored in another folder, because it has several labels or a label was renamed.
-   * This saves a download.
-   */
+  /** Copies a letter stored in another folder: it has several labels, or a label was renamed. */
   async function takeFromOtherFolder(summary: MessageSummary): Promise<boolean> {
     const others = knownFolders
       .filter((path) => path !== summary.folder)
@@ -69,10 +63,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     return false;
   }
 
-  /**
-   * UIDs come from a separate index, which may be older than the copy. The same UID may then belong to another
-   * letter.
-   */
+  /** UIDs come from a separate index. If that is older than the copy, a UID may mean another letter. */
   async function isOtherLetter(stored: ArchivedRef, { emailId }: MessageSummary): Promise<boolean> {
     return (await intactRecord(archive.get(stored)))?.emailId !== emailId;
   }

@@ -21,10 +21,7 @@ const LONGEST_PAUSE_MS = 3_600_000;
 const save = ({ archive, account }: GmailStep, checkpoint: GmailArchiveCheckpoint) =>
   archive.setSyncCheckpoint(account.id, checkpoint);
 
-/**
- * Stores the list of folders. Letters of the same mailbox that are already stored stay readable during the
- * comparison.
- */
+/** Stores the folder list. Stored letters of the same mailbox stay readable during the comparison. */
 export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, mailboxId, methodEpoch } = checkpoint;
@@ -146,10 +143,7 @@ export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint)
   return true;
 }
 
-/**
- * Writes as many rows as one step allows, then saves the remaining ones. Rows written before an error are kept, and
- * the error is thrown afterwards.
- */
+/** Writes the rows of one step, then saves the remaining ones. An error is thrown after that. */
 async function processPagePrefix<Row>(
   step: GmailStep,
   rows: readonly Row[],

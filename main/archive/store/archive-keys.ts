@@ -3,10 +3,7 @@ import { isUid } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ArchivedRef } from './mail-archive.ts';
 
-/**
- * Hides the names of accounts, folders and messages: the archive stores ids that only these keys can compute. Each
- * kind of id has its own label.
- */
+/** Keeps names of accounts, folders and messages secret: only these keys can compute the stored ids. */
 export type ArchiveKeys = {
   /** Computes ids. */
   index: KeyObject;

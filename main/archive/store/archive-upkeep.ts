@@ -10,10 +10,7 @@ const LINK_PAUSE_MS = 60_000;
 const DOWNLOAD_OVER_MS = 2_000;
 const TICK_MS = 200;
 
-/**
- * Adds missing data in small steps when it is first needed: data that a download postpones and data that archives of
- * earlier versions lack.
- */
+/** Adds data in small steps when it is needed: what downloads postpone and earlier versions didn't store. */
 export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   let measuring: Promise<void> | undefined;
   let linking: Promise<void> | undefined;

@@ -19,10 +19,7 @@ type Dependencies = {
 type Letter = SmallLetter & { write: RunningWrite };
 type StagedLetter = Letter & { file: StoredFile };
 
-/**
- * Stores small letters together, because flushing many small files at once takes hardly longer than flushing one. An
- * interrupted write leaves nothing behind.
- */
+/** Stores small letters together: flushing many files hardly takes longer than one. Leaves no partial ones. */
 export function createBatchWrites(dependencies: Dependencies): MailArchive['putAll'] {
   const { ready, running, staged, space, collectGarbage, noteStored } = dependencies;
 

@@ -4,10 +4,7 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { ArchiveDiskLowError } from './archive-error.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
 
-/**
- * The free space is measured again after this many bytes of a write. A write of unknown length reserves at least this
- * much at a time.
- */
+/** Bytes between two checks of the free space, and the least that a write of unknown length reserves. */
 const SPACE_CHECK_BYTES = 4 * 1024 * 1024;
 
 /** Returns the free space of a directory's file system. */

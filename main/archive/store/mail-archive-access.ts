@@ -15,10 +15,7 @@ type SharedOperations =
   | 'searchTexts'
   | 'applyMessageChanges';
 
-/**
- * Presents the archives of all mailboxes as one. Each folder is read and changed in the archive that has a usable
- * copy.
- */
+/** Presents the archives of all mailboxes as one, using for each folder the archive with a usable copy. */
 export type MailArchiveAccess = Pick<MailArchive, SharedOperations> & {
   /** Returns the state of the folder's copy. With `uidValidity`, only a copy of that version counts. */
   getFolder(accountId: string, path: string, uidValidity?: string): Promise<ArchiveFolderState | null>;

@@ -26,10 +26,7 @@ export type ArchivePageOptions = {
   limit?: number | undefined;
   /** The words to search for. Most messages that can't contain them are skipped; `matches` decides about the others. */
   query?: string | undefined;
-  /**
-   * Selects messages. It gets the summary that the page will contain, so fields that it adds, such as a search
-   * snippet, reach the caller. They are never stored.
-   */
+  /** Selects messages. Fields that it adds to the summary, such as a snippet, reach the caller but aren't stored. */
   matches?: ((summary: MessageSummary) => boolean | Promise<boolean>) | undefined;
 };
 export type ArchivePage = { messages: MessageSummary[]; hasMore: boolean; dateOrdered?: true };
@@ -56,10 +53,7 @@ export type ArchiveStorageUsage = {
 /** A letter exactly as the server sent it. */
 export type RawLetter = { stream: Readable; size: number };
 
-/**
- * The encrypted local copy of downloaded mail, created by `create-mail-archive.ts`. It opens at its first use. Its
- * errors have codes that begin with ARCHIVE_.
- */
+/** The encrypted local copy of mail. It opens at its first use, and its error codes begin with ARCHIVE_. */
 export type MailArchive = {
   ensureAvailable(): Promise<void>;
   /** Works without opening the archive. Returns null if the file system doesn't report its free space. */
@@ -95,17 +89,13 @@ export type MailArchive = {
    * copies that are already stored. Settles when all writes have ended.
    */
   putAll(letters: readonly SmallLetter[], options?: { signal?: AbortSignal | undefined }): Promise<void>;
-  /**
-   * Changes the summaries of the messages or, without `changes`, deletes the messages. Returns true if anything
-   * changed.
-   */
+  /** Changes summaries or, without `changes`, deletes the messages. Returns true if anything changed. */
   applyMessageChanges(refs: readonly ArchivedRef[], changes?: SummaryChanges): Promise<boolean>;
   patch(ref: ArchivedRef, changes: SummaryChanges): Promise<boolean>;
   remove(ref: ArchivedRef): Promise<boolean>;
   /**
-   * Makes a stored range match the messages that the server reported: deletes missing ones and updates changed ones,
-   * but adds none. Returns the number of deleted and changed messages, and the UIDs of those deleted because their
-   * records were damaged.
+   * Makes a stored range match the server: deletes missing messages and updates changed ones, but adds none. Returns
+   * the number of changes and the UIDs of messages deleted because their records were damaged.
    */
   reconcile(
     accountId: string,
@@ -135,10 +125,7 @@ export type MailArchive = {
   pruneEpochs(accountId: string, path: string, uidValidity: string | undefined): Promise<number>;
   removeFolder(accountId: string, path: string): Promise<number>;
   removeAccount(accountId: string): Promise<number>;
-  /**
-   * Deletes the unreadable archive that this one has replaced. Its accounts are unknown, because it can't be
-   * decrypted.
-   */
+  /** Deletes the unreadable archive that this one has replaced, whichever accounts it belongs to. */
   removeUnreadable(): Promise<void>;
 
   /** Returns a page of one folder, newest first. */
@@ -152,15 +139,9 @@ export type MailArchive = {
   /** Returns the message as the server sent it. If the stream fails, the caller must discard what it has read. */
   openRaw(ref: ArchivedRef): Promise<Readable | null>;
   openRawWithSize(ref: ArchivedRef): Promise<RawLetter | null>;
-  /**
-   * Searches the texts of messages. Returns the text around the first match; empty without a match, null for a
-   * message that isn't stored or can't be read.
-   */
+  /** Returns the text around each first match; empty without one, null for a missing or unreadable message. */
   searchTexts(refs: readonly ArchivedRef[], query: string): Promise<(string | null)[]>;
-  /**
-   * Returns the sizes of the conversations of listed messages. Messages without links have no entry. `ready` is
-   * called when another call may give better counts.
-   */
+  /** Returns conversation sizes, without entries for unlinked messages. `ready`: better counts are available. */
   findThreadCounts<Anchor extends MessageSummary>(
     accountId: string,
     anchors: readonly Anchor[],
@@ -177,9 +158,6 @@ export type MailArchive = {
   findCopies(accountId: string, emailId: string): Promise<MessageSummary[]>;
   /** Returns the number of the account's stored messages. */
   count(accountId: string): Promise<number>;
-  /**
-   * Cancels running work and resolves when the archive is closed. Afterwards, every call except `freeSpaceBytes`
-   * fails.
-   */
+  /** Cancels running work and closes the archive. Afterwards only `freeSpaceBytes` works. */
   close(): Promise<void>;
 };

@@ -2,9 +2,8 @@ import { createCipheriv, createDecipheriv, type KeyObject } from 'node:crypto';
 import { archiveCorrupt } from './archive-error.ts';
 
 /**
- * A message file is a sequence of frames without a header; each frame is a tag and its ciphertext. The nonce is the
- * frame's number and each file has its own key, so a frame that was moved, cut or copied from another file can't be
- * decrypted.
+ * A message file is a sequence of frames, each a tag and its ciphertext. The nonce is the frame's number and each
+ * file has its own key, so a moved, cut or foreign frame can't be decrypted.
  */
 export const FRAME_BYTES = 64 * 1024;
 export const TAG_BYTES = 16;

@@ -8,10 +8,7 @@ import type { ArchivePageOptions } from './mail-archive.ts';
 const DEFAULT_LIMIT = 60;
 const MAX_LIMIT = 100;
 
-/**
- * Collects a page from several steps through a folder. It looks for one message more than fits, to know whether
- * another page follows.
- */
+/** Collects a page in several steps. It looks for one message more, to know whether another page follows. */
 export async function gatherPage(
   { beforeUid, beforeDate, limit = DEFAULT_LIMIT, matches }: ArchivePageOptions,
   listBefore: (place: ListPlace | null, count: number) => Promise<ListStep>,

@@ -17,10 +17,7 @@ export type RunningWrite = {
 
 export type RunningWrites = ReturnType<typeof createRunningWrites>;
 
-/**
- * Tracks the messages that are being stored. It prevents storing one twice at a time and lets a deletion cancel the
- * write.
- */
+/** Tracks messages being stored, so that none is stored twice at a time and a deletion can cancel it. */
 export function createRunningWrites() {
   const writes = new Map<string, RunningWrite>();
   /** Running deletions. No message may be stored between their steps. */

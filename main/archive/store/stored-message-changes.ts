@@ -27,10 +27,7 @@ type Changes = Pick<
  * the deletion, so that the message can't appear afterwards.
  */
 export function createStoredMessageChanges({ ready, running, collectGarbage }: Dependencies): Changes {
-  /**
-   * Deletes messages step by step, then their files. New messages wait until then, because a step could delete them
-   * as old ones.
-   */
+  /** Deletes messages step by step, then their files. New messages wait, or a step could delete them too. */
   async function deleteAll(archive: OpenArchive, deleteSome: () => Promise<number>): Promise<number> {
     const deletion = repeat(deleteSome, ready);
     running.holdDuring(deletion);

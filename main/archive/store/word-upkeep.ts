@@ -8,10 +8,7 @@ const BEGIN_AFTER_MS = 30_000;
 /** After each step, the work pauses for this many times the duration of the step. */
 const REST_AFTER_STEP = 2;
 
-/**
- * Creates the word filters that letters still lack: large letters, and those stored by earlier versions. Until then,
- * every search has to open them.
- */
+/** Adds missing word filters: of large letters and of earlier versions. Until then searches open these letters. */
 export function createWordUpkeep(space: DiskSpace, isClosed: () => boolean, beginAfterMs = BEGIN_AFTER_MS) {
   let begin: NodeJS.Timeout | undefined;
   let running: Promise<void> | undefined;

@@ -72,10 +72,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
   };
 }
 
-/**
- * Returns the flags of messages in exactly this folder version. `messages` is newer than `observed` and takes
- * precedence.
- */
+/** Returns the flags of messages in this folder version. `messages` is newer than `observed`. */
 function seenMessages(
   { messages, observed = [] }: MessagePage,
   { accountId, folder, uidValidity }: LocalScope,

@@ -10,10 +10,7 @@ type Place = { uid: number; uidValidity: string };
 /** The sync service's result. If `applied` is missing, all messages were changed; new UIDs may be unknown. */
 export type BatchOutcome = Partial<BatchResult>;
 
-/**
- * Copies moved messages to their new folder in the archive, so that they can be read offline before that folder is
- * scanned.
- */
+/** Copies moved messages to their new folder, so that they can be read offline before it is scanned. */
 export async function preserveMovedContent(
   local: LocalMail,
   account: MailAccount,

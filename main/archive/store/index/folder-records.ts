@@ -8,8 +8,7 @@ type SealedRow = { data: Uint8Array } | undefined;
 /** Stores the downloaders' own records. The archive encrypts them and doesn't interpret them. */
 export function folderOperations(index: IndexDatabase) {
   const { sql } = index;
-  // The checkpoint and the folder list are both stored by account. This label keeps one from being decrypted as the
-  // other.
+  // Keeps a checkpoint from being decrypted as the folder list, which is stored by account too.
   const checkpointIdentity = (account: string) => `velmora-mail/archive/checkpoint/v1${account}`;
 
   return {

@@ -9,10 +9,7 @@ import type { IndexDatabase } from './index-database.ts';
 import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
 import { createWordSearch } from './word-packs.ts';
 
-/**
- * A position in a listing: it continues after this message. `time` is only needed when the archive is ordered by
- * date.
- */
+/** The message after which a listing continues. Only an archive ordered by date needs `time`. */
 export type ListPlace = { uid: number; time?: number | undefined };
 export type ListStep = {
   /** The summaries as a JSON list. */
@@ -33,10 +30,7 @@ const RULED_OUT_TOGETHER = 4_000;
 export function messageReadingOperations(index: IndexDatabase) {
   const { sql } = index;
   const searchWords = createWordSearch(index);
-  /**
-   * Looks messages up by position, because neighbours in a folder then share pages. Their ids are spread over the
-   * whole database.
-   */
+  /** Searches by position: neighbours in a folder share pages, while ids are spread over the whole database. */
   const findRow = ({ accountId, folder, uidValidity, uid }: ArchivedRef) => {
     const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
     return sql.get`

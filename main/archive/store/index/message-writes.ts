@@ -21,10 +21,7 @@ export type StoredFile = {
   /** The word filter of the text. If missing, it is added later. */
   words?: WordFilter | undefined;
 };
-/**
- * New mail arrives in smaller numbers. Larger batches are downloads, whose thread links are stored later for
- * thousands of letters together.
- */
+/** Larger batches are downloads, whose thread links are stored later for thousands of letters together. */
 const DOWNLOADED_TOGETHER = 12;
 /** With fewer messages, the whole index fits into a few pages that are written anyway. */
 const MANY_MESSAGES = 2_000;
@@ -67,15 +64,11 @@ export function messageWriteOperations(index: IndexDatabase) {
 
     /** Stores a message with its staged file. Returns true if it replaced an earlier copy. */
     addMessage(ref: ArchivedRef, summary: MessageSummary, file: StoredFile): boolean {
-      // A power failure may undo the latest additions. Their files are then still staged, and the messages are
-      // downloaded again.
+      // If a power failure undoes this, the file is still staged and the message is downloaded again.
       return index.quickTransaction(() => insertMessage(index, ref, summary, file).hasReplaced);
     },
 
-    /**
-     * Stores many messages that were written together. `summaries` is a JSON list. Returns true if one replaced an
-     * earlier copy.
-     */
+    /** Stores messages written together; `summaries` is JSON. Returns true if one replaced an earlier copy. */
     addMessages(summaries: string, files: readonly StoredFile[]): boolean {
       const messages = JSON.parse(summaries) as MessageSummary[];
       return index.quickTransaction(() => {

@@ -6,8 +6,7 @@ import { DELETED_AT_ONCE, QUERY_BATCH } from './schema.ts';
 
 /**
  * Deletes a folder or an account step by step. Each call returns the number of deleted messages; fewer than
- * `DELETED_AT_ONCE` means that it is finished. The other records are deleted last, so that an interrupted deletion is
- * repeated.
+ * `DELETED_AT_ONCE` means finished. Other records go last, so that an interrupted deletion is repeated.
  */
 export function removalOperations(index: IndexDatabase) {
   const { sql } = index;

@@ -6,10 +6,7 @@ import { DELETED_AT_ONCE } from './schema.ts';
 
 const MAX_SCAN_BATCH = 1000;
 
-/**
- * A full scan marks every message that it sees on the server. Messages without its mark at the end no longer exist
- * there.
- */
+/** A full scan marks every message that it sees. Messages without its mark are gone from the server. */
 export function scanOperations(index: IndexDatabase) {
   const { sql } = index;
   return {

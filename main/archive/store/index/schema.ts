@@ -1,9 +1,6 @@
 /** The number of rows read in one step of a long pass. */
 export const QUERY_BATCH = 128;
-/**
- * The number of messages deleted in one step. A listing requested in the meantime waits for one step, not for the
- * whole deletion.
- */
+/** The number of messages deleted in one step. A listing requested meanwhile waits for one step only. */
 export const DELETED_AT_ONCE = 512;
 
 /**

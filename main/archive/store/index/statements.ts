@@ -3,10 +3,7 @@ import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
 /** Runs one SQL statement with bound values. */
 export type Statements = ReturnType<typeof createStatements>;
 
-/**
- * Prepares each statement once. Node's own statement cache would keep the file open after the database is closed, and
- * Windows could then neither move nor delete it.
- */
+/** Prepares each statement once. Node's own cache keeps the closed file open, so Windows can't delete it. */
 export function createStatements(database: DatabaseSync) {
   const known = new Map<TemplateStringsArray, StatementSync>();
   function prepared(parts: TemplateStringsArray): StatementSync {

@@ -10,10 +10,7 @@ type CountedBytes = { byAccount: Record<string, number>; garbageBytes: number };
 export function storageUsageOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
-    /**
-     * Counts some of the messages that an earlier version stored without counting them. Returns false when none is
-     * left.
-     */
+    /** Counts some of the messages stored uncounted by earlier versions. Returns false when none is left. */
     measureMessages(): boolean {
       index.ensureUsageSchema();
       const rows = sql.all`

@@ -5,10 +5,7 @@ import { threadToken } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
 
-/**
- * The most links stored for one message: the first ones name the message and its parent, the last ones its closest
- * ancestors.
- */
+/** The most links stored for a message: first its own and its parent's, last its closest ancestors'. */
 export const MAX_INDEXED_THREAD_LINKS = 40;
 const FIRST_LINKS = 5;
 /**
@@ -27,10 +24,7 @@ export function threadLinkOperations(index: IndexDatabase) {
   let waiting: Linked[] = [];
 
   return {
-    /**
-     * Links some of the messages stored without links. They are read in several steps and stored together. Returns
-     * false when none is left.
-     */
+    /** Links some unlinked messages: reads them in several steps, stores them together. False when none is left. */
     linkMessages(): boolean {
       const room = Math.min(READ_TOGETHER, LINKED_TOGETHER - waiting.length);
       const rows = sql.all`

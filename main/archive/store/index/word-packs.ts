@@ -42,10 +42,7 @@ function leftIn(index: IndexDatabase, pack: number): LetterWords[] {
   return readPack(index, pack).filter(({ message }) => messages.has(message));
 }
 
-/**
- * Joins some packs in which most letters have been deleted, in the caller's transaction. Returns false when there are
- * none.
- */
+/** Joins some packs of mostly deleted letters, in the caller's transaction. False when there are none. */
 export function joinPacks(index: IndexDatabase): boolean {
   const rows = index.sql.all`
     SELECT pack FROM letter_words WHERE pack IS NOT NULL

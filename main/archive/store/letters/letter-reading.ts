@@ -8,10 +8,7 @@ import type { LetterOptions } from './letters.ts';
 
 export type StoredLetter = { blob: string; messageId: string };
 
-/**
- * Reads the texts of stored letters. Synchronous reads take a third of the time, and in this thread they block
- * nothing else.
- */
+/** Reads the texts of stored letters synchronously, which takes a third of the time, in its own thread. */
 export function createLetterReading() {
   const sealed = Buffer.alloc(FRAME_BYTES + TAG_BYTES);
 

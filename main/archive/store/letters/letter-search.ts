@@ -8,10 +8,7 @@ type KeptText = { text: string; query: string };
 /** In UTF-16 code units. The texts are never written to disk. */
 const MAX_KEPT = 4 * 1024 * 1024;
 
-/**
- * Searches the texts of stored letters. Recently read texts are cached, because the next search needs them again. The
- * result is null for a letter that can't be read.
- */
+/** Searches stored texts, with a cache for the next search. The result is null for an unreadable letter. */
 export function createLetterSearch(read: ReturnType<typeof createLetterReading>) {
   const kept = new Map<string, KeptText>();
   let length = 0;
@@ -31,8 +28,7 @@ export function createLetterSearch(read: ReturnType<typeof createLetterReading>)
     kept.set(blob, { text, query });
     while (length > MAX_KEPT) {
       const [oldest = blob] = kept.keys();
-      // The next search reads the letters in the same order, so the texts that this search read first are more useful
-      // than its last ones.
+      // The next search reads in the same order, so the texts read first now are more useful than the last ones.
       const dropped = kept.get(oldest)?.query === query ? blob : oldest;
       length -= kept.get(dropped)?.text.length ?? 0;
       kept.delete(dropped);

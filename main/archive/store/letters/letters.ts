@@ -11,19 +11,13 @@ export type LetterOptions = {
 };
 
 type LetterOperations = {
-  /**
-   * Writes letters that fit into one frame under their staged names. Returns the preview and word filter of each, by
-   * `blob`.
-   */
+  /** Writes letters of one frame under their staged names. Returns preview and word filter by `blob`. */
   write(
     options: LetterOptions,
     letters: readonly NewLetter[],
     contents: Uint8Array,
   ): Promise<Map<string, WrittenText>>;
-  /**
-   * Returns for each letter the text around the first match; empty without a match, null for a letter that can't be
-   * read.
-   */
+  /** Returns the text around each letter's first match; empty without one, null if the letter is unreadable. */
   search(options: LetterOptions, letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
   /** Returns the word filter of each letter's text. */
   readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]>;

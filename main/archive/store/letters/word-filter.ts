@@ -13,10 +13,7 @@ const BITS_FOR_PIECE = 6;
 const MAX_BYTES = 16 * 1024;
 /** Room for the pieces of sender, recipients and subject, which are added later. */
 const MORE_PIECES = 150;
-/**
- * Filters vary in length by up to this many bytes. With equal lengths, all letters made from one template would match
- * the same wrong word.
- */
+/** Varies the length of filters, or all letters made from one template would match the same wrong word. */
 const LENGTHS = 64;
 /** Matches every word; for letters that can't be read. */
 export const ANY_WORD: WordFilter = new Uint8Array(1).fill(255);
@@ -120,8 +117,7 @@ function foldedLetters(): Uint16Array {
     // Surrogate pairs have upper and lower case too, which differ in their second half.
     if (code >= SURROGATE && code < 0xe000) return SURROGATE;
     const letter = String.fromCharCode(code);
-    // Lower case first, then upper case: this also unites letters that have two small forms or no capital of their
-    // own.
+    // Lower case, then upper case: this also unites letters with two small forms or no capital.
     return /\s/.test(letter) ? BREAK : letter.toLowerCase().toUpperCase().charCodeAt(0);
   });
 }

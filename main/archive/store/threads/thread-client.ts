@@ -11,10 +11,7 @@ export type AskThread<Served extends Operations> = <Name extends keyof Served>(
   ...args: Parameters<Served[Name]>
 ) => Promise<Awaited<ReturnType<Served[Name]>>>;
 
-/**
- * Starts a thread that serves operations in the order of the calls. Pass many objects as JSON, which takes a tenth of
- * the time.
- */
+/** Starts a thread that serves calls in order. Passing many objects as JSON takes a tenth of the time. */
 export function startThread<Served extends Operations>(file: URL, onEnded = () => {}) {
   // In the packaged program this file is inside the program's archive, and only this thread can read it reliably.
   const isCompiled = file.pathname.endsWith('.cjs');
