@@ -86,7 +86,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       const profile = await load();
       const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
-      requireSeen(draft, seen);
+      requireSeen(draft, seen, sessions.latest(profile));
       // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       return here((isRepeated && draft && (await letters.part(draft))) || id);

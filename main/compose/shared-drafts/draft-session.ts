@@ -28,7 +28,7 @@ export type DraftSession = {
   readonly userId: string;
   readonly client: DraftClient;
   /** Undefined until the first list. */
-  enabled: boolean | undefined;
+  enabled?: boolean | undefined;
   providers: readonly string[];
   drafts: SharedDraftRecord[];
   /** Drafts that are missing in the last list. The service may hide those of a disconnected mailbox. */
@@ -38,13 +38,13 @@ export type DraftSession = {
   withdrawn: SharedDraftSchedule[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
-  error: string | undefined;
+  error?: string | undefined;
   migrationPaused: boolean;
-  migrationError: string | undefined;
+  migrationError?: string | undefined;
   nextRefresh: number;
-  listing: Promise<boolean> | undefined;
+  listing?: Promise<boolean> | undefined;
   /** The save that a window shows of each letter. A service restored from a backup may reuse its revision. */
-  readonly shown: Map<string, { revision: number; writing: string | undefined }>;
+  readonly shown: Map<string, SharedDraftRecord>;
   /** Connections that are about to end: no letters are moved to them. */
   readonly ending: Set<string>;
   /** Counts the changes made here. A list requested before the latest one is outdated. */
@@ -91,17 +91,13 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       sync,
       userId,
       client,
-      enabled: undefined,
       providers: DEFAULT_PROVIDERS,
       drafts: [],
       missing: [],
       withdrawn: [],
       ...NO_SCHEDULING,
-      error: undefined,
       migrationPaused: false,
-      migrationError: undefined,
       nextRefresh: 0,
-      listing: undefined,
       shown: new Map(),
       ending: new Set(),
       changes: 0,
@@ -248,19 +244,19 @@ export function noteChange(
     const others = session.schedules.filter(({ operationId }) => operationId !== schedule.operationId);
     session.schedules = [schedule, ...others];
   }
-  noteShown(session, draft);
+  session.shown.set(draft.id, draft);
   expectChanges(session);
 }
 
-export function noteShown({ shown }: DraftSession, { id, revision, writing }: SharedDraftRecord): void {
-  shown.set(id, { revision, writing });
-}
-
-/** Returns whether the record has the text that a window shows with this revision. */
-export function isShown({ shown }: DraftSession, record: SharedDraftRecord, revision: number): boolean {
-  const last = shown.get(record.id);
-  const isKnown = last?.revision === revision && last.writing !== undefined && record.writing !== undefined;
-  return record.revision === revision && (!isKnown || last.writing === record.writing);
+/** Returns whether a text is the one that a window shows with this revision. */
+export function isShown(
+  session: DraftSession | undefined,
+  { id, revision, writing }: { id: string; revision: number; writing?: string | undefined },
+  shownRevision: number,
+): boolean {
+  const last = session?.shown.get(id);
+  const isOther = last?.revision === revision && last.writing && writing && last.writing !== writing;
+  return revision === shownRevision && !isOther;
 }
 
 /** Has the service send the letter, and marks it as sent without waiting for the next list. */

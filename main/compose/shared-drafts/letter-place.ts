@@ -8,7 +8,7 @@ import {
   type Place,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
-import type { DraftSession } from './draft-session.ts';
+import { type DraftSession, isShown } from './draft-session.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection, migratedId } from './shared-mailboxes.ts';
@@ -50,16 +50,16 @@ export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolea
   return isDoubted || standing(there, record) === 'own';
 }
 
-/** Throws `draft_conflict` if the draft here has another text than the one that the composer was opened with. */
+/** Throws `draft_conflict` if the draft here has another text than the composer was opened with. */
 export function requireSeen(
   draft: StoredDraft | undefined,
   revision: number | undefined,
-  writing?: string,
+  session: DraftSession | undefined,
 ): void {
   if (!draft?.there || revision === undefined) return;
-  const known = knownPlace(draft.there);
-  const isOther = writing !== undefined && known?.seen !== undefined && known.seen !== writing;
-  if (isOther || revision !== (known?.revision ?? 0)) throw new SharedDraftError('draft_conflict');
+  const { revision: known = 0, seen: writing } = knownPlace(draft.there) ?? {};
+  const isSeen = isShown(session, { id: draft.there.id, revision: known, writing }, revision);
+  if (!isSeen) throw new SharedDraftError('draft_conflict');
 }
 
 /** Returns where the service has the draft, or where it will be stored after moving to this connection. */

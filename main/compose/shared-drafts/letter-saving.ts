@@ -4,7 +4,7 @@ import { within } from '../../kit/within.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
-import type { DraftSession, DraftSessions } from './draft-session.ts';
+import type { DraftSessions } from './draft-session.ts';
 import { departureOf, refusalOf, requireSeen } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
@@ -25,16 +25,15 @@ type Dependencies = LettersHere & {
 export function createLetterSaving(dependencies: Dependencies) {
   const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 
-  /** Fetches the record, because the last list may not tell yet that the letter was sent. */
-  const lookAt = (session: DraftSession, id: string) => session.client.find(id).catch(() => undefined);
-
   /** Creates the local draft for a letter that only the service has, or for a new one that will move there. */
   async function beginHere(input: Draft): Promise<PublicDraft> {
     const { id, accountId, revision = 0, copyFrom, attachmentIds } = input;
     const profile = await load();
     const session = sessions.latest(profile);
+    // The last list may not tell yet that the original was sent.
+    const original = copyFrom && session?.client.find(copyFrom.id).catch(() => undefined);
     const source =
-      (copyFrom && session && (await within(SAVE_WAIT_MS, lookAt(session, copyFrom.id)))) ??
+      (original && (await within(SAVE_WAIT_MS, original))) ??
       session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
     // A copy of a letter that was sent or scheduled would be sent a second time.
     if (copyFrom && (source?.state === 'uncertain' || departureOf(source))) throw refusalOf(source);
@@ -102,7 +101,7 @@ export function createLetterSaving(dependencies: Dependencies) {
         if (!arrived) onKept();
         return arrived ?? begun;
       }
-      requireSeen(draft, input.revision, sessions.latest(profile)?.shown.get(id)?.writing);
+      requireSeen(draft, input.revision, sessions.latest(profile));
       try {
         return await localDrafts.saveDraft({ ...input, id });
       } catch (error) {

@@ -1,7 +1,7 @@
 import type { DeliveryResult, PublicDraft, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
-import { type DraftSessions, isShown, noteChange, noteShown, sendNow, tellSent } from './draft-session.ts';
+import { type DraftSessions, isShown, noteChange, sendNow, tellSent } from './draft-session.ts';
 import { refusalOf } from './letter-place.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
@@ -46,7 +46,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       const session = await sessions.require();
       const draft = await session.client.find(id);
       if (!draft) return undefined;
-      noteShown(session, draft);
+      session.shown.set(id, draft);
       return publicSharedDraft(draft, await load(), session);
     },
 
