@@ -96,15 +96,19 @@ export function reviewedBaseline(
   localAccounts: readonly MailAccount[],
   serverAccounts: readonly MailAccount[],
 ): Baseline {
-  const now = fingerprints(localAccounts);
   const remote = fingerprints(serverAccounts);
-  const local = { ...previous?.local };
-  for (const address of Object.keys({ ...previous?.remote, ...remote })) {
-    const known = now[address];
-    if (known === undefined) delete local[address];
-    else local[address] = known;
-  }
-  return { local, remote };
+  const reviewed = Object.keys({ ...previous?.remote, ...remote });
+  return { local: withFormer(previous?.local, fingerprints(localAccounts), reviewed), remote };
+}
+
+/** Returns the hashes, with those of `former` for the named accounts. */
+export function withFormer(
+  hashes: Record<string, string> = {},
+  former: Record<string, string> = {},
+  names: readonly string[],
+): Record<string, string> {
+  const others = Object.entries(hashes).filter(([name]) => !names.includes(name));
+  return Object.fromEntries([...others, ...Object.entries(former).filter(([name]) => names.includes(name))]);
 }
 
 export function mergeLocalAccounts(
@@ -133,11 +137,8 @@ export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccoun
     return isSameKind ? withLookOf(local, incoming) : local;
   }
   if (!local?.oauth || !incoming.oauth || !isSameKind) return incoming;
-  const { refreshToken, accessToken, accessTokenExpiresAt, ...configuration } = local.oauth;
-  if (!sameJson(incoming.oauth, configuration)) return incoming;
-  if (refreshToken) return { ...incoming, oauth: { ...incoming.oauth, refreshToken } };
-  if (!accessToken || accessTokenExpiresAt === undefined) return incoming;
-  return { ...incoming, oauth: { ...incoming.oauth, accessToken, accessTokenExpiresAt } };
+  const isSameSignIn = sameJson(incoming.oauth, withoutAccountGrant(local).oauth);
+  return isSameSignIn ? { ...incoming, oauth: local.oauth } : incoming;
 }
 
 /** Whether two accounts have the same address, sign-in and look. */

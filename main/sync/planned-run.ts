@@ -2,7 +2,13 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type AccountsPlan, type AutoSyncState, fingerprints, planAccounts } from './account-auto-sync.ts';
+import {
+  type AccountsPlan,
+  type AutoSyncState,
+  fingerprints,
+  planAccounts,
+  withFormer,
+} from './account-auto-sync.ts';
 import { alikeOn, type Baselines } from './baselines.ts';
 import { setBackTo } from './lineage.ts';
 import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
@@ -119,13 +125,4 @@ export function agreedBy(
     },
     settingsBase: travelling.agreed(known.settingsBase, nextSettings, awaited ? settings.pull : {}),
   };
-}
-
-function withFormer(
-  hashes: Record<string, string>,
-  former: Record<string, string> = {},
-  names: readonly string[],
-): Record<string, string> {
-  const settled = Object.entries(hashes).filter(([name]) => !names.includes(name));
-  return Object.fromEntries([...settled, ...Object.entries(former).filter(([name]) => names.includes(name))]);
 }

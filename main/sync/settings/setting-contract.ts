@@ -71,18 +71,15 @@ export type Place = {
 
 export const idOf = ({ id }: { id: string }) => id;
 
-export function isOfForm<Value extends object>(stored: unknown, { empty }: { empty: Value }): boolean {
-  return Array.isArray(empty) ? Array.isArray(stored) : isRecord(stored);
-}
+const isOfForm = (stored: unknown, { empty }: { empty: object }) =>
+  Array.isArray(empty) ? Array.isArray(stored) : isRecord(stored);
+
+export const readSetting = (stored: unknown, setting: SyncedSetting<object>, mailboxes: Mailboxes) =>
+  isOfForm(stored, setting) ? setting.read(stored, mailboxes) : undefined;
 
 /** Returns a stored value, or the empty one if it is missing or damaged. */
-export function storedIn<Value extends object>(
-  holder: JsonRecord,
-  name: string,
-  setting: SyncedSetting<Value>,
-): unknown {
-  return isOfForm(holder[name], setting) ? holder[name] : setting.empty;
-}
+export const storedIn = (holder: JsonRecord, name: string, setting: SyncedSetting<object>): unknown =>
+  isOfForm(holder[name], setting) ? holder[name] : setting.empty;
 
 export function accountsOf({ ids }: Mailboxes): { id: string }[] {
   return [...ids.keys()].map((id) => ({ id }));

@@ -7,9 +7,9 @@ import { membersOf, type ProfileDocument } from '../../profile/profile-document.
 import { groupsWithAncestors } from './account-groups.ts';
 import {
   idOf,
-  isOfForm,
   type Mailboxes,
   type Place,
+  readSetting,
   type SyncedSetting,
   storedIn,
 } from './setting-contract.ts';
@@ -79,7 +79,7 @@ export function readSettings(
   const mailboxes: Mailboxes = { ids, isShared: false, ...(configured && { configured }) };
   return Object.fromEntries(
     SETTINGS.flatMap(([name, setting]) => {
-      const value = isOfForm(settings[name], setting) ? setting.read(settings[name], mailboxes) : undefined;
+      const value = readSetting(settings[name], setting, mailboxes);
       return value ? [[name, value]] : [];
     }),
   );

@@ -57,15 +57,23 @@ export function planSettings(
   terms: Terms,
 ): SettingsPlan {
   const { isFirst = false, takesCopy, agreedElsewhere } = terms;
+  const whenBoth = takesCopy ? 'theirs' : 'open';
   const decide: Decide = ({ base: agreed, own: here, theirs: there }, way, isFull) => {
-    if (isFull && terms.travels(way, here) !== true) return 'stays';
-    const change = isFull ? 'both' : changedBy(way, here, there, base, terms);
-    const isAgreed = (value: unknown) => !isFull && agreed !== undefined && sameJson(value, agreed);
-    if (change === 'us' || (change === 'both' && isAgreed(there))) return 'own';
-    const givesWay = way.at(-1) === ORDER || (isFirst && !isFull) || isAgreed(here);
-    if (change === 'them' || (change === 'both' && (takesCopy || givesWay))) return 'theirs';
-    if (change === 'both') return 'open';
-    return takesCopy && change && there !== undefined ? 'theirs' : 'stays';
+    if (isFull) return terms.travels(way, here) === true ? whenBoth : 'stays';
+    const isAgreed = (value: unknown) => agreed !== undefined && sameJson(value, agreed);
+    switch (changedBy(way, here, there, base, terms)) {
+      case 'us':
+        return 'own';
+      case 'them':
+        return 'theirs';
+      case 'both':
+        if (isFirst || isAgreed(here) || way.at(-1) === ORDER) return 'theirs';
+        return isAgreed(there) ? 'own' : whenBoth;
+      case 'nobody':
+        return takesCopy && there !== undefined ? 'theirs' : 'stays';
+      default:
+        return 'stays';
+    }
   };
   const versions: Versions<Compared> = { base: agreedElsewhere, own, theirs: copy };
   const merged = mergeForBoth(SECTIONS, versions, terms, decide);

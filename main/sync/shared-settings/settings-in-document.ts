@@ -5,10 +5,10 @@ import { membersOf, type ProfileDocument } from '../../profile/profile-document.
 import { groupsWithAncestors } from '../settings/account-groups.ts';
 import {
   idOf,
-  isOfForm,
   type MailboxRefs,
   type Participants,
   type Place,
+  readSetting,
   type SharedSetting,
   storedIn,
 } from '../settings/setting-contract.ts';
@@ -27,8 +27,7 @@ export function projectNative(profile: ProfileDocument, participants: Participan
     const stored = setting.own
       ? setting.own(profile, participants)
       : membersOf(profile)[setting.keys[0] ?? ''];
-    if (!isOfForm(stored, setting)) return undefined;
-    return setting.read(stored, { ids: refs, isShared: true, configured });
+    return readSetting(stored, setting, { ids: refs, isShared: true, configured });
   });
 }
 
@@ -38,7 +37,7 @@ export function projectRemote(
   mailboxes: ReadonlySet<string>,
 ): WorkspaceProjection {
   const ids = new Map([...mailboxes].map((id) => [id, id]));
-  return project((name, setting) => setting.read(storedIn(document, name, setting), { ids, isShared: true }));
+  return project((name, setting) => readSetting(document[name], setting, { ids, isShared: true }));
 }
 
 /** Removes values from before sharing, where the service has newer ones. */
