@@ -81,8 +81,7 @@ function projectAccount(
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
     if (thrownAway.has(message.uid) && !isApart(message.folderRole)) return false;
-    // A folder listed by the server is right even if the program doesn't know yet which one a role like "Trash"
-    // means.
+    // The server knows which folder a role like "Trash" means, even if the program doesn't yet.
     const stays = listedIn !== undefined && !moved;
     if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
