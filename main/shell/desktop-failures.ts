@@ -1,7 +1,7 @@
 import { UserError } from '../../shared/user-error.ts';
 import { isOutOfSpace } from '../kit/storage-failure.ts';
 
-/** What the user reads when the desktop can't do its part, on every platform. */
+/** Texts for the user for failures of the desktop, the same on every platform. */
 export function profileUnusable(directory: string, cause: unknown): UserError {
   const text = isOutOfSpace(cause)
     ? `На диске закончилось место: ${directory}. Освободите его и запустите программу снова.`
@@ -18,7 +18,7 @@ export const keyringUnavailable = (cause: unknown) =>
     { code: 'ENCRYPTION_UNAVAILABLE', cause },
   );
 
-/** `profileFile` is named where the system may have lost the key for good, and will never give it again. */
+/** `profileFile` is given if the system may have lost the key for good. */
 export function systemKeyRefused(profileFile?: string, cause?: unknown): UserError {
   const next =
     profileFile === undefined

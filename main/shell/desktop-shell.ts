@@ -1,30 +1,33 @@
-/** Everything that only a desktop can do. Every call is asynchronous; an adapter keeps no policy of its own. */
-/** The host under which the window shows the program's own page. */
+/** The host of the program's own page. */
 export const PAGE_HOST = 'app';
 
+/**
+ * Everything that depends on the desktop. All calls are asynchronous. The adapters behind it contain no rules, such as what
+ * happens when the window closes.
+ */
 export type DesktopShell = {
   readonly platform: 'linux' | 'windows' | 'macos';
-  /** An installed build, not one that runs from its sources. */
+  /** True for an installed build, false when the program runs from its sources. */
   readonly isPackaged: boolean;
-  /** Where this user's programs keep their data, each in a directory of its own. */
+  /** The directory for the data of all of the user's programs. */
   dataRoot(): Promise<string>;
   /**
-   * False when another running start holds the directory: that one has then been told to call `onSecondStart`.
-   * A program that was killed holds nothing.
+   * Returns false if another running instance holds the directory; that instance's `onSecondStart` is then called. A
+   * killed program holds no lock.
    */
   lockInstance(directory: string, onSecondStart: () => void): Promise<boolean>;
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
-  /** Fails where the desktop has no place for an icon. */
+  /** Rejects if the desktop has no place for tray icons. */
   createTray(options: TrayOptions): Promise<Tray>;
-  /** The menu bar that the platform expects of every program. Does nothing where it expects none. */
+  /** Shows the menu bar that macOS expects of every program. Does nothing on other platforms. */
   showStandardMenu(): Promise<void>;
-  /** Notices and taskbar entries of one identity are grouped by the platform, where it groups them. */
+  /** Sets the id by which the platform groups notices and taskbar entries. */
   setIdentity(id: string): Promise<void>;
-  /** Works without a window, even when the start has failed. */
+  /** Also works without a window, for example after a failed start. */
   showError(title: string, text: string): Promise<void>;
-  /** Calls back until the returned function is called. */
+  /** Returns a function that removes the listener. */
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): () => void;
-  /** Gives back everything the adapter holds. */
+  /** Releases everything that the adapter holds. */
   close(): Promise<void>;
 
   readonly notices: Notices;
@@ -32,29 +35,32 @@ export type DesktopShell = {
   readonly clipboard: Clipboard;
   readonly secrets: SecretStore;
   readonly openAddress: OpenAddress;
-  /** Asks a service on the web, through the proxy that the system names. Sends no cookies and keeps no answer. */
+  /** Sends requests through the system's proxy, without cookies and without a cache. */
   readonly fetch: typeof fetch;
 };
 
 export type ShellEvents = {
-  /** The user or the system asks the whole program to quit. */
+  /** The user or the system asks the program to quit. */
   quit: () => void;
-  /** The user's session ends; what is not saved within seconds is lost. */
+  /** The user's session ends. Changes that aren't saved within seconds are lost. */
   sessionEnd: () => void;
-  /** The running program was asked for again, for example by a click in the Dock. */
+  /** The running program was started again, for example by a click in the Dock. */
   activate: () => void;
   /** The computer woke up from sleep. */
   resume: () => void;
 };
 
-/** Opens a web or mail address in the user's own program for it. */
+/** Opens a web or mail address in the user's default program. */
 export type OpenAddress = (address: string, options?: AddressOptions) => Promise<void>;
-/** Who knows a secret address could act for the user, say finish a sign-in. No other user of the computer may see it. */
+/**
+ * Set `isSecret` if the address allows acting for the user, such as finishing a sign-in. Other users of the computer
+ * then can't read it.
+ */
 export type AddressOptions = { isSecret?: boolean };
 
 export type Clipboard = { writeText(text: string): Promise<void> };
 
-/** `onClick` is called once at most. */
+/** `onClick` is called at most once. */
 export type Notice = { title: string; body: string; onClick: () => void };
 export type Notices = {
   supported(): Promise<boolean>;
@@ -74,27 +80,27 @@ export type WindowOptions = {
   icon: string;
   size: { width: number; height: number };
   minimumSize: { width: number; height: number };
-  /** Colour of the empty window before the page paints. */
+  /** The colour of the empty window before the page is drawn. */
   background: string;
-  /** The platform's window buttons lie over the page, where it can do that. */
+  /** Draws the platform's window buttons over the page, if the platform can. */
   overlayButtons?: { height: number; background: string; symbols: string };
-  /** Keeps what the page stores for itself, such as the widths of its panes. */
+  /** The directory for the page's own storage, such as the widths of its panes. */
   storageDirectory: string;
-  /** Answers every request of the page. The page has no other network. */
+  /** Answers all requests of the page, which has no other network. */
   pageFiles: (request: PageRequest) => Promise<PageFile>;
   /**
-   * The files that the page may show in frames, and nothing else. The page asks for them at hosts of its own choice,
-   * `//frame-1.invalid` and so on. Each is drawn by a process of its own, so that nothing shown there can hold up or fill
-   * the window's. One that takes very much memory is ended.
+   * The only files that the page may show in frames. It requests them from hosts of its own choice, such as
+   * `//frame-1.invalid`. Each host gets a process of its own, so that its content can't block the window or use up
+   * its memory. A process that takes too much memory is ended.
    */
   framePaths: readonly string[];
-  /** The user's closing only hides the window. For a desktop on which something can bring it back. */
+  /** Closing only hides the window. Used if a tray icon or the Dock can bring it back. */
   hidesOnClose?: boolean;
-  /** A development server that the page may be loaded from, beside its files. */
+  /** A development server from which the page may also be loaded. */
   developmentOrigin?: string | undefined;
-  /** From now on the system does the opening, which takes a while: time for other work. */
+  /** Called when the system starts to open the window, which leaves time for other work. */
   onOpening?: () => void;
-  /** The window is gone for good. */
+  /** Called after the window has closed for good. */
   onClosed: () => void;
 };
 
@@ -103,69 +109,66 @@ export type PageFile = { status: number; headers: Record<string, string>; body: 
 
 export type PageBridge = {
   /**
-   * Runs in the page before its own scripts: the text of a function that is called with a `PageTransport` and `values`.
-   * A shell that only runs scripts of its own has the same function built into them.
+   * The text of a function that runs in the page before its own scripts and is called with a `PageTransport` and
+   * `values`. Electron's preload script has the same function built in.
    */
   script: string;
   values: readonly unknown[];
-  /** Answers a call that the page made through its transport. */
+  /** Answers a call of the page. */
   onCall: (call: PageCall) => Promise<unknown>;
 };
 
-/**
- * What the page's script gets from the adapter to reach the main process. All of it exists in the page. Inputs, answers
- * and payloads are JSON text.
- */
+/** The functions with which the page's script reaches the main process. Inputs, answers and payloads are JSON text. */
 export type PageTransport = {
   call(name: string, input?: string): Promise<string | undefined>;
   listen(channel: string, listener: (payload?: string) => void): () => void;
-  /** 1 is the natural size. */
+  /** 1 is the normal size. */
   setZoom(factor: number): void;
 };
 
-/** A call with the identity of its caller, as the adapter knows it, not as the page tells it. */
+/** A call with its caller as the adapter identifies it, independent of what the page says. */
 export type PageCall = { caller: PageFrame; name: string; input: unknown };
 export type PageFrame = {
-  /** Names the page that the frame belongs to. */
+  /** The id of the page that contains the frame. */
   page: string;
   isTopFrame: boolean;
-  /** The address that the frame shows now; undefined when the frame is gone. */
+  /** The frame's present address; undefined if the frame has gone. */
   address: string | undefined;
 };
 
 export type DesktopWindow = {
-  /** The page's top frame as it is now; undefined after the window closed. */
+  /** The page's top frame; undefined after the window has closed. */
   page(): PageFrame | undefined;
-  /** Loads the page, once, from a path of its files or the development server. Settles when it is loaded or the window closed. */
+  /** Loads the page. May be called once. Resolves when the page is loaded or the window has closed. */
   load(target: { path: string } | { developmentAddress: string }, bridge: PageBridge): Promise<void>;
   /** Restores, shows and focuses the window. */
   reveal(): Promise<void>;
-  /** Closes the window unless its page refuses to be left; false when it refuses. */
+  /** Closes the window. Returns false if the page refuses. */
   close(): Promise<boolean>;
-  /** Closes the window without asking its page. */
+  /** Closes the window even if the page refuses. */
   destroy(): Promise<void>;
   send(channel: string, payload?: unknown): Promise<void>;
 };
 
 export type SecretStore = {
-  /** Encrypts with a key that only this user's session can open. Fails when no such key can be had. */
+  /** Encrypts with a key that only this user's session can read. Rejects if there is no such key. */
   encrypt(content: Buffer): Promise<Buffer>;
-  /** Fails with `CONTENT_UNREADABLE` when the bytes are damaged or their key is gone for good. */
+  /** Rejects with `CONTENT_UNREADABLE` if the bytes are damaged or their key is lost for good. */
   decrypt(sealed: Buffer): Promise<Buffer>;
   available(): Promise<boolean>;
-  /** The service that keeps the key; "basic_text" when it would not really protect anything. */
+  /** The name of the service that keeps the key; "basic_text" if the key is not really protected. */
   backend(): Promise<string>;
 };
 
 export type FileFilter = { name: string; extensions: string[] };
 export type FileDialogs = {
-  /** The chosen paths; empty when the user cancelled. */
+  /** Returns the chosen paths; empty if the user cancelled. */
   open(options: {
     title: string;
     filters?: FileFilter[];
     multiple?: boolean;
     directory?: boolean;
   }): Promise<string[]>;
-  /** Undefined when the user cancelled. */
+  /** Returns undefined if the user cancelled. */
   save(options: { title: string; defaultName: string; filters?: FileFilter[] }): Promise<string | undefined>;
 };

@@ -4,13 +4,13 @@ import { sqliteCode } from '../kit/storage-failure.ts';
 const SQLITE_BUSY = 5;
 
 /**
- * Locks a file of its own, unless another program has. The system gives the lock back with the process, however that ends.
- * Node has no file locks; those of an empty database serve as well.
+ * Locks a file, or returns undefined if another program has locked it. The system releases the lock when the process
+ * ends. Node has no file locks, so this uses the lock of an empty database.
  */
 export function takeFileLock(path: string): DatabaseSync | undefined {
   const file = new DatabaseSync(path);
   try {
-    // With its journal on disk, a killed program would leave that behind.
+    // A journal on disk would remain after the program was killed.
     file.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
     return file;
   } catch (error) {

@@ -1,6 +1,6 @@
 /**
- * Whether this is where the page may have a frame drawn: `frame-1.invalid`, `frame-2.invalid` and so on, each with one
- * of the files for frames. A browser can draw each domain in a process of its own, and `.invalid` ones are nobody's.
+ * Returns whether a frame may be loaded from an address: one of the files for frames on a host such as
+ * `frame-1.invalid`. The browser can give each domain its own process, and `.invalid` domains don't exist.
  */
 export function isFrameAddress({ host, pathname }: URL, framePaths: readonly string[]): boolean {
   return /^frame-\d+\.invalid$/.test(host) && framePaths.includes(pathname);

@@ -2,15 +2,15 @@ import { UserError } from '../../shared/user-error.ts';
 import { within } from '../kit/within.ts';
 
 const LOAD_TIMEOUT = 30_000;
-/** The news that a window has closed may come after the failures that this causes. */
+/** The event of a closed window may arrive after the errors that it causes. */
 const CLOSE_NOTICE_TIME = 1_000;
-/** A page that does not answer in this time can't refuse to be left. */
+/** A page that doesn't answer within this time can't refuse to close. */
 const CLOSE_TIMEOUT = 5_000;
 
 export const pageNotLoaded = (reason: string) =>
   new UserError(`Не удалось загрузить страницу программы (${reason}).`);
 
-/** Settles when the page is loaded, or when its window closed: that fails whatever is under way in it. */
+/** Resolves when the page is loaded, or when its window has closed, which makes all pending steps fail. */
 export async function pageLoaded(loading: Promise<unknown>, closed: Promise<unknown>): Promise<void> {
   try {
     if ((await within(LOAD_TIMEOUT, Promise.race([loading, closed]), 'late')) === 'late') {
@@ -21,7 +21,7 @@ export async function pageLoaded(loading: Promise<unknown>, closed: Promise<unkn
   }
 }
 
-/** False when the page refuses to be left. One that does not answer loses its window. */
+/** Returns false if the page refuses to close. If it doesn't answer, its window is destroyed. */
 export async function windowClosed(window: {
   refused: Promise<unknown>;
   closed: Promise<unknown>;

@@ -2,7 +2,7 @@ import { app, Menu, type MenuItemConstructorOptions } from 'electron';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };
 
-/** The menus that macOS expects of every program. The system knows them by their roles. */
+/** Shows the standard menus of macOS. The system provides their entries by role. */
 export function showApplicationMenu(): void {
   Menu.setApplicationMenu(
     Menu.buildFromTemplate([

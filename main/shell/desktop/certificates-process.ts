@@ -2,15 +2,16 @@ import { X509Certificate } from 'node:crypto';
 import tls from 'node:tls';
 
 /**
- * Apple's mail program collects the certificates of everybody who writes to its user, and macOS is asked about each of
- * them: that has taken up to 100 seconds, in which a thread could not be ended, nor the program with it.
+ * macOS checks each certificate, and Apple's mail program stores one for everybody who writes to the user. Reading
+ * them has taken up to 100 seconds, during which a thread, and so the program, could not be ended. Therefore a
+ * process does it.
  */
 const known = new Set([...tls.getCACertificates('default'), ...tls.getCACertificates('system')]);
 process.parentPort.postMessage([...known].filter(isOfUse).join('\n'));
 
 /**
- * Only an authority, or a server that vouches for itself: the others name the people who write. Of two authorities with
- * one name, an expired one that is trusted hides the valid one that a server sends along.
+ * Keeps only authorities and self-signed servers; the other certificates belong to people. Expired authorities are
+ * dropped, because they would hide a valid one with the same name that a server sends.
  */
 function isOfUse(text: string): boolean {
   try {

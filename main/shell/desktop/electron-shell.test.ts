@@ -23,7 +23,7 @@ async function start(platform: 'win32' | 'darwin' | 'linux') {
   return desktop;
 }
 
-/** The program's window, with a page that a test can make refuse to be left. */
+/** Opens the window with a page that a test can make refuse to close. */
 async function openMainWindow({ shell, folder }: Desktop) {
   const main = createMainWindow(shell, 'Velmora Mail');
   const window = await main.open({

@@ -24,11 +24,11 @@ const PLATFORMS: Partial<Record<NodeJS.Platform, DesktopShell['platform']>> = {
 };
 
 type ElectronShell = DesktopShell & {
-  /** Settles when the profile directory is chosen. Until then the system must not be ready. */
+  /** Resolves when the profile directory is chosen. Electron must not become ready before. */
   profileChosen: Promise<void>;
 };
 
-/** Must be called while the program's first file still runs: the system becomes ready right after it. */
+/** Must be called synchronously from the program's first file, because Electron becomes ready right after it. */
 export function createElectronShell({ preload }: { preload: string }): ElectronShell {
   prepareBrowser();
   const { promise: profileChosen, resolve: chooseProfile } = Promise.withResolvers<void>();
@@ -73,7 +73,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
       const ownId = portableProgram() ? `${id}.portable` : id;
       isInStartMenu = true;
       app.setAppUserModelId(ownId);
-      // Without one of its own, each start would register itself anew for clicks on notices, and forget older ones.
+      // With a random id, each start would register anew for clicks on notices and lose the earlier ones.
       const digits = createHash('sha256').update(ownId).digest('hex');
       app.setToastActivatorCLSID(digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '{$1-$2-$3-$4-$5}'));
     },
@@ -84,7 +84,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     async close() {
       stopAsking();
       releaseProfile();
-      // The system takes everything else back with the process.
+      // The system releases everything else when the process ends.
       if (isInStartMenu && portableProgram()) await leaveStartMenu();
     },
 
@@ -100,7 +100,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
   };
 }
 
-/** All this can only be said before the system is ready. */
+/** These settings only work before Electron is ready. */
 function prepareBrowser(): void {
   if (app.isPackaged) refuseSwitches();
   protocol.registerSchemesAsPrivileged([
@@ -109,10 +109,10 @@ function prepareBrowser(): void {
       privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true },
     },
   ]);
-  // The shell's own menu would bring keys that reload the page and zoom it.
+  // Removes Electron's default menu, whose keys reload and zoom the page.
   Menu.setApplicationMenu(null);
-  // Its own texts, such as the form of a date field, follow the program's language.
+  // Sets the language of the browser's own texts, such as the format of date fields.
   app.commandLine.appendSwitch('lang', 'ru');
-  // The graphics process draws for the whole window: a letter full of shadows would hold it up for seconds.
+  // All windows share the graphics process, so a letter full of shadows would block them for seconds.
   app.commandLine.appendSwitch('disable-gpu-rasterization');
 }

@@ -1,7 +1,7 @@
 import { type BaseWindow, dialog, type OpenDialogOptions, type SaveDialogOptions } from 'electron';
 import type { FileDialogs } from '../desktop-shell.ts';
 
-/** The system's file dialogs, which belong to the window while there is one. */
+/** Shows the system's file dialogs, attached to the window if there is one. */
 export function createFileDialogs(window: () => BaseWindow | undefined): FileDialogs {
   return {
     async open({ title, filters = [], multiple = false, directory = false }) {

@@ -1,12 +1,12 @@
 import { app, type WebContents } from 'electron';
 
-/** An ordinary letter takes a tenth of it. In kilobytes, as the shell counts. */
+/** Ten times the memory of an ordinary letter, in kilobytes as Electron counts. */
 const MEMORY_LIMIT = 1024 ** 2;
 const CHECK_INTERVAL = 2_000;
 
 /**
- * Ends processes of frames that take very much memory, until the answered function is called. The page's own process is
- * never touched.
+ * Ends frame processes that take too much memory. Returns a function that stops the checks. The page's own process is
+ * never ended.
  */
 export function limitFrameMemory(contents: WebContents): () => void {
   const timer = setInterval(() => {
@@ -27,6 +27,6 @@ function endProcess(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has just ended by itself.
+    // The process has already ended.
   }
 }

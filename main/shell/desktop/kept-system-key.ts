@@ -6,14 +6,17 @@ import { moveOver } from '../../kit/held-files.ts';
 import { PROFILE_FILE } from '../../kit/profile-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 
-/** The browser writes its file at most this late. Until then it may still name a key that is no longer in use. */
+/**
+ * The browser writes this file with a delay of up to 20 seconds. Until then it may still contain a key that is no
+ * longer used.
+ */
 export const WRITTEN_AFTER_MS = 20_000;
 
 /**
- * On Windows everything that `safeStorage` locks hangs on one key, which lies in the browser's file `Local State`, locked
- * by Windows itself (`os_crypt.encrypted_key`). When Windows fails to open it once, or when the file is damaged, the
- * browser makes a new key and writes it over the old one: all that was sealed before would be lost. So the profile keeps
- * the key, as Windows has locked it, with one of the program's own that proves later on that it is in use.
+ * Keeps a copy of the one key on which all of `safeStorage` depends on Windows. The key is in the browser's file
+ * `Local State` (`os_crypt.encrypted_key`), encrypted by Windows. If Windows once fails to decrypt it, or the file is
+ * damaged, the browser overwrites it with a new key, and all sealed data would be lost. The copy is stored with a
+ * proof, a key of the program's own, which shows later whether the copied key is in use.
  */
 export function keepSystemKey(directory: string) {
   const browserFile = join(directory, 'Local State');
@@ -28,11 +31,12 @@ export function keepSystemKey(directory: string) {
   return {
     profileFile,
 
-    /** Before the browser reads its file. */
+    /** Must run before the browser reads its file. */
     async restore(): Promise<void> {
       const kept = await read();
       if (!kept) return;
-      // The key is lost for good, and the user begins anew. The renamed file would open with no other.
+      // The key is lost for good, and the user has renamed the profile file to start anew. No other key opens that
+      // file.
       if ((await fileSize(profileFile)) === undefined) return moveOver(keptFile, `${keptFile}.former`);
       const state = await readJson(browserFile);
       const browserKeys = isRecord(state.os_crypt) ? state.os_crypt : {};
@@ -41,7 +45,7 @@ export function keepSystemKey(directory: string) {
       await replaceFile(browserFile, Buffer.from(JSON.stringify(restored)));
     },
 
-    /** Opens only with the kept key. */
+    /** Can only be decrypted with the kept key. */
     proof: async () => (await read())?.proof,
 
     async keep(proof: Buffer): Promise<void> {
@@ -55,7 +59,7 @@ export function keepSystemKey(directory: string) {
 }
 export type KeptSystemKey = ReturnType<typeof keepSystemKey>;
 
-/** Empty when there is no such file, or only a damaged one. */
+/** Returns an empty record if the file is missing or damaged. */
 async function readJson(path: string): Promise<JsonRecord> {
   try {
     const value: unknown = JSON.parse(await readFile(path, 'utf8'));

@@ -3,7 +3,7 @@ import { portableProgram } from './portable-program.ts';
 
 let isOffered = false;
 
-/** What the system has refused once, the running program can't ask for again. */
+/** After the system has refused access to its key, the program can't ask again until it is restarted. */
 export async function offerNewStart({ message: detail }: Error): Promise<void> {
   if (isOffered) return;
   isOffered = true;

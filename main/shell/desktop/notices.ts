@@ -1,10 +1,10 @@
 import { Notification } from 'electron';
 import type { Notices } from '../desktop-shell.ts';
 
-/** A notice may wait in the system's list for a click, but not for ever. */
+/** How long a notice may wait in the system's list for a click. */
 const KEPT_FOR = 10 * 60_000;
 
-/** What nothing refers to any more is cleared away, and the click on it with it. */
+/** Keeps the notices from being garbage-collected, because their click listeners would go too. */
 const shown = new Set<Notification>();
 
 export const notices: Notices = {
@@ -21,7 +21,7 @@ export const notices: Notices = {
     shown.add(notice);
     notice.on('click', () => release() && onClick());
     notice.on('close', ({ reason }) => {
-      // Windows has only moved it to its list.
+      // After a timeout, Windows keeps the notice in its list, where it can still be clicked.
       if (reason !== 'timedOut') release();
     });
     notice.on('failed', release);

@@ -6,7 +6,7 @@ import { shell } from 'electron';
 import { escapeHtml } from '../../../shared/html.ts';
 import { addressNotOpened } from '../desktop-failures.ts';
 
-/** Windows hands over no longer ones. */
+/** The longest address that Windows passes to a browser. */
 const MAX_WINDOWS_ADDRESS = 2_081;
 const LOADED_AFTER_MS = 30_000;
 
@@ -21,7 +21,7 @@ export async function openAddress(address: string): Promise<void> {
   }
 }
 
-/** The browser opens a small page that leads on to the address. */
+/** Opens a small local page that redirects to the address. */
 async function openThroughPage(href: string): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'velmora-link-'));
   const remove = () => rmSync(folder, { recursive: true, force: true });

@@ -1,12 +1,12 @@
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { isFrameAddress } from '../frame-address.ts';
 
-/** The window's own scheme. Its addresses exist in this program only. */
+/** The scheme of the program's own page. */
 export const SCHEME = 'velmora-mail';
 
 export const pageAddress = (path: string) => `${SCHEME}://${PAGE_HOST}${path}`;
 
-/** Frames are drawn at hosts of their own, and show nothing else than the file for them. */
+/** Returns whether an address is one of the files for frames, each of which has a host of its own. */
 export function isPageFrame(address: string, framePaths: readonly string[]): boolean {
   const url = new URL(address);
   return url.protocol === `${SCHEME}:` && isFrameAddress(url, framePaths);

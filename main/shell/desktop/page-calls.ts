@@ -2,7 +2,7 @@ import type { IpcMainEvent, IpcMainInvokeEvent, WebContents, WebFrameMain } from
 import type { PageBridge, PageFrame } from '../desktop-shell.ts';
 import { BRIDGE_CHANNEL, CALL_CHANNEL, ZOOM_CHANNEL } from './page-channels.ts';
 
-/** Gives the page its bridge and answers its calls. Who calls is what the shell says, not the page. */
+/** Gives the page its bridge and answers its calls. Electron identifies the caller. */
 export function answerPage(contents: WebContents, { values, onCall }: PageBridge): void {
   const { ipc } = contents;
   ipc.on(BRIDGE_CHANNEL, (event) => {
@@ -24,7 +24,7 @@ export function answerPage(contents: WebContents, { values, onCall }: PageBridge
 const callerOf = ({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent) =>
   describeFrame(sender, senderFrame);
 
-/** A frame that has gone, or is being replaced, shows no address. */
+/** Describes a frame. A frame that has gone or is being replaced has no address. */
 export function describeFrame(contents: WebContents, frame: WebFrameMain | null): PageFrame {
   const isThere = frame !== null && !frame.isDestroyed() && !frame.detached;
   return {

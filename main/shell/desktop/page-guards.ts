@@ -4,13 +4,13 @@ import { isPageFrame } from './page-addresses.ts';
 
 type Options = Pick<WindowOptions, 'framePaths' | 'developmentOrigin'>;
 
-/** Keeps the page where it is: it opens no windows and embeds nothing but the frames it is meant to have. */
+/** Prevents the page from navigating away, opening windows and embedding anything but its allowed frames. */
 export function guardPage(contents: WebContents, { framePaths, developmentOrigin }: Options): void {
   function mayShow(address: string, isMainFrame: boolean): boolean {
-    // A development server reloads its page.
+    // The development server reloads its page.
     if (developmentOrigin !== undefined && address.startsWith(`${developmentOrigin}/`)) return true;
     if (isMainFrame) return false;
-    // What a frame is filled with in place, the page has written itself.
+    // The content of `srcdoc` frames comes from the page itself.
     return address === 'about:srcdoc' || isPageFrame(address, framePaths);
   }
 

@@ -2,15 +2,15 @@ import { type Session, session } from 'electron';
 import { PAGE_HOST, type WindowOptions } from '../desktop-shell.ts';
 import { isPageFrame, SCHEME } from './page-addresses.ts';
 
-/** What the page may ask for beside the program's files; the last is the shell's own view into the page. */
+/** The schemes that the page may load from. `devtools:` is for the developer tools. */
 const LOCAL = new Set([`${SCHEME}:`, 'data:', 'blob:', 'devtools:']);
 const SPELLING = ['ru', 'en-US'];
-/** The browser never connects to this port. */
+/** An address to which the browser never connects. */
 const NOWHERE = 'http://127.0.0.1:1/';
 
 type Options = Pick<WindowOptions, 'storageDirectory' | 'pageFiles' | 'framePaths' | 'developmentOrigin'>;
 
-/** The browsing session of the window: it has the program's files, no network and no permissions. */
+/** Opens the window's browsing session, which has the program's files, no network and no permissions. */
 export function openPageSession(options: Options): Session {
   const { storageDirectory, pageFiles, framePaths, developmentOrigin } = options;
   const pages = session.fromPath(storageDirectory, { cache: false });
@@ -21,11 +21,11 @@ export function openPageSession(options: Options): Session {
   pages.on('will-download', (event) => event.preventDefault());
   pages.webRequest.onBeforeRequest(({ url }, answer) => {
     const { protocol, host } = new URL(url);
-    // The development server also speaks to its page over a socket.
+    // The development server also uses a WebSocket.
     const isDevelopment = developmentOrigin !== undefined && host === new URL(developmentOrigin).host;
     answer({ cancel: !LOCAL.has(protocol) && !isDevelopment });
   });
-  // The shell would fetch what the system has no dictionary for from its maker, past the rules above.
+  // Prevents Electron from downloading missing dictionaries, which the rules above wouldn't stop.
   pages.setSpellCheckerDictionaryDownloadURL(NOWHERE);
   pages.setSpellCheckerLanguages(
     SPELLING.filter((language) => pages.availableSpellCheckerLanguages.includes(language)),
@@ -40,7 +40,7 @@ export function openPageSession(options: Options): Session {
   return pages;
 }
 
-/** Afterwards a new window can be opened with the same storage. */
+/** Allows another window to be opened with the same storage. */
 export function closePageSession(pages: Session): void {
   pages.protocol.unhandle(SCHEME);
 }

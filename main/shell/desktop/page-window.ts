@@ -16,7 +16,7 @@ import { closePageSession, openPageSession } from './page-session.ts';
 import { offerTextMenu } from './text-menu.ts';
 
 export type PageWindow = DesktopWindow & {
-  /** The shell's own window; undefined after it closed. */
+  /** Electron's window; undefined after it has closed. */
   native(): BrowserWindow | undefined;
 };
 
@@ -30,7 +30,7 @@ export function openPageWindow(
     ...appearance(options),
     webPreferences: pagePreferences(preload, pages),
   });
-  // The window can't be asked for it any more once it is closed.
+  // Kept in a variable, because a closed window no longer has it.
   const contents = window.webContents;
   let isLeaving = false;
 
@@ -56,7 +56,7 @@ export function openPageWindow(
   });
 
   function hide() {
-    // macOS would leave an empty screen behind.
+    // Hiding a full-screen window would leave an empty screen on macOS.
     if (!window.isFullScreen()) return window.hide();
     window.once('leave-full-screen', () => window.hide());
     window.setFullScreen(false);
@@ -79,15 +79,15 @@ export function openPageWindow(
         isLoaded = true;
       });
       contents.on('render-process-gone', () => {
-        // A page that ended before it was there would end again.
+        // A page that crashes while loading would crash again.
         if (!isLoaded) return;
         isLoaded = false;
-        // The shell is still clearing away the old process.
+        // Electron is still cleaning up the old process.
         setImmediate(() => {
           if (!contents.isDestroyed()) contents.loadURL(address).catch(() => {});
         });
       });
-      // The page would open all the same, and take itself for a demonstration without a main process.
+      // Without its bridge, the page would load as a demo.
       const unbridged = new Promise<never>((_, reject) => {
         contents.once('preload-error', (_event, _path, { message }) => reject(pageNotLoaded(message)));
       });
@@ -123,7 +123,7 @@ export function openPageWindow(
 
 function appearance(options: WindowOptions): BrowserWindowConstructorOptions {
   const { title, icon, size, minimumSize, background, overlayButtons } = options;
-  // Many notebooks have less room, and the buttons of a larger window would lie beside their screen.
+  // On small screens, a larger window would have its buttons outside the screen.
   const { width, height } = screen.getPrimaryDisplay().workAreaSize;
   return {
     title,
@@ -146,7 +146,7 @@ function appearance(options: WindowOptions): BrowserWindowConstructorOptions {
   };
 }
 
-/** Most of these are what the shell does anyway. The page must not depend on that. */
+/** Sets even the options that are Electron's defaults, because the page's security depends on them. */
 function pagePreferences(preload: string, pages: Session): WebPreferences {
   return {
     preload,

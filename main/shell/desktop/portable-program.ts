@@ -4,12 +4,12 @@ import { app } from 'electron';
 import { PORTABLE_NAME } from '../../kit/app-id.ts';
 
 /**
- * The portable program unpacks itself into a folder that goes with it, and names its own file here. Undefined for an
- * installed one.
+ * The path of the portable program, which unpacks itself into a temporary folder; undefined if the program is
+ * installed.
  */
 export const portableProgram = () => process.env.PORTABLE_EXECUTABLE_FILE;
 
-/** The shell's entry there leads into the folder that is about to go. */
+/** Removes Electron's entry from the start menu, because it points into that temporary folder. */
 export async function leaveStartMenu(): Promise<void> {
   const programs = join(app.getPath('appData'), 'Microsoft/Windows/Start Menu/Programs');
   await rm(join(programs, `${PORTABLE_NAME}.lnk`), { force: true }).catch(console.error);

@@ -8,12 +8,12 @@ import { profileUnusable } from '../desktop-failures.ts';
 import { takeFileLock } from '../file-lock.ts';
 
 const LOCK = 'instance.lock';
-/** What nothing refers to any more is cleared away, and the lock with it. */
+/** Keeps the lock from being garbage-collected, which would release it. */
 let held: ReturnType<typeof takeFileLock>;
 
 /**
- * One running program per directory: the shell's lock belongs to its data directory. That also holds what the system
- * needs to unlock the program's secrets, so it has to be the profile's own, and the shell must know it before it starts.
+ * Allows one running instance per profile directory. Electron's lock belongs to its data directory, which also
+ * contains the key of the secrets. Therefore that directory must be the profile's own, set before Electron is ready.
  */
 export async function lockProfile(directory: string, onSecondStart: () => void): Promise<boolean> {
   try {
@@ -22,11 +22,11 @@ export async function lockProfile(directory: string, onSecondStart: () => void):
     app.setPath('sessionData', directory);
     app.on('second-instance', onSecondStart);
     if (!app.requestSingleInstanceLock()) {
-      // The shell gives the same answer where it can write nothing.
+      // Electron also returns false if it can't write to the directory.
       await requireRoom(directory);
       return false;
     }
-    // Programs whose files have different names don't notice each other on Windows.
+    // On Windows, Electron doesn't notice an instance whose program file has another name.
     held = takeFileLock(join(directory, LOCK));
     if (held) return true;
   } catch (cause) {

@@ -1,6 +1,6 @@
 import { app } from 'electron';
 
-/** With these, another program could look into the window or read along in its connections, and none would need a password. */
+/** With these switches, another program could inspect the window or read its connections without any password. */
 const REFUSED = [
   'remote-debugging-port',
   'remote-debugging-pipe',
@@ -18,8 +18,8 @@ const REFUSED = [
 ];
 
 /**
- * The browser acts on its command line only after the program's first file. Node's own switches for debugging are
- * switched off in the packed program's file.
+ * The browser reads its command line only after the program's first file has run. Node's debugging switches are
+ * disabled when the program is packaged.
  */
 export function refuseSwitches(): void {
   for (const name of REFUSED) app.commandLine.removeSwitch(name);

@@ -47,7 +47,7 @@ test('if a Mac user denies access to the key, the program explains it and offers
   expect(desktop.desktop.isStartedAnew).toBe(true);
 });
 
-/** Of a program that ran long enough to keep the system's key. */
+/** Creates the profile of a program that ran long enough to copy the system's key. */
 async function usedProfile() {
   const { path: profile } = temporaryFolder('system-key');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -10,19 +10,19 @@ const VERSION = 1;
 const HEADER_BYTES = 3;
 const PURPOSE = 'velmora-mail';
 
-/** A key as the system has locked it, and what it is. */
+/** A key, encrypted by the system and in plain form. */
 type Key = { locked: Buffer; secret: Buffer };
 
 type Options = {
-  /** Where the system's key lies in a file that can be lost. Asked when it is first needed. */
+  /** The copy of the system's key, on platforms that keep that key in a file. Called when first needed. */
   keptKey?: () => KeptSystemKey | undefined;
-  /** The system doesn't give its key. It is not asked again before the next start of the program. */
+  /** Called if the system refuses its key. It is not asked again until the program is restarted. */
   onRefused?: (failure: Error) => void;
 };
 
 /**
- * The system locks one key; that key seals the contents, however large. Each content carries the locked key, so there
- * is no file beside it that could be lost. Sealed bytes: version, length of the locked key, the key, the content.
+ * Encrypts contents of any size with one key, which the system encrypts. Each content includes the encrypted key, so
+ * no separate file can be lost. Sealed bytes: version, length of the encrypted key, the key, the content.
  */
 export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretStore {
   const known = new Map<string, Promise<Key>>();
@@ -35,7 +35,10 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
     return failure;
   }
 
-  /** Whether the profile keeps the system's key. Nothing is sealed with one that the browser has put in its place. */
+  /**
+   * Returns whether the system still uses the copied key. If the browser has replaced that key, nothing may be
+   * encrypted with the new one.
+   */
   const isKeptKeyInUse = loadedOnce(async () => {
     const proof = await keptKey?.()?.proof();
     if (!proof) return false;
@@ -46,8 +49,8 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
   });
 
   /**
-   * From now on the profile can't do without the system's key. One that opens what an earlier start has sealed is in the
-   * browser's file already.
+   * Copies the system's key, because the profile now depends on it. A key that opens older data is already in the
+   * browser's file.
    */
   async function keepSystemKey({ locked }: Key, isWritten: boolean): Promise<void> {
     if (isKept) return;
@@ -72,7 +75,7 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
     try {
       const { result, shouldReEncrypt } = await safeStorage.decryptStringAsync(locked);
       const key = { locked, secret: Buffer.from(result, 'base64') };
-      // One key for everything is unlocked once, unless the system wants to lock it anew.
+      // The key is decrypted once and reused, unless the system wants it encrypted anew.
       if (!shouldReEncrypt) current ??= Promise.resolve(key);
       return key;
     } catch (cause) {
@@ -112,16 +115,13 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
     },
     available: () => safeStorage.isAsyncEncryptionAvailable().catch(() => false),
     async backend() {
-      // Only there can it be that nothing guards the key.
+      // Only Linux may have no protection for the key.
       return process.platform === 'linux' ? safeStorage.getSelectedStorageBackend() : 'system';
     },
   };
 }
 
-/**
- * `isAsyncEncryptionAvailable` only says that the system was asked, not that it gave the key: a user who refuses macOS
- * the access to the keychain is not seen there.
- */
+/** `isAsyncEncryptionAvailable` is also true if the user has refused access to the keychain on macOS. */
 const hasSystemKey = () =>
   safeStorage.encryptStringAsync('?').then(
     () => true,

@@ -33,7 +33,7 @@ afterEach(() => {
   tls.setDefaultCACertificates(builtIn);
 });
 
-/** Gives back what ends the program, and with it all that it has started. */
+/** Returns a function that ends the program and everything it has started. */
 async function start(profile: string) {
   const desktop = await startDesktop('darwin');
   desktop.becomeReady();
@@ -47,7 +47,10 @@ async function start(profile: string) {
   };
 }
 
-/** A server with a certificate of an authority that was renewed. The system still has the expired one, and their root. */
+/**
+ * Starts a server whose authority has renewed its certificate. The system still has the expired certificate and the
+ * root.
+ */
 async function startRenewed(cwd: string) {
   const openssl = (command: string) => run('openssl', command.split(' '), { cwd });
   const newKey = '-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes';
@@ -89,7 +92,7 @@ test('servers trusted only by the system can be reached, without delaying the st
   await expect.poll(() => letter().catch(() => '')).toBe('Письмо');
   await first.close();
 
-  // Now the system doesn't answer.
+  // From now on the system doesn't answer.
   await rm(systemStore);
   await run('mkfifo', [systemStore]);
   tls.setDefaultCACertificates(builtIn);

@@ -6,9 +6,9 @@ import { utilityProcess } from 'electron';
 import { replaceFile } from '../../kit/replace-file.ts';
 
 /**
- * Virus scanners and companies read along in every secure connection, with certificates that only the system's own store
- * knows. Without these no mailbox could be reached there. The system may take minutes to name them: until then, those
- * that it named at the last start are trusted. Gives back what ends the asking.
+ * Trusts the certificates in the system's own store. Virus scanners and companies that inspect secure connections
+ * have theirs only there, so without it no mailbox could be reached. Reading the store may take minutes; until then
+ * the certificates of the last start are used. Returns a function that stops the reading.
  */
 export async function trustSystemCertificates(directory: string): Promise<() => void> {
   const keptFile = join(directory, 'system-certificates.pem');
@@ -24,7 +24,7 @@ export async function trustSystemCertificates(directory: string): Promise<() => 
   return () => void asked.kill();
 }
 
-/** Most computers need none of those that this may fail with. */
+/** If this fails, most computers work without these certificates. */
 function trust(certificates: string): void {
   try {
     tls.setDefaultCACertificates([certificates]);

@@ -4,11 +4,11 @@ import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 
 type SystemEvents = {
   on: DesktopShell['on'];
-  /** Only a window hears that Windows ends the session. */
+  /** Windows reports the end of the session only to windows. */
   followSession(window: BrowserWindow): void;
 };
 
-/** Hears what the system wants of the program. It leaves what follows from it to those who listen. */
+/** Passes on the system's events. The listeners decide what follows. */
 export function createSystemEvents(): SystemEvents {
   const listeners: { [Event in keyof ShellEvents]: Set<() => void> } = {
     quit: new Set(),
@@ -21,15 +21,15 @@ export function createSystemEvents(): SystemEvents {
   };
 
   /**
-   * Otherwise the system ends the program at once, and with it a letter that is just being saved. Windows may still do so
-   * after seconds: a letter is therefore also saved while it is written.
+   * Asks the system to wait, because it would otherwise end the program at once, while a letter is being saved.
+   * Windows may still end it after a few seconds, so letters are also saved during typing.
    */
   const waitForEnd = (event?: Pick<Event, 'preventDefault'>) => {
     event?.preventDefault();
     tell('sessionEnd')();
   };
 
-  // The program ends by itself, when the page may be left and everything is stored.
+  // The program quits by itself after the page has closed and everything is stored.
   app.on('before-quit', (event) => {
     event.preventDefault();
     tell('quit')();
@@ -37,7 +37,7 @@ export function createSystemEvents(): SystemEvents {
   app.on('window-all-closed', () => {});
   app.on('activate', tell('activate'));
   if (process.platform === 'win32') {
-    // Without an answer the zone stays as it was.
+    // If Windows doesn't answer, the time zone stays as it is.
     const followZone = () => void followWindowsTimeZone().catch(() => {});
     followZone();
     app.on('browser-window-focus', followZone);
@@ -55,7 +55,7 @@ export function createSystemEvents(): SystemEvents {
     },
     followSession(window) {
       window.on('query-session-end', waitForEnd);
-      // Windows ends the program as soon as this returns. What is only begun here is lost.
+      // Windows ends the program as soon as this handler returns, so asynchronous work started here is lost.
       window.on('session-end', tell('sessionEnd'));
     },
   };

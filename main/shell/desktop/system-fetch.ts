@@ -1,19 +1,17 @@
 import { net } from 'electron';
 
 /**
- * Asks over the browser's connections, which know the system's proxy, its scripts for choosing one, and its certificates.
- * These belong to a session that no page uses: the window's has no network.
- *
- * A refused redirect fails as `redirect: 'error'` says, and so do an abort and a connection that breaks. Only the words
- * are the browser's own ("net::ERR_NAME_NOT_RESOLVED"); callers get the failure that `fetch` gives everywhere.
+ * Sends requests through the browser, which knows the system's proxy settings and certificates. They use the default
+ * session, not the window's, which has no network. Refused redirects, aborts and broken connections reject as with
+ * `fetch`; only the browser's messages ("net::ERR_NAME_NOT_RESOLVED") are replaced by those of `fetch`.
  */
 export const systemFetch: typeof fetch = async (input, options) => {
   try {
-    // Goes on as it came. A `Request` made here would be forgotten while the answer still arrives, and with it the caller's
-    // signal: no deadline would end an answer that stops half-way.
+    // Passes the input on unchanged. A `Request` created here would be garbage-collected during the answer, together
+    // with the caller's signal, and no deadline could then end an answer that stops half-way.
     return await net.fetch(input instanceof URL ? input.href : input, {
       ...options,
-      // Without these it would keep cookies and answers, and send them.
+      // By default Electron would store and send cookies, and cache answers.
       credentials: 'omit',
       cache: 'no-store',
     });

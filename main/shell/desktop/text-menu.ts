@@ -1,6 +1,6 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from 'electron';
 
-/** Where there is text to write or to copy, a right click offers what every program offers there. */
+/** Offers the usual context menu for text that can be edited or copied. */
 export function offerTextMenu(window: BrowserWindow): void {
   const { webContents: contents } = window;
   contents.on('context-menu', (_, { isEditable, selectionText, dictionarySuggestions, editFlags }) => {

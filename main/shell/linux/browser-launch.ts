@@ -10,22 +10,24 @@ import { findChromium } from './find-chromium.ts';
 
 export type BrowserOptions = {
   env: NodeJS.ProcessEnv;
-  /** An address shown at once, in a window without tabs and address bar. */
+  /** The address to show at once, in a window without tabs and address bar. */
   address: string;
   size: { width: number; height: number };
-  /** Where the browser may keep its files while it runs. */
+  /** The directory for the browser's files while it runs. */
   directory: string;
   zoom?: number;
-  /** Reachable without the proxy that leads nowhere. */
+  /** A host that the page may reach; all others are blocked by a proxy that doesn't exist. */
   reachableHost?: string | undefined;
   onStarted?: (() => void) | undefined;
-  /** For a browser that writes down what its window shows. */
+  /** Keeps the browser's files in memory, for a browser that records what its window shows. */
   inMemory?: boolean;
-  /** Told the address at which other programs can look into the window. Without it there is none. */
+  /**
+   * Called with the address at which other programs can inspect the window. Without it the window can't be inspected.
+   */
   onDevToolsAddress?: ((address: string) => void) | undefined;
 };
 
-/** What a page could ask the user for. All of it is refused without asking. */
+/** The permissions that a page could ask the user for. All are refused without asking. */
 const PERMISSIONS = [
   'ar',
   'bluetooth_guard',
@@ -57,33 +59,33 @@ const BLOCK = 2;
 const UNUSED_FEATURES = [
   'MediaRouter',
   'OptimizationHints',
-  // A second page process would start, beside the first, for a site that never comes.
+  // Starts a second page process in advance, which is never needed.
   'SpareRendererForSitePerProcess',
-  // The page would leave the process of the empty window for a new one. Frames ask for theirs themselves.
+  // Moves the page from the empty window's process into a new one. Frames request their own processes themselves.
   'SitePerProcess',
 ];
 
-/** Where the folders of the browser lie, and how their names begin. */
+/** The directory of the browser's folders, and the beginning of their names. */
 type Place = { directory: string; prefix: string };
 const MEMORY: Place = { directory: '/dev/shm', prefix: 'velmora-mail-' };
-/** Three times what the browser writes. */
+/** Three times the size of what the browser writes. */
 const BROWSER_BYTES = 4 * 1024 * 1024;
-/** The type of a file system that lies in memory. */
+/** The type number of a file system in memory. */
 const TMPFS = 0x01021994;
-/** Also a slow disk has read the browser by then. */
+/** Long enough to read the browser from a slow disk. */
 const START_TIMEOUT = 60_000;
 
 type LaunchedBrowser = DevToolsPipe & {
-  /** The page in the window. */
+  /** The window's page. */
   page: {
     id: string;
     session: DevToolsSession;
-    /** Known only when all of the browser has started. */
+    /** Resolves when the browser has started completely. */
     isPrivate: Promise<boolean>;
   };
 };
 
-/** Opens a window of the installed browser that keeps nothing on disk and reaches no network. */
+/** Opens a window of the installed browser, which stores nothing on disk and reaches no network. */
 export async function launchBrowser(
   options: BrowserOptions,
   startTimeout = START_TIMEOUT,
@@ -100,12 +102,13 @@ export async function launchBrowser(
   });
   const env = {
     ...options.env,
-    // On a full disk the browser would end for want of a few bytes there.
+    // On a full disk, the browser would end because it can't write its temporary files.
     ...(place.directory !== options.directory && { TMPDIR: folder }),
-    // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
+    // In this mode the browser takes the language of its own texts, such as the format of date fields, only from the
+    // environment.
     LANGUAGE: 'ru',
-    // A page that crashes would leave its memory, and in it the open letter, in the user's own browser folder. The
-    // switches that turn crash reports off don't prevent it, or break the browser.
+    // Prevents crash reports. They contain the page's memory, with the open letter, and would stay in the user's own
+    // browser folder. The browser's switches against crash reports don't prevent this, or break the browser.
     CHROME_CONFIG_HOME: '/dev/null',
   };
   const browser = startBrowser(path, browserArguments(folder, options), env);
@@ -126,7 +129,7 @@ export async function launchBrowser(
   }
 }
 
-/** Asked before the browser is ready, so that its first answer already leads to the page. */
+/** Connects before the browser is ready, so that its first answer already includes the page. */
 export async function attachToPage({ browser, session }: DevToolsPipe): Promise<LaunchedBrowser['page']> {
   const attached = browser.next('Target.attachedToTarget');
   await browser.send('Target.setAutoAttach', {
@@ -150,7 +153,7 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--remote-debugging-pipe',
     ...(onDevToolsAddress ? ['--remote-debugging-port=0'] : []),
     `--user-data-dir=${folder}`,
-    // An ordinary window would write what is typed into a letter to its session files, in the clear.
+    // An ordinary window would write what is typed into a letter to its session files, unencrypted.
     '--incognito',
     '--no-first-run',
     '--no-default-browser-check',
@@ -159,16 +162,17 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--disable-sync',
     '--disable-breakpad',
     `--disable-features=${UNUSED_FEATURES.join()}`,
-    // In a process of its own, what answers no request here would start later than the page asks for its first file.
+    // Runs the network service in the browser's process. A separate one would start too late for the page's first
+    // request.
     '--enable-features=NetworkServiceInProcess2',
-    // The page's requests are answered by the program. What escapes that, such as a web socket, ends here.
+    // The program answers the page's requests itself. All other connections, such as WebSockets, fail at this proxy.
     '--proxy-server=http://0.0.0.0:9',
     `--proxy-bypass-list=${['<-loopback>', ...(reachableHost ? [reachableHost] : [])].join(';')}`,
-    // The graphics process draws for the whole window: a letter full of shadows would hold it up for seconds.
+    // All windows share the graphics process, so a letter full of shadows would block them for seconds.
     '--disable-gpu-rasterization',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--enable-unsafe-extension-debugging',
-    // The browser refuses to sandbox itself as root, and then warns about it above the page.
+    // As root, the browser doesn't start with its sandbox, and shows a warning above the page without `--test-type`.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     '--class=velmora-mail',
     '--password-store=basic',
@@ -177,7 +181,9 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
   ];
 }
 
-/** On a full disk mail can still be read: there the browser's few files lie in memory. */
+/**
+ * Chooses the place for the browser's files. On a full disk they are kept in memory, so that mail can still be read.
+ */
 async function findPlace({ directory, inMemory }: BrowserOptions): Promise<Place> {
   const onDisk = { directory, prefix: 'browser-' };
   await removeLeftFolders(onDisk);
@@ -186,9 +192,9 @@ async function findPlace({ directory, inMemory }: BrowserOptions): Promise<Place
   return inMemory || haveRoom.includes(false) ? placeInMemory(directory) : onDisk;
 }
 
-/** All programs of the computer share it, so the name tells whose folder it is. */
+/** All programs share this directory, so the name identifies the profile. */
 function placeInMemory(directory: string): Place {
-  // Loaded only here: otherwise every window would open 6 ms later.
+  // Loaded only here, because it would delay every window by 6 ms.
   const { hash } = process.getBuiltinModule('node:crypto');
   return { ...MEMORY, prefix: `${MEMORY.prefix}${hash('sha256', directory).slice(0, 16)}-` };
 }
@@ -213,7 +219,7 @@ async function hasRoom(directory: string): Promise<boolean> {
   }
 }
 
-/** Whether the browser's files can lie in memory for certain. */
+/** Returns whether the browser's files fit into a file system that is certainly in memory. */
 export async function hasRoomInMemory(): Promise<boolean> {
   const { type, bavail, bsize } = await statfs(MEMORY.directory).catch(() => ({
     type: 0,
@@ -223,7 +229,7 @@ export async function hasRoomInMemory(): Promise<boolean> {
   return type === TMPFS && bavail * bsize >= BROWSER_BYTES;
 }
 
-/** Where administrators leave their rules for the installed browser. */
+/** The directories for administrators' rules for the installed browser. */
 const POLICIES = ['/etc/chromium', '/etc/chromium-browser', '/etc/opt/chrome'].map((path) =>
   join(path, 'policies'),
 );
@@ -235,7 +241,7 @@ export async function hasPolicies(): Promise<boolean> {
   return lists.flat().some((entry) => !entry.isDirectory());
 }
 
-/** Every start gets a folder of its own: a killed start may leave a locked one behind. */
+/** Creates a new folder for each start, because a killed browser may leave a locked one. */
 async function prepareFolder({ directory, prefix }: Place, zoom: number): Promise<string> {
   await mkdir(directory, { recursive: true, mode: 0o700 });
   const folder = await mkdtemp(join(directory, prefix));
@@ -244,7 +250,7 @@ async function prepareFolder({ directory, prefix }: Place, zoom: number): Promis
   const preferences = {
     browser: { custom_chrome_frame: false },
     translate: { enabled: false },
-    // An ordinary window would offer to keep the password of a mailbox.
+    // An ordinary window would offer to save the passwords of mailboxes.
     credentials_enable_service: false,
     autofill: { profile_enabled: false, credit_card_enabled: false },
     profile: {
@@ -256,7 +262,7 @@ async function prepareFolder({ directory, prefix }: Place, zoom: number): Promis
   return folder;
 }
 
-/** Gives the last line that the browser wrote about itself. */
+/** Returns a function that returns the last line of the browser's error output. */
 function listenToErrors({ process }: DevToolsPipe, onDevToolsAddress?: (address: string) => void) {
   let text = '';
   process.stderr?.on('data', (data: Buffer) => {

@@ -12,13 +12,13 @@ import { openPageStorage } from './page-storage.ts';
 import { deliveryExpression, transportScript } from './page-transport.ts';
 import { createPageZoom } from './page-zoom.ts';
 
-/** A browser that does not end in this time is ended. */
+/** A browser that doesn't end within this time is killed. */
 const CLOSE_TIMEOUT = 5_000;
 
 export type BrowserWindow = DesktopWindow & {
-  /** Puts a text on the clipboard, which only a window can reach. */
+  /** Copies a text to the clipboard, which only a window can access. */
   copyText(text: string): Promise<void>;
-  /** Settles when the browser is gone with all its files. */
+  /** Resolves when the browser has ended and its files are deleted. */
   ended: Promise<void>;
 };
 
@@ -61,7 +61,7 @@ export async function openBrowserWindow(
   });
 
   session.on('Page.javascriptDialogOpening', () => {
-    // A page that refuses to be left stays, and the user is not asked in the browser's words.
+    // If the page refuses to close, it stays open and the browser's own question is suppressed.
     session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
   });
   session.on('Inspector.targetCrashed', () => {
@@ -74,11 +74,11 @@ export async function openBrowserWindow(
     ...(developmentOrigin ? [developmentOrigin] : []),
   ];
   const guard = {
-    // A development server reloads the page itself.
+    // The development server reloads its page.
     source: `(${guardPage})(${developmentOrigin !== undefined});`,
     worldName: 'velmora-guard',
   };
-  // The process of the empty page answers these late, while it starts. `load` waits for them.
+  // The empty page answers these late, while its process starts. `load` waits for them.
   const prepared = Promise.all([
     browser.send('Target.setDiscoverTargets', { discover: true }),
     followFrames(session, frames),
@@ -102,7 +102,7 @@ export async function openBrowserWindow(
       prepared,
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(bridge, origins) }),
     ]);
-    // A window that closes now also fails the step before this is waited for.
+    // If the window closes now, an earlier step fails first, and nothing would handle this rejection.
     isReady.catch(() => {});
     const isServing = answerPageRequests({
       ...options,
@@ -114,8 +114,8 @@ export async function openBrowserWindow(
       setZoom: createPageZoom(pipe, storage),
     });
     const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
-    // The browser answers these in turn. It already starts the page's own process while the scripts for it are
-    // still being put in place.
+    // The browser answers these in order. Sent together, they let the page's process start while its scripts are
+    // still being added.
     const [{ errorText }] = await Promise.all([
       session.send('Page.navigate', { url: expected }),
       isServing,
@@ -123,7 +123,7 @@ export async function openBrowserWindow(
     ]);
     if (errorText) throw pageNotLoaded(errorText);
     await loaded;
-    // The way back would lead to the empty page that opened the window.
+    // The history would lead back to the empty page with which the window opened.
     await session.send('Page.resetNavigationHistory').catch(() => {});
   };
 
@@ -164,8 +164,8 @@ export async function openBrowserWindow(
 }
 
 /**
- * An administrator can forbid private windows. An ordinary one writes down what is typed into a letter, so its files must
- * not lie on a disk.
+ * Opens a private window. If an administrator has forbidden them, an ordinary one is used, which records what is
+ * typed into letters, so its files must be in memory.
  */
 async function launchPrivately(options: BrowserOptions): ReturnType<typeof launchBrowser> {
   const { onDevToolsAddress } = options;
@@ -174,11 +174,11 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
     ...options,
     onDevToolsAddress: onDevToolsAddress && ((address) => void isKept.then(() => onDevToolsAddress(address))),
   });
-  // Where there are no rules, nobody waits for the browser to say that it keeps to none.
+  // Without administrators' rules, there is no need to wait for the browser to confirm that the window is private.
   const [browser, isRuled] = await Promise.all([launched, hasPolicies()]);
   const { isPrivate } = browser.page;
   if (!isRuled || (await isPrivate)) {
-    // Nothing has been typed yet, should it turn out to be an ordinary window all the same.
+    // If the window turns out not to be private, it is closed before anything can be typed.
     isPrivate.then((is) => is || browser.process.kill('SIGKILL')).catch(() => {});
     keep();
     return browser;
@@ -191,7 +191,7 @@ async function launchPrivately(options: BrowserOptions): ReturnType<typeof launc
   );
 }
 
-/** Needs neither the focus nor a permission, unlike the clipboard that pages are offered. */
+/** Runs in the page. Unlike the usual clipboard functions, this needs neither the focus nor a permission. */
 function copyFromPage(text: string): boolean {
   const fill = (event: ClipboardEvent) => {
     event.preventDefault();
@@ -204,7 +204,7 @@ function copyFromPage(text: string): boolean {
   return done;
 }
 
-/** Keeps in `frames` the address that every frame of the page shows now, by the frame's id. */
+/** Keeps the present address of each of the page's frames in `frames`, by frame id. */
 async function followFrames(session: DevToolsSession, frames: Map<string, string>): Promise<void> {
   session.on('Page.frameNavigated', ({ frame }) => frames.set(frame.id, frame.url));
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frames.set(frameId, url));
@@ -213,11 +213,11 @@ async function followFrames(session: DevToolsSession, frames: Map<string, string
     session.send('Page.enable'),
     session.send('Page.getFrameTree'),
   ]);
-  // The page may have moved on while the answer was on its way.
+  // The page may have navigated before the answer arrived.
   if (!frames.has(frameTree.frame.id)) frames.set(frameTree.frame.id, frameTree.frame.url);
 }
 
-/** The program has one window. Whatever the browser opens beside it is closed before it can do anything. */
+/** Closes all other windows of the browser at once. The program has only one. */
 function closeOtherWindows(browser: DevToolsSession, targetId: string): void {
   browser.on('Target.targetCreated', ({ targetInfo }) => {
     const isWindow = targetInfo.type === 'page' || targetInfo.url.startsWith('devtools://');

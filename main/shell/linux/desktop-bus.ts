@@ -8,23 +8,23 @@ const ANSWER_TIMEOUT = 10_000;
 type Call = Parameters<DesktopBus['call']>;
 type Service = { name: string; path: string; interface: string };
 
-/** The session's or the system's message bus, over which the desktop's own services are reached. */
+/** The session's or the system's message bus, which connects to the services of the desktop. */
 export type DesktopBus = {
   call(service: Service, member: string, signature?: string, ...body: unknown[]): Promise<unknown[]>;
   /**
-   * Calls back with what each signal of the service carries, until the returned function is called. Every program on the
-   * bus can send such signals; only those of the service itself count.
+   * Calls `listener` with the content of each such signal from the service. Returns a function that stops this.
+   * Signals that other programs send in the service's name are ignored.
    */
   on(service: Service, member: string, listener: (...body: unknown[]) => void): Promise<() => void>;
-  /** The name under which services know this connection. */
+  /** The name of this connection on the bus. */
   ownName(): Promise<string>;
   close(): void;
 };
 
-/** Connects at the first use. A bus that went away is looked for again at the next. */
+/** Connects when first used, and again after the bus was lost. */
 export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.ProcessEnv): DesktopBus {
   const connected = loadedOnce(async (): Promise<MessageBus> => {
-    // Only loaded when something of the desktop is needed: it takes as long as the rest of the program.
+    // Loaded only when needed, because it takes as long to load as the rest of the program.
     const { default: dbus } = await import('dbus-next');
     const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
     const bus =
@@ -41,7 +41,10 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
     return (await inTime(connection.call(message)))?.body ?? [];
   }
 
-  /** The bus gives each connection a name that no other can take. Undefined when nobody offers the service. */
+  /**
+   * Returns the connection that offers a service; undefined if there is none. The bus assigns these names, so they
+   * can't be forged.
+   */
   const ownerOf = (connection: MessageBus, service: string): Promise<unknown> =>
     callOver(connection, BUS_ITSELF, 'GetNameOwner', 's', service).then(
       ([owner]) => owner,
@@ -60,12 +63,12 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
         const isWanted = Object.entries(signal).every(
           ([key, value]) => message[key as keyof typeof signal] === value,
         );
-        // The rule keeps nothing away that was sent to this program directly.
+        // The rule doesn't filter signals that were sent directly to this program.
         if (isWanted && (await ownerOf(connection, name)) === message.sender) listener(...message.body);
       };
       const stop = () => {
         connection.off('message', receive);
-        // Otherwise every file dialog would leave a rule behind, of which the bus allows only so many.
+        // Each file dialog adds a rule, and the bus limits their number.
         callOver(connection, BUS_ITSELF, 'RemoveMatch', 's', rule).catch(() => {});
       };
       connection.on('message', receive);
@@ -85,7 +88,7 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
   };
 }
 
-/** Offers what the bus itself can do, and tells what happens on it. */
+/** The bus's own service. */
 export const BUS_ITSELF = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',

@@ -14,10 +14,10 @@ const application = { name: 'Velmora Mail', icon: '/icon.png' };
 let session: DesktopSession;
 let client: DesktopBus;
 let desktop: dbus.MessageBus;
-/** Another program of the session. It knows what it should not, and says what only the desktop may say. */
+/** Another program in the session, which knows the secret path of the answer and forges the desktop's signals. */
 let impostor: dbus.MessageBus;
 const calls: { member: string; body: unknown[] }[] = [];
-/** The files that the user chooses. */
+/** The files that the user chooses; undefined if the portal ends instead. */
 let answer: string[] | undefined;
 
 const sendSignal = (path: string, iface: string, member: string, signature: string, ...body: unknown[]) =>
@@ -28,11 +28,11 @@ async function lie(to: string, ...[path, iface, member, signature, ...body]: Par
     const signal = Message.newSignal(path, iface, member, signature, body);
     impostor.send(Object.assign(signal, { destination }));
   }
-  // Its answer comes when the bus has passed on what was sent before.
+  // The bus answers this call after it has delivered all earlier messages.
   await impostor.call(new Message({ ...BUS_ITSELF, destination: BUS_ITSELF.name, member: 'GetId' }));
 }
 
-/** Plays the desktop: a file dialog that is answered at once, and a place where notices appear. */
+/** Simulates the desktop: a file dialog that is answered at once, and a service for notices. */
 function serve(message: BusMessage): boolean {
   const { member = '', body } = message;
   const reply = (signature: string, ...values: unknown[]) =>

@@ -8,19 +8,19 @@ type Events = ProtocolMapping.Events;
 type Listener = { sessionId: string | undefined; method: string; call: (params: never) => void };
 type Pending = { resolve: (result: never) => void; reject: (error: Error) => void; method: string };
 
-/** One conversation with the browser itself or with one of its pages. */
+/** A connection to the browser itself or to one of its pages. */
 export type DevToolsSession = {
   send<Method extends keyof Commands>(
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
-  /** Answers a request of the page. Its body may be large, so it goes out in pieces and is never copied whole. */
+  /** Answers a request of the page. The body may be large, so it is sent in pieces and never copied as a whole. */
   fulfill(
     answer: Omit<Commands['Fetch.fulfillRequest']['paramsType'][0], 'body'>,
     body: Buffer,
   ): Promise<void>;
   on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): void;
-  /** The first event that matches, from now on. */
+  /** Resolves with the next matching event. */
   next<Event extends keyof Events>(
     event: Event,
     matches?: (params: Events[Event][0]) => boolean,
@@ -31,16 +31,16 @@ export type DevToolsPipe = {
   browser: DevToolsSession;
   session(id: string): DevToolsSession;
   process: ChildProcess;
-  /** Settles when the browser has ended. */
+  /** Resolves when the browser has ended. */
   ended: Promise<void>;
 };
 
 /**
- * Starts the browser and speaks its DevTools protocol over a pipe of its own, so that no port is open. The client
- * libraries for this protocol take half a second to load, which would be half of the program's start.
+ * Starts the browser and connects to it by the DevTools protocol. It uses a pipe, so no port is open. Libraries for
+ * this protocol take half a second to load, which would double the program's start-up time.
  */
 export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEnv): DevToolsPipe {
-  // In a group of its own, so that Ctrl+C in the terminal reaches the program and not the window.
+  // A process group of its own, so that Ctrl+C in the terminal ends the program and not the window.
   const process = spawn(path, args, {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -69,7 +69,7 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
     else call?.resolve(message.result as never);
   }
 
-  /** `toPieces` gives the message with the id under which it will be answered. */
+  /** `toPieces` returns the message with the given id, in pieces. */
   function request<Result>(method: string, toPieces: (id: number) => Iterable<string>): Promise<Result> {
     return new Promise((resolve, reject) => {
       if (hasEnded) return reject(new Error(`${method}: the browser has ended`));
@@ -124,10 +124,10 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
   return { browser: session(), session, process, ended };
 }
 
-/** Must be a multiple of three: so many bytes become whole characters of base64. */
+/** Must be a multiple of three, so that each piece becomes complete base64 characters. */
 const PIECE_BYTES = 3 * 256 * 1024;
 
-/** Puts the body, as base64, between the last quotes of the message. */
+/** Inserts the body, as base64, between the last pair of quotes in the message. */
 function* withBody(message: string, body: Buffer): Iterable<string> {
   const end = message.lastIndexOf('""') + 1;
   yield message.slice(0, end);
@@ -137,10 +137,10 @@ function* withBody(message: string, body: Buffer): Iterable<string> {
   yield `${message.slice(end)}\0`;
 }
 
-/** Writes one message after the other, each only as fast as the browser takes it. */
+/** Writes the messages in order, as fast as the browser reads them. */
 function queueWrites(stream: Writable) {
   let last: Promise<void> = Promise.resolve();
-  // The browser has ended: every call in flight learns that from its process.
+  // The browser has ended. Pending calls are rejected when its process exits.
   stream.on('error', () => {});
   return (pieces: Iterable<string>) => {
     last = last
@@ -153,7 +153,7 @@ function queueWrites(stream: Writable) {
   };
 }
 
-/** Messages end with a zero byte and arrive in pieces; a large one is joined only once. */
+/** Messages end with a zero byte and arrive in pieces, which are joined only once. */
 function splitAtZero(stream: Readable, receive: (text: string) => void) {
   let pieces: Buffer[] = [];
   stream.on('data', (data: Buffer) => {

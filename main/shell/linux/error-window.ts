@@ -8,11 +8,11 @@ type Told = {
   title: string;
   text: string;
   env: NodeJS.ProcessEnv;
-  /** Settles when the program is asked to end. */
+  /** Resolves when the program is asked to quit. */
   dismissed: Promise<void>;
 };
 
-/** Says why the program can't start: in the terminal, and in a small window of its own until that is closed. */
+/** Shows why the program can't start, in the terminal and in a small window until that is closed. */
 export async function showErrorWindow(error: Told) {
   console.error(`${error.title}: ${error.text}`);
   const directory = join(tmpdir(), `velmora-error-${crypto.randomUUID()}`);
@@ -26,7 +26,7 @@ export async function showErrorWindow(error: Told) {
     error.dismissed.then(() => browser.send('Browser.close')).catch(() => {});
     await ended;
   } catch {
-    // Without a screen or a browser, which may be what the error says, the terminal has to do.
+    // Without a screen or a browser, which may be the reason itself, only the terminal shows it.
   } finally {
     await rm(directory, { recursive: true, force: true, maxRetries: 5 });
   }

@@ -11,7 +11,7 @@ const CHOOSER = {
 const CHOSEN = 0;
 const CANCELLED = 1;
 
-/** The desktop's own file dialogs, asked for through its portal. */
+/** Shows the desktop's file dialogs through its portal. */
 export function createFileDialogs(bus: DesktopBus): FileDialogs {
   async function choose(
     method: 'OpenFile' | 'SaveFile',
@@ -41,7 +41,10 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
     }
   }
 
-  /** The user takes as long as they like, but a portal that has ended will never answer. */
+  /**
+   * Waits for the user's choice without a time limit, but rejects if the portal ends, because then no answer would
+   * come.
+   */
   async function awaitResponse(token: string) {
     const sender = (await bus.ownName()).slice(1).replaceAll('.', '_');
     const path = `${CHOOSER.path}/request/${sender}/${token}`;

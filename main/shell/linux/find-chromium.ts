@@ -4,7 +4,7 @@ import { UserError } from '../../../shared/user-error.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
-/** The installed browser that shows the window: the one named by VELMORA_CHROMIUM, else the first on PATH. */
+/** Returns the browser for the window: VELMORA_CHROMIUM if set, otherwise the first one on PATH. */
 export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
   if (env.VELMORA_CHROMIUM) return env.VELMORA_CHROMIUM;
   for (const name of NAMES) {

@@ -1,19 +1,22 @@
 import { execFile } from 'node:child_process';
 import type { DevToolsPipe, DevToolsSession } from './devtools-pipe.ts';
 
-/** Of what the process of a frame may reserve, an empty one already takes up to 0.6 GiB, though it uses little of it. */
+/**
+ * The limit for reserved memory. An empty frame's process already reserves up to 0.6 GiB, though it uses little of
+ * it.
+ */
 const MEMORY_LIMIT = 1.5 * 1024 ** 3;
 
 /**
- * Looks after the frames that the browser draws in processes of their own. To the protocol each is a page for itself,
- * which waits until it is prepared.
+ * Prepares the frames that have processes of their own. In the protocol each is a separate page, which waits until it
+ * is prepared.
  */
 export async function prepareFrameProcesses(
   { browser, session }: DevToolsPipe,
   page: DevToolsSession,
   guard: { source: string; worldName: string },
 ): Promise<void> {
-  /** The page's own process and those that were there before it. */
+  /** The page's own process and all that existed before it. */
   let unlimited = new Set<number>();
 
   async function renderers(): Promise<number[]> {
@@ -23,25 +26,25 @@ export async function prepareFrameProcesses(
 
   async function limitMemory() {
     for (const id of await renderers()) {
-      // Where the command is missing, a letter can only be given up for the time it takes.
+      // Without the `prlimit` command, letters are stopped only for taking too long.
       if (!unlimited.has(id)) execFile('prlimit', [`--pid=${id}`, `--data=${MEMORY_LIMIT}`], () => {});
     }
   }
 
   async function prepare(frame: DevToolsSession) {
     await Promise.all([
-      // Otherwise the script is noted and never runs.
+      // Without this, the script is accepted but never runs.
       frame.send('Page.enable'),
       frame.send('Page.addScriptToEvaluateOnNewDocument', guard),
-      // Nobody answers: whatever is asked for in there, the request goes no further.
+      // Requests of the frame stay unanswered, so none reaches a network.
       frame.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       frame.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    // Only a process that answers has surely been started.
+    // The process has certainly started once it answers.
     await limitMemory();
   }
 
-  /** The page itself would never learn that the process of a frame has ended, say for want of memory. */
+  /** Reports the end of a frame's process to the page, which can't detect it. */
   async function tellOfEnd(frameId: string) {
     const owner = await page.send('DOM.getFrameOwner', { frameId });
     const { object } = await page.send('DOM.resolveNode', owner);
@@ -57,18 +60,18 @@ export async function prepareFrameProcesses(
   });
   page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const opened = session(sessionId);
-    // By then the frame may be gone.
+    // The frame may already have gone.
     opened.on('Inspector.targetCrashed', () => tellOfEnd(targetInfo.targetId).catch(() => {}));
     const started =
       targetInfo.type === 'worker' ? opened.send('Runtime.runIfWaitingForDebugger') : prepare(opened);
-    // It may be gone before it is prepared.
+    // The frame may disappear before it is prepared.
     started.catch(() => {});
   });
   await page.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    // The page's workers wait too, and would do so for ever if nobody heard of them.
+    // The page's workers also wait to be resumed.
     filter: [{ type: 'iframe' }, { type: 'worker' }],
   });
 }

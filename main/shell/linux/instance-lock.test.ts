@@ -35,7 +35,7 @@ test('a lock held in another container is respected, and that of a killed progra
     await lockInstance(${JSON.stringify(directory)}, () => {});
     console.log('locked');
     setInterval(() => {}, 1000);`;
-  // A network of its own is what tells a container from the desktop here.
+  // A separate network makes this process look like one in another container.
   const inContainer = ['--user', '--map-root-user', '--net', process.execPath];
   const holder = startOwned('unshare', [...inContainer, '--input-type=module', '--eval', script]);
   await Promise.race([once(holder.stdout, 'data'), holder.ended]);

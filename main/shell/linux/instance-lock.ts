@@ -18,9 +18,9 @@ const ATTEMPTS = 20;
 type InstanceLock = { close(): void };
 
 /**
- * One running program per directory. The lock is one of the file system, so it holds between containers and no other
- * user can take it; the system gives it back with the process, however that ends. The holder listens on a socket
- * beside it, to learn of other starts.
+ * Allows one running instance per directory. The lock belongs to the file system, so it works across containers and
+ * no other user can take it. The system releases it when the process ends. The holder listens on a socket beside it
+ * for other starts.
  */
 export async function lockInstance(
   directory: string,
@@ -37,14 +37,14 @@ export async function lockInstance(
   } catch (cause) {
     throw profileUnusable(directory, cause);
   }
-  // Over a network disk the lock is seen, but nobody can be asked.
+  // On a network disk, the lock is visible but its holder can't be reached.
   throw new UserError('Этот профиль уже открыт на другом компьютере. Закройте там программу и повторите.');
 }
 
 async function hold(lock: DatabaseSync, directory: string, onSecondStart: () => void): Promise<InstanceLock> {
-  // Who may read the file could also lock it.
+  // Users who can read the file could also lock it.
   await chmod(join(directory, LOCK), 0o600);
-  // A killed holder leaves its socket, on which nobody listens any more.
+  // A killed holder leaves its socket behind.
   await rm(join(directory, SOCKET), { force: true });
   const server = createServer((socket) => {
     socket.on('error', () => {});
@@ -53,11 +53,11 @@ async function hold(lock: DatabaseSync, directory: string, onSecondStart: () => 
   });
   const folder = openSync(directory, 'r');
   server.listen(socketPath(folder)).unref();
-  // Some file systems have no sockets. Then a second start can't bring this window back.
+  // Some file systems don't support sockets. Then a second start can't show this window.
   await once(server, 'listening').catch(() => {});
   return {
     close() {
-      // Takes the socket away, which the next holder must not lose.
+      // Deletes the socket, so this must happen before the lock is released and the next holder creates its own.
       server.close();
       closeSync(folder);
       lock.close();
@@ -65,10 +65,10 @@ async function hold(lock: DatabaseSync, directory: string, onSecondStart: () => 
   };
 }
 
-/** The path of a socket may have no more than 107 bytes, which the one of the directory can exceed. */
+/** Avoids the limit of 107 bytes for a socket's path, which the directory's path may exceed. */
 const socketPath = (folder: number) => `/proc/self/fd/${folder}/${SOCKET}`;
 
-/** False when nobody listens. A holder that is too busy to answer still holds the lock. */
+/** Returns false if nothing listens on the socket. A holder that is too busy to answer still counts. */
 async function askToReveal(directory: string): Promise<boolean> {
   const folder = openSync(directory, 'r');
   const socket = connect(socketPath(folder));

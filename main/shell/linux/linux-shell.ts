@@ -21,14 +21,16 @@ const LOGINS = {
   interface: 'org.freedesktop.login1.Manager',
 };
 const ICON = join(RESOURCES, 'icon.png');
-/** The browser may take this long to end after its window has closed. */
+/** How long the browser may take to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
-/** By then the window shows its first list. What speaks to the desktop takes as long to load as the program. */
+/** By then the window shows its first list. The library for the bus takes as long to load as the program. */
 const KEYRING_ASKED_AFTER = 1_000;
 
 type Options = {
   env?: NodeJS.ProcessEnv;
-  /** Told the address at which other programs can look into the window. Without it there is none. */
+  /**
+   * Called with the address at which other programs can inspect the window. Without it the window can't be inspected.
+   */
   onDevToolsAddress?: (address: string) => void;
 };
 
@@ -47,7 +49,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     sessionEnd: (listener) => onSignals(['SIGTERM', 'SIGHUP'], listener),
     activate: () => () => {},
     resume(listener) {
-      // Without the system's login service the program goes on as after any pause.
+      // Without the system's login service, waking up is treated like any other pause.
       const stop = system
         .on(LOGINS, 'PrepareForSleep', (isFallingAsleep) => !isFallingAsleep && listener())
         .catch(() => {});
@@ -108,7 +110,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
   };
 }
 
-/** Ciphers take a while to load, in which the window already opens. */
+/** The ciphers take a while to load, so the window opens first. */
 function createSecretStoreOnUse(): SecretStore {
   const { get: store } = loadedOnce(async () => {
     const { createSecretStore } = await import('./secret-store.ts');

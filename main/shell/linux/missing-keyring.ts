@@ -3,8 +3,8 @@ import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
 const KEYRING = 'org.freedesktop.secrets';
 
 /**
- * What is missing for mail to be connected, and what to do. Nobody is asked for a password for it: a keyring need not run
- * yet, the bus starts it.
+ * Returns advice if no keyring is available, without which no mail can be connected. This doesn't ask the user for a
+ * password. The keyring needn't be running, because the bus starts it.
  */
 export async function missingKeyring(session: DesktopBus): Promise<string | undefined> {
   try {

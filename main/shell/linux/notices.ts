@@ -10,12 +10,12 @@ const SERVICE = {
 };
 
 export function createNotices(bus: DesktopBus, { name, icon }: { name: string; icon: string }): Notices {
-  /** What a click on each notice does. */
+  /** The click handlers by notice id. */
   const clicks = new Map<unknown, () => void>();
 
-  /** What the service can do. Asked before the first notice, when listening begins, too. */
+  /** The service's capabilities. Also starts listening for clicks. */
   const capabilities = loadedOnce(async (): Promise<string[]> => {
-    // Without a service it fails here, again and again, and must not leave a listener behind each time.
+    // Called first, because it fails without a service, and repeated attempts must not leave listeners behind.
     const [names] = await bus.call(SERVICE, 'GetCapabilities');
     await bus.on(SERVICE, 'ActionInvoked', (id) => {
       const onClick = clicks.get(id);

@@ -2,17 +2,20 @@ import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 
-/** As long as a sign-in may take: a browser that must start first takes a while. */
+/** As long as a sign-in may take, because the browser may have to start first. */
 const UNUSED_MS = 180_000;
-/** Can see everything anyway. Where the browser belongs to another system, as under WSL, its requests come from there. */
+/**
+ * The administrator can read everything anyway. If the browser belongs to another system, as under WSL, its requests
+ * come from this user.
+ */
 const ADMINISTRATOR = 0;
 
 /**
- * A local address that leads on to another one, once. Every user of the computer can read with what a program was started,
- * so nothing secret may stand there. To the others this address leads nowhere.
+ * Returns a local address that redirects to `target` once. All users of the computer can read the command lines of
+ * programs, so a secret address must not be there. The local address doesn't work for other users.
  */
 export async function oneTimeAddress(target: string): Promise<string> {
-  // Loaded only here, like every part of Node that the start of the program does without.
+  // Loaded only here, like all modules that the program's start doesn't need.
   const { createServer } = await import('node:http');
   const path = `/${crypto.randomUUID()}`;
   const server = createServer(async ({ method, url, socket }, response) => {
@@ -28,7 +31,7 @@ export async function oneTimeAddress(target: string): Promise<string> {
   return `http://127.0.0.1:${port}${path}`;
 }
 
-/** The state of an open connection in the system's tables. Closed ones are listed there as the administrator's. */
+/** The state of an open connection in the system's tables, which list closed ones as the administrator's. */
 const OPEN = '01';
 
 /** Returns whether the other end of a local connection belongs to this user. Only the system knows that. */

@@ -8,7 +8,7 @@ import { openAddress } from './open-address.ts';
 
 const SIGN_IN = 'https://accounts.example.com/sign-in?state=secret';
 
-/** A desktop whose browser only notes what it was started with. */
+/** Creates a desktop whose browser only records its arguments. */
 async function startDesktop() {
   const { path, remove } = temporaryFolder('browser');
   const note = join(path, 'opened');
@@ -35,7 +35,7 @@ test('a sign-in page can be opened once, and its address is in no command line',
   await expect(follow(address)).rejects.toThrow('fetch failed');
 });
 
-// Only an administrator can act for somebody else.
+// Only an administrator can run a program as another user.
 test.runIf(process.getuid?.() === 0)(
   'another user of the computer can neither read the sign-in address nor block it',
   async () => {

@@ -5,7 +5,7 @@ import { addressNotOpened } from '../desktop-failures.ts';
 import type { AddressOptions } from '../desktop-shell.ts';
 import { oneTimeAddress } from './one-time-address.ts';
 
-/** Some desktops keep the helper running as long as the browser it started. */
+/** On some desktops the helper runs as long as the browser that it started. */
 const FAILURE_TIME = 3_000;
 
 export async function openAddress(

@@ -1,7 +1,7 @@
 /**
- * Runs in every frame of the window, in a world that the page can't reach and that works even where the frame's own
- * scripts are off. It keeps the browser under the window from acting on its own: leaving the page, opening windows,
- * and its many keyboard shortcuts. The page's own handlers see every event first.
+ * Runs in every frame of the window, in a separate world that the page can't access and that works even where the
+ * frame's own scripts are disabled. It stops the browser's own reactions, such as leaving the page, opening windows
+ * and its many keyboard shortcuts. The page's own handlers run first.
  */
 export function guardPage(mayReload: boolean) {
   const browserKeys = new Set('DFGHJKLMNOPRSTU'.split('').map((letter) => `Key${letter}`));
@@ -23,7 +23,7 @@ export function guardPage(mayReload: boolean) {
     );
   }
 
-  /** Registered while the event is on its way down, a listener is the last to see it on its way back up. */
+  /** Adds a listener that runs after all others, because it is registered during the capture phase. */
   function afterPage<Name extends keyof WindowEventMap>(
     name: Name,
     act: (event: WindowEventMap[Name]) => void,
@@ -34,7 +34,7 @@ export function guardPage(mayReload: boolean) {
   afterPage('keydown', (event) => {
     if (isBrowserShortcut(event)) event.preventDefault();
   });
-  // With a target, a modifier or the middle button the browser opens a link in a window of its own.
+  // With a target, a modifier key or the middle button, the browser would open the link in a new window.
   const keepLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
     const isModified = event.button === 1 || event.ctrlKey || event.shiftKey || event.altKey;
@@ -43,11 +43,11 @@ export function guardPage(mayReload: boolean) {
   afterPage('click', keepLink);
   afterPage('auxclick', keepLink);
   afterPage('contextmenu', (event) => {
-    // The browser's menu serves where there is text to copy or paste, and nowhere else.
+    // The browser's context menu is useful only where text can be copied or pasted.
     if (!isEditable(event.target) && !window.getSelection()?.toString()) event.preventDefault();
   });
   for (const name of ['dragover', 'drop'] as const) {
-    // A dropped file or link would be opened in place of the page. Only a link can go into a text field.
+    // The browser would open a dropped file or link in place of the page. Links may be dropped into text fields.
     afterPage(name, (event) => {
       const types = event.dataTransfer?.types ?? [];
       const isLink = types.includes('text/uri-list') && !isEditable(event.target);

@@ -11,27 +11,27 @@ import type { DevToolsSession } from './devtools-pipe.ts';
 import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 
 /**
- * The browser knows no address scheme of ours, so the page lives at a secure origin that exists nowhere and every
- * request is answered here.
+ * The browser doesn't know the program's own scheme, so the page has a secure origin that doesn't exist, and all its
+ * requests are answered here.
  */
 const DOMAIN = 'velmora-mail.invalid';
 export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
 
-/** The browser gives a process to each host that asks for one. The page itself stays in the first. */
+/** With this header the browser gives each host its own process. The page itself stays in the first one. */
 const OWN_PROCESS = { 'Origin-Agent-Cluster': '?1' };
 
 type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePaths' | 'developmentOrigin'> & {
   onCall: PageBridge['onCall'];
   session: DevToolsSession;
   frame: (id: string) => PageFrame;
-  /** The one address that the window may be taken to now. */
+  /** Returns whether the window may navigate to an address now. */
   isExpected: (address: string) => boolean;
-  /** No page is served before. */
+  /** No page is served before this resolves. */
   isReady: Promise<unknown>;
   setZoom: (factor: number) => Promise<void>;
 };
 
-/** Answers the page's calls, serves its files and refuses everything else. */
+/** Answers the page's calls, serves its files and refuses all other requests. */
 export async function answerPageRequests(dependencies: Dependencies): Promise<void> {
   const { session, pageFiles, framePaths, developmentOrigin } = dependencies;
   const { onCall, frame, isExpected, isReady, setZoom } = dependencies;
@@ -80,7 +80,7 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
     }
   }
 
-  /** "Aborted" leaves the page as it is; any other reason would show the browser's error page. */
+  /** With "Aborted" the page stays as it is. Any other reason would show the browser's error page. */
   const refuse = (requestId: string) =>
     session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
 
@@ -90,7 +90,7 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
   }
 
   session.on('Fetch.requestPaused', (event) => {
-    // The frame or the whole window may be gone before its answer is there.
+    // The frame or the whole window may close before the answer is ready.
     answer(event).catch(() => {});
   });
   await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });

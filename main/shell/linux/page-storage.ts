@@ -4,21 +4,21 @@ import { isRecord } from '../../../shared/records.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 
-/** What the window remembers from one start to the next: the page's local storage and its zoom. */
+/** What the window keeps between starts: the page's local storage and its zoom. */
 export type PageStorage = {
   zoom(): number;
   setZoom(factor: number): void;
-  /** Fills the local storage of the page that loads next and follows its changes from then on. */
+  /** Fills the local storage of the next page that loads, and then records its changes. */
   follow(session: DevToolsSession, origins: string[]): Promise<void>;
-  /** Waits until every change is in the file. */
+  /** Resolves when all changes are saved. */
   flush(): Promise<void>;
 };
 
 const WRITE_DELAY = 500;
 
 /**
- * The browser itself remembers nothing: on disk it would also keep what the user typed into a letter. So the few
- * settings that the page stores for itself are kept here.
+ * Stores the page's few settings. The browser stores nothing, because it would also write what the user typed into
+ * letters to the disk.
  */
 export async function openPageStorage(directory: string): Promise<PageStorage> {
   const file = join(directory, 'page-storage.json');
@@ -32,7 +32,7 @@ export async function openPageStorage(directory: string): Promise<PageStorage> {
     clearTimeout(timer);
     timer = undefined;
     const text = JSON.stringify({ zoom, items: Object.fromEntries(items) });
-    // Pane widths are not worth a failure; the next change tries again.
+    // A failure to save pane widths is ignored; the next change saves them again.
     writing = writing.then(() => replaceFile(file, Buffer.from(text))).catch(() => {});
   }
 
@@ -78,7 +78,7 @@ export async function openPageStorage(directory: string): Promise<PageStorage> {
   };
 }
 
-/** Runs in the page, before its own scripts. A page that is loaded again still has its own newer items. */
+/** Runs in the page before its own scripts. A reloaded page keeps its own newer items. */
 function fillStorage(items: Record<string, string>, origins: string[]) {
   if (window !== window.top || !origins.includes(location.origin) || sessionStorage.length > 0) return;
   sessionStorage.setItem('velmora-storage', 'filled');

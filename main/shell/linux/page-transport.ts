@@ -1,19 +1,19 @@
 import type { PageBridge, PageTransport } from '../desktop-shell.ts';
 
-/** Requests below this path are calls of the page; everything else asks for a file. */
+/** Requests below this path are calls of the page; all others ask for files. */
 export const CALL_PATH = '/call/';
 export const ZOOM_PATH = '/zoom/';
 
-/** Where the adapter finds the function that hands an event to the page. */
+/** The name of the function in the page that delivers events. */
 const DELIVERY = 'velmora.deliver';
 
-/** An expression that hands an event to the page's listeners. */
+/** Returns the expression that delivers an event to the page's listeners. */
 export function deliveryExpression(channel: string, payload: unknown): string {
   const values = payload === undefined ? [channel] : [channel, JSON.stringify(payload)];
   return `globalThis[Symbol.for(${JSON.stringify(DELIVERY)})]?.(...${JSON.stringify(values)})`;
 }
 
-/** The script that runs before the page's own: it gives the script of the bridge its way to the main process. */
+/** Returns the script that runs before the page's own and connects the bridge to the main process. */
 export function transportScript(bridge: Pick<PageBridge, 'script' | 'values'>, origins: string[]): string {
   const places: Places = { origins, callPath: CALL_PATH, zoomPath: ZOOM_PATH, delivery: DELIVERY };
   const start = `(transport) => (${bridge.script})(transport, ...${JSON.stringify(bridge.values)})`;
@@ -22,7 +22,7 @@ export function transportScript(bridge: Pick<PageBridge, 'script' | 'values'>, o
 
 type Places = { origins: string[]; callPath: string; zoomPath: string; delivery: string };
 
-/** Runs in the page, so it uses nothing from outside itself. */
+/** Runs in the page, so it can't use anything defined outside it. */
 function connectPage(start: (transport: PageTransport) => void, places: Places) {
   if (window !== window.top || !places.origins.includes(location.origin)) return;
   const send = window.fetch.bind(window);
@@ -34,7 +34,7 @@ function connectPage(start: (transport: PageTransport) => void, places: Places) 
       }
     },
   });
-  // The page is one window; what it opens goes through the main process.
+  // The page can't open windows. Addresses are opened by the main process.
   Object.defineProperty(window, 'open', { value: () => null });
   start({
     async call(name, input) {

@@ -6,8 +6,8 @@ import type { PageStorage } from './page-storage.ts';
 const EXTENSION = join(PROGRAM_ROOT, 'main/shell/linux/zoom-extension');
 
 /**
- * Zooms the page as the browser's own zoom does, to any percentage. The browser offers that only to extensions, so
- * an empty one is loaded when the zoom first changes. A start begins with the zoom of the last one.
+ * Zooms the page like the browser's own zoom, to any percentage. Only extensions can do this, so an empty one is
+ * loaded at the first change. At the start, the window opens with the last zoom.
  */
 export function createPageZoom({ browser, session }: DevToolsPipe, storage: PageStorage) {
   let worker: ReturnType<typeof startWorker> | undefined;
@@ -21,7 +21,7 @@ export function createPageZoom({ browser, session }: DevToolsPipe, storage: Page
     const { targetId } = (await created).targetInfo;
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const started = session(sessionId);
-    // Until its script has run, the functions of extensions are there but never answer.
+    // Before the extension's script has run, its functions exist but never answer.
     const ready = started.next('Runtime.consoleAPICalled');
     await started.send('Runtime.enable');
     await ready;

@@ -16,21 +16,19 @@ const HEADER_BYTES = 1 + ID_BYTES + NONCE_BYTES;
 type Key = { id: string; secret: Buffer };
 
 /**
- * Seals data with AES-256-GCM under a random key that lies in the desktop's keyring. Sealed bytes: version, id of
- * the key, nonce, tag, ciphertext.
- *
- * Every key has an entry of its own that is never overwritten; "current key" only names the one to seal with. So two
- * programs that start at once and both make a key can each still open what they sealed.
+ * Encrypts data with AES-256-GCM and a random key from the desktop's keyring. Sealed bytes: version, id of the key,
+ * nonce, tag, ciphertext. Each key has its own entry, which is never overwritten; "current key" only names the one to
+ * encrypt with. So if two programs start at once and both create a key, each can still decrypt its own data.
  */
 export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStore {
-  // A key once read stays in memory: mail is still saved while the screen is locked, and the keyring with it.
+  // Keeps the keys in memory, because mail is also saved while the screen and the keyring are locked.
   const known = new Map<string, Key>();
   let current: Key | undefined;
   const inTurn = createSerialQueue();
 
   /**
-   * One call at a time: while the desktop asks for the keyring's password, a call occupies one of the few threads
-   * that also read and write files.
+   * Allows one call at a time. While the desktop asks for the keyring's password, a call blocks one of the few
+   * threads that also read and write files.
    */
   async function ask<T>(call: () => Promise<T>): Promise<T> {
     const answer = inTurn(call);
@@ -110,9 +108,10 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
 }
 
 async function entry(name: string) {
-  // By then the window is on its way.
+  // Loaded late, so that the window opens first.
   const { AsyncEntry } = await import('@napi-rs/keyring');
-  // Only the desktop's keyring will do: the kernel's, which the library could fall back to, forgets at restart.
+  // Only the desktop's keyring is used. The library could fall back to the kernel's, which loses its keys at a
+  // restart.
   return new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
 }
 
