@@ -89,7 +89,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       requireSeen(draft, seen, sessions.latest(profile));
       // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
-      return here((isRepeated && draft && (await letters.part(draft))) || id);
+      return here((isRepeated && draft && (await letters.separate(draft))) || id);
     });
   }
 
@@ -164,7 +164,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         const scheduleThere = (id: string, revision: number) =>
           shared.scheduleDraft({ id, revision, sendAt });
         const scheduleHere = async (id: string) => {
-          const record = await leavingThere.bring(id);
+          const record = await leavingThere.moveForScheduling(id);
           if (record) return scheduleThere(record.id, record.revision);
           return schedule.operations.scheduleDraft({ id, sendAt });
         };

@@ -1,4 +1,4 @@
-/** Where a letter is now. `revision` is the last one known on the sync service; without it the letter is on this computer. */
+/** Where a letter is now. Without a revision it is on this computer, otherwise on the sync service. */
 export type Whereabouts = { id: string; revision?: number };
 
 export type LetterTurns = ReturnType<typeof createLetterTurns>;
@@ -18,7 +18,7 @@ export function createLetterTurns() {
   }
 
   return {
-    /** `seen` is the revision that a composer shows. Without one it began with a local draft, which may have moved since. */
+    /** `seen` is the revision in a composer. Without one it shows a local draft, which may have moved since. */
     whereIs: (id: string, seen?: number) => (seen === undefined ? follow(id, false) : { id, revision: seen }),
     /** Follows only letters that are on the service: the text on this computer may have become another letter. */
     whereOnService: (id: string) => follow(id, true),

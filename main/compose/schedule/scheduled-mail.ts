@@ -62,7 +62,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
   /** For accounts whose server could not be reached: the time of the next try. */
   const resting = new Map<string, number>();
   /** The last status of each letter that the page was told. */
-  const told = new Map<string, ScheduledMailView['status']>();
+  const shownStatus = new Map<string, ScheduledMailView['status']>();
 
   /** Returns the first letter that is due, or whose move to the sync service has failed. */
   function nextOf(profile: ProfileDocument): ScheduledMailItem | undefined {
@@ -157,7 +157,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
     operations: {
       async listScheduledMail() {
         const letters = publicSchedule(await load());
-        for (const { draftId, status } of letters) told.set(draftId, status);
+        for (const { draftId, status } of letters) shownStatus.set(draftId, status);
         return letters;
       },
 
@@ -181,7 +181,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
           profile.scheduledMail = [item, ...items];
           return item;
         });
-        told.set(id, added.status);
+        shownStatus.set(id, added.status);
         return added;
       },
 
@@ -216,7 +216,7 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
         throw new UserError(message);
       }
       // The user still sees it as waiting, but it was sent meanwhile, or may have been.
-      if (item && item.status !== 'pending' && item.status !== told.get(id)) throw changedSchedule();
+      if (item && item.status !== 'pending' && item.status !== shownStatus.get(id)) throw changedSchedule();
       const takeBack = () =>
         mutate((profile) => {
           // Usually the draft was removed after the sending.

@@ -75,7 +75,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       vaultKey,
       ask: (method, ...request) =>
         ask(method, ...request).finally(() => {
-          // Also after a failure: the service may have made the change, or refused it because the last list is outdated.
+          // Also after a failure: the service may have made the change, or the last list may be outdated.
           if (method !== 'GET') expectChanges(session);
         }),
       async sender(connectionId) {

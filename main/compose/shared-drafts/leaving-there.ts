@@ -26,7 +26,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
    * Stores the text on the service, where other computers and restored profiles can find out whether it was sent.
    * `isUnattended`: the schedule sends it, and no user can be asked.
    */
-  async function arrive(
+  async function storeLetter(
     session: DraftSession,
     draft: StoredDraft,
     connectionId: string,
@@ -35,13 +35,13 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     const found = await letters.storeText(session, draft, connectionId);
     const { record } = found;
     if (record && !found.isOther) return { draft, record };
-    const ownId = await letters.part(draft, found, connectionId);
+    const ownId = await letters.separate(draft, found, connectionId);
     // From now on the user sees two drafts and decides which of them to send.
     const isWrittenOn = record?.state === 'draft' && draft.there;
     if (isWrittenOn && !isUnattended) throw new SharedDraftError('draft_conflict');
     const own = ownId && draftOf(await load(), ownId);
     if (isUnattended || !own || own.sending) throw unconfirmedSending();
-    return arrive(session, own, connectionId);
+    return storeLetter(session, own, connectionId);
   }
 
   /** Removes the letter from the service if it belongs to another mailbox there than the one that it is sent from. */
@@ -57,7 +57,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     connectionId: string,
     scheduled: ScheduledSend | undefined,
   ): Promise<DeliveryResult> {
-    const { draft, record } = await arrive(session, stored, connectionId, scheduled !== undefined);
+    const { draft, record } = await storeLetter(session, stored, connectionId, scheduled !== undefined);
     if (record.state === 'sent') return tellSent(session, record);
     if (record.state !== 'draft') throw unconfirmedSending();
     await changeDraft(mutate, { id: draft.id }, (own) => {
@@ -112,7 +112,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
   }
 
   /** Moves a letter to the service for scheduling. Returns undefined if this computer has to schedule it. */
-  async function bring(draftId: string): Promise<SharedDraftRecord | undefined> {
+  async function moveForScheduling(draftId: string): Promise<SharedDraftRecord | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
     const draft = draftOf(profile, draftId);
@@ -121,10 +121,10 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     if (!connectionId || !isScheduledThere(profile, connectionId, session)) return undefined;
     requireSendable(draft);
     await leaveFormerPlace(session, draft, connectionId);
-    const { draft: own, record } = await arrive(session, draft, connectionId);
+    const { draft: own, record } = await storeLetter(session, draft, connectionId);
     await letters.settle(session, own, record);
     return record;
   }
 
-  return { send, bring };
+  return { send, moveForScheduling };
 }

@@ -21,25 +21,25 @@ type Dependencies = LettersHere & {
   accountsChanged: () => void;
 };
 
-/** Takes the next step of every letter in the background, and removes letters from the service that were sent or deleted here. */
+/** Takes the next step of every letter in the background. Removes sent and deleted ones from the service. */
 export function createLetterPass(dependencies: Dependencies) {
   const { load, mutate, localDrafts, turns, sessions, letters, accountsChanged } = dependencies;
   /** Drafts that stay here and have all their files. */
-  const whole = new Set<string>();
+  const complete = new Set<string>();
   /** The pauses grow, because each try may transfer all files of the draft. */
-  const rests = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
+  const pauses = createGrowingPauses(PASS_SPACING_MS, LONGEST_PAUSE_MS);
 
   function stepOf(profile: ProfileDocument, session: DraftSession, draft: StoredDraft): Step | undefined {
     if (!turns.isFree(draft.id) || localDrafts.isSending(draft.id)) return undefined;
     const step = nextStep(profile, draft, session);
-    return step?.does === 'stay' && whole.has(draft.id) ? undefined : step;
+    return step?.does === 'stay' && complete.has(draft.id) ? undefined : step;
   }
 
   async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<boolean> {
     if (step.does === 'ask') return settleSending(session, draft);
     if (step.does === 'move') return letters.move(session, draft.id);
     if (step.does === 'stay') return bringFilesHome(draft);
-    return (await letters.part(draft, { record: step.record, isOther: true })) !== undefined;
+    return (await letters.separate(draft, { record: step.record, isOther: true })) !== undefined;
   }
 
   /** Asks for the result of a sending that the service has not answered. */
@@ -59,9 +59,9 @@ export function createLetterPass(dependencies: Dependencies) {
 
   /** Fetches all files of a draft that stays here, because another device may delete the letter on the service. */
   async function bringFilesHome(draft: StoredDraft): Promise<boolean> {
-    if (whole.has(draft.id)) return false;
+    if (complete.has(draft.id)) return false;
     const lost = await localDrafts.bringFiles(draft);
-    whole.add(draft.id);
+    complete.add(draft.id);
     return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }
 
@@ -96,18 +96,18 @@ export function createLetterPass(dependencies: Dependencies) {
       if (!step) continue;
       const text = `${draftId} ${draft.updatedAt}`;
       // A scheduled letter has to reach the service before its time, so it is tried in every pass.
-      if (!rests.isOver(text) && !scheduleOf(profile, draftId)) {
+      if (!pauses.isOver(text) && !scheduleOf(profile, draftId)) {
         hasFailed = true;
         continue;
       }
       try {
         hasChanged = (await turns.take(draftId, () => take(session, draft, step))) || hasChanged;
-        rests.forget(text);
+        pauses.forget(text);
       } catch (error) {
         if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
         else if (errorCode(error) !== 'SYNC_NETWORK') {
           hasFailed = true;
-          rests.begin(text);
+          pauses.begin(text);
         }
       }
     }

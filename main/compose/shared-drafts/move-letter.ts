@@ -117,7 +117,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
    * Makes a separate letter of the draft here, which will move to `connectionId`. Returns its new id, or undefined if
    * it was changed meanwhile.
    */
-  async function part(
+  async function separate(
     draft: StoredDraft,
     { record, isOther }: Found = { isOther: false },
     connectionId?: string,
@@ -223,7 +223,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     remove,
     storeText,
     withdraw,
-    part,
+    separate,
     settle,
 
     /** Returns false if the letter has changed meanwhile or has to stay on this computer. */
@@ -252,7 +252,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const isLocked = record !== undefined && !departureOf(record);
         if (isOther && known && isAwaited() && isLocked) throw refusalOf(record);
         if (isOther && known && !item && isOutdated(draft, record)) return await forget(draft, known);
-        if (isOther || !record) return (await part(draft, { isOther, record }, connectionId)) !== undefined;
+        if (isOther || !record)
+          return (await separate(draft, { isOther, record }, connectionId)) !== undefined;
         if (!item || record.state !== 'draft') return await settle(session, draft, record);
         return await schedule(session, draft, item, record);
       } catch (error) {

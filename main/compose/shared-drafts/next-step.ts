@@ -15,8 +15,8 @@ export type Step =
   | { does: 'ask' }
   /** It moves to the service, together with its schedule if it has one. */
   | { does: 'move'; connectionId: string; item: ScheduledMailItem | undefined }
-  /** Another device has changed the text on the service, and this one leaves from another mailbox: they are two letters. */
-  | { does: 'part'; record: SharedDraftRecord }
+  /** It is sent from another mailbox now, and another device has changed the text there: they are two letters. */
+  | { does: 'separate'; record: SharedDraftRecord }
   /** It stays here, with all its files: another device may delete the letter on the service. */
   | { does: 'stay' };
 
@@ -31,7 +31,7 @@ export function nextStep(
   if (move || !there) return move;
   const record = session.drafts.find(({ id, state }) => id === there.id && state === 'draft');
   const isOther = record && !sending && standing(there, record) === 'other';
-  return isOther ? { does: 'part', record } : { does: 'stay' };
+  return isOther ? { does: 'separate', record } : { does: 'stay' };
 }
 
 /** Undefined when the letter can't move to the service now. */
