@@ -103,6 +103,20 @@ test('after a refusal because of too many requests, the next sign-in waits unles
   expect(logins).toEqual([expect.stringContaining('secret'), expect.stringContaining('new')]);
 });
 
+test('if the server accepts no second sign-in, an operation waits for the connection in use', async () => {
+  let signIns = 0;
+  const signIn = () => (signIns++ === 0 ? '$ OK' : '$ NO [ALERT] Too many login attempts.');
+  await using server = await scripted({ LOGIN: signIn });
+  const first = Promise.withResolvers<void>();
+  const inUse = withClient(server.context, withPassword, () => first.promise);
+  await vi.waitUntil(() => signIns === 1);
+  const waiting = withClient(server.context, withPassword, async () => 'done');
+  await vi.waitUntil(() => signIns === 2);
+  first.resolve();
+  await inUse;
+  expect(await waiting).toBe('done');
+});
+
 test('a listing ends at its deadline even if the server never answers', async () => {
   await using server = await scripted({ SELECT: null });
   const listing = withListClient(server.context, withPassword, (client) => client.openMailbox('INBOX'), 200);

@@ -41,11 +41,12 @@ export const connectionLost = () =>
   new ImapFailure('Соединение с почтовым сервером прервано.', { code: 'NoConnection' });
 
 /**
- * Whether the sign-in may have failed only because of too many connections. Some servers give no code for this, or
- * just close the connection.
+ * Whether the sign-in may have failed only because of too many connections or sign-ins, so that an existing connection
+ * still works. Some servers give no code for this, or just close the connection.
  */
 export function isConnectionLimit(error: unknown): boolean {
-  return error instanceof ImapFailure && (error.isConnectionLimit || error.code === 'NoConnection');
+  if (!(error instanceof ImapFailure)) return false;
+  return error.isConnectionLimit || error.code === 'NoConnection' || error.code === SERVER_LIMIT;
 }
 
 /**
