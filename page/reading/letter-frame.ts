@@ -119,6 +119,8 @@ export class LetterFrame {
         this.#events.onDrawn();
       },
       painted: () => {
+        // Repeated messages would keep this process for the next letters, because they restart the wait for another.
+        if (!this.#isPainting) return;
         this.#isPainting = false;
         prepareLetterFrame();
       },

@@ -149,8 +149,8 @@ test('only allowed elements of a letter are built, and its links open in the bro
   expect(shownLetter().URL).toBe('about:srcdoc');
 });
 
-test("a letter's process can only open the letter's links after a click, and can't press keys that delete", async () => {
-  openLink.mockClear();
+/** Shows a letter and returns a function that sends messages to the page as its process could. */
+async function showTakenOver(node: MailDocumentNode) {
   let page: MessagePort | undefined;
   const Channel = MessageChannel;
   const opening = vi.spyOn(window, 'MessageChannel').mockImplementation(function channel() {
@@ -158,13 +158,28 @@ test("a letter's process can only open the letter's links after a click, and can
     page = port1;
     return { port1, port2 };
   });
-  await render(
-    <Letter document={[paragraph('Билеты:'), { link: 'https://a.example/', children: ['Вход'] }]} />,
-  );
-  await shown('Вход');
+  await render(<Letter document={[paragraph('Билеты:'), node]} />);
+  await shown('Билеты');
   opening.mockRestore();
-  const say = (name: string, value: unknown) =>
+  return (name: string, value?: unknown) =>
     page?.onmessage?.(new MessageEvent('message', { data: [name, value] }));
+}
+
+test("the next letter gets another process, whatever this one's process reports", async () => {
+  const say = await showTakenOver(paragraph('Текст'));
+  const prepared = () => document.querySelector('iframe[title][hidden]');
+  const first = await vi.waitUntil(prepared);
+  await expect
+    .poll(() => {
+      say('painted');
+      return prepared();
+    })
+    .not.toBe(first);
+});
+
+test("a letter's process can only open the letter's links after a click, and can't press keys that delete", async () => {
+  openLink.mockClear();
+  const say = await showTakenOver({ link: 'https://a.example/', children: ['Вход'] });
   const ask = (address: string) => say('link', address);
   // Longer than the page waits for a late click.
   const settled = () => new Promise((resolve) => setTimeout(resolve, 500));
