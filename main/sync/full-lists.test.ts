@@ -391,4 +391,16 @@ test('the order of rules, of which the first that fits counts, is the same every
     await settle([there, here]);
     expect(await orders()).toEqual([all, all]);
   }
+
+  // An earlier version has no baseline for the order.
+  await here.mutate((profile) => {
+    profile.mailRules?.reverse();
+    const { local = {}, remote = {} } = profile.sync?.auto?.settingsBase ?? {};
+    for (const known of [local, remote]) delete known['mailRules\n'];
+  });
+  await settle([here, there]);
+  expect(await orders()).toEqual([
+    [6, 2, 1, 4, 3, 5],
+    [6, 2, 1, 4, 3, 5],
+  ]);
 });

@@ -67,8 +67,9 @@ export function planSettings(
       case 'them':
         return 'theirs';
       case 'both':
-        if (isFirst || isAgreed(here) || way.at(-1) === ORDER) return 'theirs';
-        return isAgreed(there) ? 'own' : whenBoth;
+        if (isFirst || isAgreed(here)) return 'theirs';
+        // Earlier versions didn't sync the order, so that only this computer knows a changed one.
+        return isAgreed(there) || way.at(-1) === ORDER ? 'own' : whenBoth;
       case 'nobody':
         return takesCopy && there !== undefined ? 'theirs' : 'stays';
       default:
