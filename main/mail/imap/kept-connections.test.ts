@@ -80,7 +80,7 @@ test('an idle connection is kept alive', async () => {
 
 test.each([
   { onlyReads: true, repeats: 'begins again', times: 2 },
-  { onlyReads: false, repeats: 'is left to whoever can look what became of it', times: 1 },
+  { onlyReads: false, repeats: 'is not repeated, as it may be done', times: 1 },
 ])('work with onlyReads $onlyReads that loses a kept connection $repeats', async ({ onlyReads, times }) => {
   let losses = 0;
   const script = { 'UID STORE': () => (losses++ === 0 ? 'drop' : '$ OK') };

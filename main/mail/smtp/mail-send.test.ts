@@ -240,21 +240,18 @@ test.each([
   ['AUTH', '535 5.7.8 Username and Password not accepted', 'Проверьте имя пользователя, пароль'],
   ['MAIL', '550 5.4.5 Daily user sending limit exceeded.', 'ограничил отправку'],
   ['.', '552 5.3.4 Your message exceeded our message size limits.', 'отклонил письмо'],
-] as const)(
-  'a server that answers "%s" with "%s" is told apart from others',
-  async (moment, answer, text) => {
-    await using refusing = await startScriptedSmtp(moment, answer);
-    const { host, port, secure } = refusing;
-    const sending = sendMessage(context, { ...account, smtp: { host, port, secure } }, letter);
-    await expect(sending).rejects.toThrow(text);
-  },
-);
+] as const)('the answer to "%s" "%s" has a message of its own', async (moment, answer, text) => {
+  await using refusing = await startScriptedSmtp(moment, answer);
+  const { host, port, secure } = refusing;
+  const sending = sendMessage(context, { ...account, smtp: { host, port, secure } }, letter);
+  await expect(sending).rejects.toThrow(text);
+});
 
 test.each([
   ['greeting', UnreachedServer],
   ['.', UnconfirmedDelivery],
 ] as const)(
-  'who stops waiting for a server that hangs at "%s" knows whether it has the letter',
+  'after cancelling at "%s", the error says whether the letter may have been sent',
   async (moment, Failure) => {
     await using stuck = await startScriptedSmtp(moment, 'hang');
     const { host, port, secure } = stuck;
