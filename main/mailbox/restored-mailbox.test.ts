@@ -128,6 +128,8 @@ test.each([
     await expect(page.readAttachments(account, ref, [0])).rejects.toThrow(STALE);
     const [group = []] = groupSelection([ref]);
     await expect(mail.withRawMessages(account, group, async () => {})).rejects.toThrow(STALE);
+    // A due reminder does this.
+    await expect(mail.updateFlags(account, { ...ref, read: false })).rejects.toThrow(STALE);
     const reminder = { syncOwner: ':local', id: randomUUID() };
     const dueAt = new Date(Date.now() + 60_000).toISOString();
     await reminders.createMailReminder({ ...reminder, message: ref, dueAt });
