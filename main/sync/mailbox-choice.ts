@@ -26,10 +26,7 @@ export type ChooseSignIn = (
   isNewer: boolean,
 ) => Promise<MailAccount | undefined>;
 
-/**
- * Lets the mail server decide between two sign-ins for one mailbox. It tries the newer one first, or ours if both are
- * new. Returns undefined without a clear answer.
- */
+/** Lets the mail server decide between two sign-ins. It tries the newer one first, or ours if both are new. */
 export function createSignInChoice(testConnection: MailProvider['testConnection']): ChooseSignIn {
   /** The time until which a refused sign-in isn't tried again. */
   const refused = new Map<string, number>();

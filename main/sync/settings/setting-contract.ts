@@ -8,10 +8,7 @@ export type SyncedSetting<Value extends object> = {
   label: string;
   /** The value if nothing is set. Stored values of another type (list or object) are ignored. */
   empty: Value;
-  /**
-   * Returns the readable entries of these mailboxes, with translated ids. Entries that only another version can read
-   * are left out, and so never compared, changed or deleted.
-   */
+  /** Returns the readable entries of these mailboxes, with translated ids. Others are never compared or changed. */
   read(stored: unknown, mailboxes: Mailboxes): Value | undefined;
   merge(versions: Versions<Value>, terms: MergeTerms): Value;
   /** Returns the new value for a profile: the incoming one together with the entries of other mailboxes. */
