@@ -52,24 +52,27 @@ export function keepFocus(): void {
   observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ['disabled'] });
 }
 
-/** The dialogs that have lost the focus to a frame. */
-const robbed = new WeakSet<Element>();
+/** The frames that have taken the focus from a dialog. */
+const suspects = new WeakSet<Element>();
 
 /**
  * A letter that has taken over its process can take the focus at any time, and would read what is typed into a dialog. An
  * ordinary one does so once at most, if a dialog opens just when the letter gets the focus. After the second time the
- * processes of all frames end.
+ * frame is removed, which ends its process.
  */
 function keepTyping(): void {
   const dialog = topDialog();
-  // In another program's window, no frame has the focus either.
+  const focused = document.activeElement;
+  // Without the focus, the user is in another program's window.
   if (!dialog || !document.hasFocus()) return;
-  for (const frame of robbed.has(dialog) ? document.querySelectorAll('iframe') : []) {
-    // The shell reports the end of a frame's process with the same event.
-    frame.dispatchEvent(new Event('error'));
-    frame.remove();
+  if (focused instanceof HTMLIFrameElement) {
+    if (suspects.has(focused)) {
+      // The shell reports the end of a frame's process with the same event.
+      focused.dispatchEvent(new Event('error'));
+      focused.remove();
+    }
+    suspects.add(focused);
   }
-  robbed.add(dialog);
   window.focus();
   places.get(dialog)?.control.focus({ preventScroll: true });
 }
