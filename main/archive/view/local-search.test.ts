@@ -99,7 +99,7 @@ test('in an archive from an earlier version a search finds everything, and soon 
   await vi.waitFor(async () => {
     const { messages } = await archive.listPage(...folder, { query: 'quicksand' });
     expect(messages.map(({ uid }) => uid)).toEqual([2]);
-  }, 5_000);
+  });
   await archive.remove(testMessage(2));
   await archive.removeFolder('a', 'INBOX');
   expect(database.prepare('SELECT id FROM word_packs UNION SELECT message FROM letter_words').all()).toEqual(
@@ -124,7 +124,7 @@ test('word filters of deleted letters free their space, and the other letters ar
   expect(packs()).toBe(10);
   const reopened = await test.reopen();
   expect(await found(reopened, 'word12')).toEqual([121, 13]);
-  await vi.waitFor(() => expect(packs()).toBe(2), 5_000);
+  await vi.waitFor(() => expect(packs()).toBe(2));
   expect(await found(reopened, 'word12')).toEqual([121, 13]);
 });
 
@@ -143,7 +143,7 @@ test("word filters of another version are rebuilt, even if one letter's record i
   expect((await archive.listPage(...folder, { query: 'newfoundland', limit: 1 })).messages).toHaveLength(1);
   await vi.waitFor(() => {
     expect(database.prepare('SELECT 1 FROM letter_words WHERE pack IS NULL').all()).toEqual([]);
-  }, 5_000);
+  });
   const after = database.prepare('SELECT data FROM word_packs').all();
   expect(after).toHaveLength(1);
   expect(after).not.toEqual(before);
@@ -166,5 +166,5 @@ test.each([
     return messages.map(({ uid }) => uid);
   };
   expect(await listed()).toEqual([3, 2, 1]);
-  await vi.waitFor(async () => expect(await listed()).toEqual([2]), 5_000);
+  await vi.waitFor(async () => expect(await listed()).toEqual([2]));
 });
