@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { UserError } from '../../shared/user-error.ts';
+import { repeatRead } from '../kit/repeated-reads.ts';
 import { silenceLimit } from '../kit/silence-limit.ts';
 import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts';
 import { readJson, replyPieces } from './gmail-replies.ts';
@@ -27,7 +28,7 @@ type GmailRequest<Reply> = {
   read?: (pieces: AsyncIterable<Uint8Array>) => Promise<Reply>;
 };
 
-/** Sends a request for one mailbox, always with the same access token. Requests are never repeated here. */
+/** Sends a request for one mailbox, always with the same access token. Only reads are repeated. */
 export type AskGmail = <Reply = JsonRecord>(
   endpoint: string,
   request?: GmailRequest<Reply>,
@@ -109,7 +110,11 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
     async open(account: MailAccount, { accessToken, signal }: GmailAccess = {}): Promise<AskGmail> {
       signal?.throwIfAborted();
       const token = accessToken ?? (await getAccessToken(account));
-      return (endpoint, request = {}) => send(token, signal, endpoint, request);
+      return (endpoint, request = {}) => {
+        const once = () => send(token, signal, endpoint, request);
+        // Gmail refuses single requests now and then. A download of thousands of letters would never end.
+        return request.method === undefined || request.method === 'GET' ? repeatRead(once, signal) : once();
+      };
     },
 
     /**

@@ -2,7 +2,6 @@ import { roleNamed } from '../../shared/mail/folder-roles.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { repeatRead } from '../kit/repeated-reads.ts';
 import type { BodyStructure } from '../mail/imap/imap-client.ts';
 import type { LetterHeader } from '../mail/letter/letter-header.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
@@ -50,8 +49,7 @@ export async function getMetadata(
     ? { format: 'full', fields: summaryFields }
     : { format: 'minimal', fields: labelFields };
   try {
-    // Temporary refusals are retried, because one would hide all letters of the page.
-    const message = asGmailMessage(await repeatRead(() => ask(`/messages/${id}`, { query }), undefined));
+    const message = asGmailMessage(await ask(`/messages/${id}`, { query }));
     if (message.id !== id) throw invalidResponse();
     return message;
   } catch (error) {
