@@ -29,8 +29,7 @@ const UPDATE_QUIT_PATIENCE = 10_000;
 type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> };
 
 /**
- * Creates the controller with its files in the profile directory and its connections to the desktop. No file is
- * opened yet.
+ * Creates the controller with its files in the profile directory and its connections to the desktop. No file is opened yet.
  */
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;

@@ -103,9 +103,7 @@ export type Controller = {
   warmUp(): Promise<void>;
   /** Starts the background work. Called once the page has loaded. */
   start(): void;
-  /**
-   * Called after the computer has slept: mailboxes may have changed on other devices, and delayed work can continue.
-   */
+  /** Called after the computer has slept: mailboxes may have changed on other devices, and delayed work can continue. */
   resume(): Promise<void>;
   /** Stops the background work. Resolves when everything is stored. */
   stop(): Promise<void>;
@@ -121,8 +119,7 @@ export function createController(options: ControllerOptions): Controller {
     vault,
     async restore(stored) {
       const profile = readFormerPlaces(restoreSyncProfile(stored, syncOrigin));
-      // Without a profile file nothing is pruned: the file may be restored later, and its drafts need their
-      // attachments.
+      // Without a profile file nothing is pruned: the file may be restored later, and its drafts need their attachments.
       if (await vault.exists()) await draftAttachments.prune(profile);
       return profile;
     },

@@ -27,10 +27,7 @@ export function temporaryFolder(name: string) {
   };
 }
 
-/**
- * Starts a program. It ends, with all processes that it has started, at the latest when this process ends or is
- * killed.
- */
+/** Starts a program. It ends, with all processes that it has started, at the latest when this process ends or is killed. */
 export function startOwned(command: string, args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
   const child = spawn('setpriv', ['--pdeathsig', 'TERM', command, ...args], {
     stdio: ['pipe', 'pipe', 'pipe'],

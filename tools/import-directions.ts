@@ -2,9 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize, relative } from 'node:path';
 
 /**
- * The folders of each half, from the bottom to the top. A file imports from its own folder and the folders listed
- * before it; files directly in `main/` and `page/` are above all folders. Types may be imported from anywhere in the
- * same half.
+ * The folders of each half, from the bottom to the top. A file imports from its own folder and the folders listed before it;
+ * files directly in `main/` and `page/` are above all folders. Types may be imported from anywhere in the same half.
  */
 const LAYERS: Record<string, readonly string[]> = {
   main: [

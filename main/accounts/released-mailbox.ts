@@ -2,10 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { assertAvailableMailbox, replaceAccount } from './stored-account.ts';
 
-/**
- * Whether the mailbox can no longer be opened here: it was disconnected, or its user has signed out of the sync
- * service.
- */
+/** Whether the mailbox can no longer be opened here: it was disconnected, or its user has signed out of the sync service. */
 export function isReleased({ cloudConnection }: MailAccount, { sync }: ProfileDocument): boolean {
   if (!cloudConnection) return false;
   const isSignedIn = Boolean(sync?.token) && sync?.userId === cloudConnection.ownerId;
@@ -23,8 +20,7 @@ export function releasedAccount(profile: ProfileDocument, email: unknown): MailA
 type Named = { email?: unknown; displayName?: unknown };
 
 /**
- * The page sends part of the address as the name if the user has typed none. Then a released account's former name is
- * kept.
+ * The page sends part of the address as the name if the user has typed none. Then a released account's former name is kept.
  */
 export function chosenName({ email, displayName }: Named, released: MailAccount | undefined): unknown {
   const isTyped = displayName !== String(email).trim().split('@')[0];

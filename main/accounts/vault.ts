@@ -26,9 +26,7 @@ type Dependencies = {
   path: string;
   secrets: SecretStore;
   maxBytes?: number;
-  /**
-   * Keeps the previous version, so that a damaged file loses only the last write. For data that exists nowhere else.
-   */
+  /** Keeps the previous version, so that a damaged file loses only the last write. For data that exists nowhere else. */
   keepsFormer?: boolean;
   /** Adapts a restored previous version to changes that may have been made since. */
   adaptFormer?: (document: VaultData) => void;

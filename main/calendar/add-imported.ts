@@ -9,10 +9,7 @@ type Target = {
   events: StoredEvent[];
   /** The size limit of the events as JSON text. */
   maxBytes: number;
-  /**
-   * Events of the other calendar that is shown too. When a later version of them is imported, it is stored in
-   * `events`.
-   */
+  /** Events of the other calendar that is shown too. When a later version of them is imported, it is stored in `events`. */
   beside?: readonly StoredEvent[] | undefined;
 };
 

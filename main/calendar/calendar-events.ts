@@ -56,10 +56,7 @@ function safeText(value: unknown, name: string, limit: number, required = false)
   return value.trim();
 }
 
-/**
- * Whether an event from another program can be shown. An invalid one is left out, so that the others are still
- * listed.
- */
+/** Whether an event from another program can be shown. An invalid one is left out, so that the others are still listed. */
 export function isDrawable(value: unknown): value is CalendarEvent {
   const { title, start, end, allDay, location = '', description = '' } = isRecord(value) ? value : {};
   const isTime = (time: unknown) =>

@@ -223,8 +223,7 @@ test('a later invitation also updates a meeting in the other calendar, local or 
   expect(await listed()).toEqual(['Отчёт 26T10', 'Отчёт 27T18 всем', 'Врач 29T15 всем']);
   expect(await copy()).toEqual({ copied: 1, skipped: 0 });
 
-  // While nobody is signed in, both versions may be imported here, and the earlier one may be in the shared calendar
-  // too.
+  // While nobody is signed in, both versions may be imported here, and the earlier one may be in the shared calendar too.
   signedInAs = undefined;
   await doctor(22, '30T09');
   signedInAs = user;

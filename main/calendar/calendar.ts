@@ -32,9 +32,7 @@ type Dependencies = {
   now?: () => Date;
 };
 
-/**
- * The user's own events. They are stored in the shared calendar of the sync account, or without one in a local file.
- */
+/** The user's own events. They are stored in the shared calendar of the sync account, or without one in a local file. */
 export function createCalendar({ vault, dialogs, shared, now = () => new Date() }: Dependencies) {
   const inTurn = createSerialQueue();
   /** A new event whose saving failed, perhaps only because the answer was lost. */

@@ -11,9 +11,7 @@ import {
 import { UserError } from '../../shared/user-error.ts';
 import type { FolderChangePlan, FolderInputs, FolderOperation } from './mail-mutation.ts';
 
-/**
- * Plans a folder change, based on the folders that the user sees. Throws an explanation if the change is impossible.
- */
+/** Plans a folder change, based on the folders that the user sees. Throws an explanation if the change is impossible. */
 export function planFolderChange<Operation extends FolderOperation>(
   folders: readonly MailFolder[],
   operation: Operation,

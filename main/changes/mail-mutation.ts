@@ -110,9 +110,7 @@ export type FolderJob = JobState &
 export type MailMutationJob = MessageJob | FolderJob;
 
 export type MailMutationFailure = { accountId: string; count: number; error: string };
-/**
- * An account's last confirmed folders, without queued changes. Only valid while `key` matches the account's mailbox.
- */
+/** An account's last confirmed folders, without queued changes. Only valid while `key` matches the account's mailbox. */
 export type MailFolderCatalog = { key: string; folders: MailFolder[] };
 
 /** The fields of an operation's result that the queue uses. */

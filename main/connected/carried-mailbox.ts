@@ -7,9 +7,8 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { carrySettings } from '../settings/carried-settings.ts';
 
 /**
- * Moves a mailbox's data to its new account. On the same server, stored letters, queued changes and reminders are
- * kept. On another one only changes and reminders are kept, if their letters can still be found. Settings are always
- * kept.
+ * Moves a mailbox's data to its new account. On the same server, stored letters, queued changes and reminders are kept. On
+ * another one only changes and reminders are kept, if their letters can still be found. Settings are always kept.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   carrySettings(profile, before, after);

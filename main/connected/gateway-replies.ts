@@ -9,9 +9,8 @@ import { flag, listOf, members, recordOf, text, texts, wholeNumber } from './rep
 type Receive = (result: unknown, accountId: string) => unknown;
 
 /**
- * Converts the service's replies to the format of the program's own mail servers. Invalid parts are dropped where
- * possible, so that one bad letter doesn't break a list and one bad answer doesn't block the queued changes behind
- * it.
+ * Converts the service's replies to the format of the program's own mail servers. Invalid parts are dropped where possible,
+ * so that one bad letter doesn't break a list and one bad answer doesn't block the queued changes behind it.
  */
 const REPLIES: Readonly<Record<string, Receive>> = {
   listFolders: (result) => listOf(result).flatMap(folder),
@@ -146,8 +145,7 @@ function folderPage(value: unknown, accountId: string): JsonRecord[] {
 }
 
 /**
- * The position where a list continues. An invalid one is an error, because the rest of the folder would silently be
- * missing.
+ * The position where a list continues. An invalid one is an error, because the rest of the folder would silently be missing.
  */
 function position(value: unknown): JsonRecord | null {
   if (value === null) return null;

@@ -25,10 +25,7 @@ const CHANGED_THERE: readonly unknown[] = [
 
 type Dependencies = ProfileStore & { client: CloudMailClient; discovery: Pick<MailDiscovery, 'refresh'> };
 
-/**
- * The sync service's operations for one mailbox: access tokens, mail operations through the gateway, and queued
- * changes.
- */
+/** The sync service's operations for one mailbox: access tokens, mail operations through the gateway, and queued changes. */
 export function createMailboxOperations({ load, mutate, client, discovery }: Dependencies) {
   const { request, requireSession, checkSession, checkCurrentMethod } = client;
   /** Changes that the service has accepted but not finished. */
@@ -46,10 +43,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
   }
 
   return {
-    /**
-     * The reason why the service no longer serves a mailbox: another device has disconnected it or changed its
-     * sign-in.
-     */
+    /** The reason why the service no longer serves a mailbox: another device has disconnected it or changed its sign-in. */
     async connectionTrouble(accountId: string): Promise<UserError | undefined> {
       await discovery.refresh().catch(() => {});
       const { accounts } = await load();

@@ -58,8 +58,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       isWhole = false;
     };
     const page = await listPage({ folders }, operation, INBOX, { ...firstPage, onLeftOut });
-    // The history never mentions a message that is missing from this page, so the next refresh loads a full page
-    // again.
+    // The history never mentions a message that is missing from this page, so the next refresh loads a full page again.
     return { ...page, reset: start !== null, ...(isWhole && { gmailHistoryId }) };
   }
 

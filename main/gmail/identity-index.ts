@@ -39,9 +39,7 @@ const SCHEMA = `
   );
 `;
 
-/**
- * The numbers of one mailbox's messages. A message has the same number in all folders, and numbers are never reused.
- */
+/** The numbers of one mailbox's messages. A message has the same number in all folders, and numbers are never reused. */
 export type MailboxNumbers = {
   /** The `uidValidity` of the whole mailbox. */
   epoch: string;
@@ -109,10 +107,7 @@ async function storedKey(database: DatabaseSync, secrets: SecretStore): Promise<
 
 type Statements = ReturnType<typeof prepareStatements>;
 
-/**
- * SQLite keeps the file open until these statements are released too, and it tracks only statements prepared this
- * way.
- */
+/** SQLite keeps the file open until these statements are released too, and it tracks only statements prepared this way. */
 function prepareStatements(database: DatabaseSync) {
   const inMailbox = 'FROM gmail_index_messages WHERE mailbox = ?';
   return {

@@ -103,10 +103,7 @@ function labelLeaf(name: unknown): string {
   return validPath(name.trim());
 }
 
-/**
- * Gmail compares label names without letter case. A label also must not come between existing labels and their
- * parent.
- */
+/** Gmail compares label names without letter case. A label also must not come between existing labels and their parent. */
 function availableLabelPath(others: readonly GmailFolder[], target: string): void {
   const name = validPath(target).toLowerCase();
   const isTaken = [allMail, ...others].some((other) => {

@@ -42,10 +42,7 @@ export function createLastingIndex(path: string, secrets: SecretStore) {
 
   async function numbersOf(account: MailAccount): Promise<MailboxNumbers> {
     const index = await opened.get();
-    /**
-     * Some damage is only noticed when a letter is looked up. Other operations that use the same numbers then fail
-     * too.
-     */
+    /** Some damage is only noticed when a letter is looked up. Other operations that use the same numbers then fail too. */
     const guard =
       <Args extends unknown[], Result>(work: (...args: Args) => Result) =>
       (...args: Args): Result => {

@@ -62,8 +62,7 @@ export async function inboxNotificationPage(
 
   const head = cursor(historyId);
   const pageToken = nextArchivePage(reply, requested);
-  // Changes made while the history is read may be on none of its pages, so the next check continues after the last
-  // record.
+  // Changes made while the history is read may be on none of its pages, so the next check continues after the last record.
   const end = requested ? cursor(last) : head;
   return {
     position: pageToken ? { ...cursor(last), startHistoryId: start, pageToken } : end,

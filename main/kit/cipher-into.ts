@@ -1,10 +1,7 @@
 import type { Cipheriv, Decipheriv } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 
-/**
- * Small enough for the allocator to reuse its memory. Requesting more from the system takes longer than the
- * encryption.
- */
+/** Small enough for the allocator to reuse its memory. Requesting more from the system takes longer than the encryption. */
 const SLICE = 64 * 1024;
 
 /** Encrypts or decrypts `content` into `target`. Other work can run between the slices. */

@@ -11,9 +11,7 @@ type Joined<Tables extends readonly object[]> = Tables extends readonly [
   ? First & Joined<Rest>
   : unknown;
 
-/**
- * Merges tables of functions. It doesn't compile if two tables share a name, because the last one would win silently.
- */
+/** Merges tables of functions. It doesn't compile if two tables share a name, because the last one would win silently. */
 export function joinTables<Tables extends readonly object[]>(
   ...tables: Tables & Apart<Tables>
 ): Joined<Tables> {

@@ -5,9 +5,8 @@ const SQLITE_IOERR = 10;
 const PATIENCE_MS = 5_000;
 
 /**
- * Opens a database with a write-ahead log. On a full disk there may be no room for the log's shared-memory file, so
- * the connection then locks the database for itself: stored data stays readable, and writes succeed again once there
- * is room.
+ * Opens a database with a write-ahead log. On a full disk there may be no room for the log's shared-memory file, so the
+ * connection then locks the database for itself: stored data stays readable, and writes succeed again once there is room.
  */
 export function openLoggedDatabase(path: string): DatabaseSync {
   try {

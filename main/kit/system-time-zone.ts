@@ -9,10 +9,7 @@ const WINDOWS_ZONE = String.raw`HKLM\SYSTEM\CurrentControlSet\Control\TimeZoneIn
 let looked = -LOOK_EVERY;
 let windowsZone: string | undefined;
 
-/**
- * The system's time zone may change after the start, for example on a journey. Call this before work with local
- * times.
- */
+/** The system's time zone may change after the start, for example on a journey. Call this before work with local times. */
 export function followTimeZone(): void {
   // A TZ variable set by the user takes precedence.
   if (process.env.TZ !== undefined || performance.now() - looked < LOOK_EVERY) return;
@@ -22,8 +19,7 @@ export function followTimeZone(): void {
 }
 
 /**
- * On Windows Node never reads the zone again, so it is set here. Call this at the start and when the zone may have
- * changed.
+ * On Windows Node never reads the zone again, so it is set here. Call this at the start and when the zone may have changed.
  */
 export async function followWindowsTimeZone(systemRoot = process.env.SystemRoot ?? ''): Promise<void> {
   const program = join(systemRoot, 'System32', 'reg.exe');

@@ -48,8 +48,7 @@ export class ListedLetters {
     const { letters } = folder;
     if (letters.size === 0) return (await client.fetchBySequence(range, SUMMARY_ITEMS)).map(toKeep);
     const marks = await client.fetchBySequence(range, { flags: true, internalDate: true });
-    // Some servers use the same UIDVALIDITY for every folder, even for a replaced one, so the arrival time is
-    // compared too.
+    // Some servers use the same UIDVALIDITY for every folder, even for a replaced one, so the arrival time is compared too.
     const isKnown = ({ uid, internalDate }: FetchedMessage) =>
       letters.has(uid) && letters.get(uid)?.internalDate?.valueOf() === internalDate?.valueOf();
     const unknown = marks.flatMap((row) => (isKnown(row) ? [] : [row.uid]));

@@ -89,9 +89,7 @@ export async function withClient<Result>(
   }
 }
 
-/**
- * Runs an operation after a new sign-in, to test whether that works. `accessToken` replaces the account's own token.
- */
+/** Runs an operation after a new sign-in, to test whether that works. `accessToken` replaces the account's own token. */
 export async function withNewClient<Result>(
   context: MailServiceContext,
   account: MailAccount,

@@ -88,8 +88,7 @@ export async function fetchPreviewParts(
     try {
       return { key, group, rows: await client.fetch(uids, items) };
     } catch {
-      // After a cancellation all requests fail at once. Their errors are caught here, because nothing awaits all of
-      // them.
+      // After a cancellation all requests fail at once. Their errors are caught here, because nothing awaits all of them.
       return { key, group, rows: undefined };
     }
   });

@@ -22,8 +22,7 @@ import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { requireKnownInWindow, requireKnownRows } from './present-letters.ts';
 
 /**
- * Most letters fit into one piece. Larger ones are read in several, so that they don't fill the memory or block the
- * process.
+ * Most letters fit into one piece. Larger ones are read in several, so that they don't fill the memory or block the process.
  */
 const PIECE_BYTES = 512 * 1024;
 
@@ -145,8 +144,7 @@ async function* readSource(client: ImapClient, summary: FetchedMessage): AsyncGe
   for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
     const isHere = start === 0 && source !== undefined;
     const [row] = isHere ? [summary] : await client.fetch([uid], { uid: true, source: pieceAt(start) });
-    // After the last byte, servers return an empty piece or none. The same happens if the letter was deleted
-    // meanwhile.
+    // After the last byte, servers return an empty piece or none. The same happens if the letter was deleted meanwhile.
     const piece = row?.source || Buffer.alloc(0);
     const isGone = piece.length === 0 && (start === 0 || start < expectedSize);
     if (!row || isGone) return fail('Не удалось загрузить письмо', 'NOT_FOUND');

@@ -13,8 +13,7 @@ const MESSAGES_PER_PAGE = 16;
 const NOTICE_ITEMS = { flags: true, size: true, internalDate: true, headers: SUMMARY_ITEMS.headers } as const;
 
 /**
- * The messages that arrived in the inbox after `position`, oldest first. The first call only returns the present
- * position.
+ * The messages that arrived in the inbox after `position`, oldest first. The first call only returns the present position.
  */
 export function inboxNotificationPage(
   context: MailServiceContext,

@@ -16,8 +16,7 @@ export function createReturnedMail() {
     for (const move of brought.values()) {
       const isPlaced = move.uid !== undefined && move.uidValidity === uidValidity;
       const isAtPlace = isPlaced && move.uid === uid;
-      // The id alone isn't enough: some senders use the same one for all letters, and mailing lists keep the original
-      // one.
+      // The id alone isn't enough: some senders use the same one for all letters, and mailing lists keep the original one.
       const isSame =
         !isPlaced && messageId !== '' && move.messageId === messageId.slice(0, move.messageId?.length);
       if (!isAtPlace && !(isSame && (move.letter ?? letter) === letter)) continue;

@@ -201,8 +201,7 @@ export function createLocalMailReminders({
   }
 
   /**
-   * Shows notifications that were held back during quiet hours. They are marked as shown first, so that none appears
-   * twice.
+   * Shows notifications that were held back during quiet hours. They are marked as shown first, so that none appears twice.
    */
   async function showDeferred({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
     const awaits = (profile: ProfileDocument) =>

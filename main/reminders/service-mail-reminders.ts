@@ -144,8 +144,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
   }
 
   /**
-   * Finds the letter of a reminder. The service checks only the place known to it, so moves by this computer are
-   * added here.
+   * Finds the letter of a reminder. The service checks only the place known to it, so moves by this computer are added here.
    */
   async function locate(session: SyncSession, id: string): Promise<MailReminderLocator> {
     try {

@@ -30,9 +30,8 @@ const REFERENCE = /^[0-9a-f]{64}$/;
 export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences'];
 
 /**
- * Selects the settings that are synced in the server copy for these mailboxes. The look of the program and the
- * settings of mailboxes connected for all devices are in the shared document instead; their values in the copy may be
- * outdated.
+ * Selects the settings that are synced in the server copy for these mailboxes. The look of the program and the settings of
+ * mailboxes connected for all devices are in the shared document instead; their values in the copy may be outdated.
  */
 export function travellingSettings(profile: ProfileDocument, accounts: readonly MailAccount[]) {
   const { managedDataKey, userId } = profile.sync ?? {};

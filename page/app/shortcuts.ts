@@ -42,8 +42,7 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
   const { get, view } = workspace;
   const is = (letter: string) => isLetter(event, letter);
   if (is('n')) {
-    // Without this, the browser behind the window would open a window of its own, even when no letter can be written
-    // now.
+    // Without this, the browser behind the window would open a window of its own, even when no letter can be written now.
     event.preventDefault();
     if (view().modalOpen) return;
     if (view().accounts.length > 0 && view().desktop) workspace.startCompose();

@@ -2,8 +2,7 @@
 const LINES = 'textarea:not([aria-autocomplete], [aria-activedescendant])';
 
 /**
- * Ignores repeated keys and double clicks, so that they don't also trigger whatever has appeared or got the focus
- * meanwhile.
+ * Ignores repeated keys and double clicks, so that they don't also trigger whatever has appeared or got the focus meanwhile.
  */
 export function takePressesOnce(): void {
   let beganInLines = false;

@@ -25,9 +25,7 @@ const STEPS: Record<string, (row: HTMLElement | undefined) => number> = {
   PageUp: (row) => -rowsInSight(row),
 };
 
-/**
- * Focuses the first or last row. Distant rows are drawn only when they come into sight, so this may take some frames.
- */
+/** Focuses the first or last row. Distant rows are drawn only when they come into sight, so this may take some frames. */
 export function focusEdge(edge: 'first' | 'last', frames = 20): void {
   const list = document.getElementById(LANDMARKS.list);
   list?.scrollTo({ top: edge === 'first' ? 0 : list.scrollHeight });

@@ -13,9 +13,7 @@ export type MailFeed = {
   errors: (Omit<ListingError, 'accountId'> & { accountId?: string })[];
   /** Accounts whose server could not be reached, so their stored letters are shown. */
   offlineAccounts: string[];
-  /**
-   * Set when the user asked for new mail and a server didn't answer, so that the window says it shows stored letters.
-   */
+  /** Set when the user asked for new mail and a server didn't answer, so that the window says it shows stored letters. */
   tellsCopies: boolean;
   /** Keys of messages that no longer exist. */
   removedKeys: ReadonlySet<string>;

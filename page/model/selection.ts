@@ -37,9 +37,7 @@ export function isCollecting(selection: MessageSelection | undefined): boolean {
   return selection?.sender !== undefined && selection.sender.messages === undefined;
 }
 
-/**
- * Whether actions on messages must wait: another action is running, or a sender's messages are still being collected.
- */
+/** Whether actions on messages must wait: another action is running, or a sender's messages are still being collected. */
 export function areMessagesBusy({ busy, selection }: Pick<WorkspaceState, 'busy' | 'selection'>): boolean {
   return busy || isCollecting(selection);
 }

@@ -26,9 +26,7 @@ type Events = {
 const CHECK_PAUSE = 1_000;
 /** A letter that keeps its process busy for more checks than this is given up. */
 const DRAW_CHECKS = 4;
-/**
- * After this many checks without an answer, an earlier letter is still being drawn. A new process gets twice as long.
- */
+/** After this many checks without an answer, an earlier letter is still being drawn. A new process gets twice as long. */
 const START_CHECKS = 5;
 
 /** Shows one letter in a frame and exchanges messages with it until `close`. */

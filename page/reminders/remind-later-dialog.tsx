@@ -4,8 +4,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { ReminderEditor } from './reminder-editor.tsx';
 
 /**
- * Sets a reminder for the open letter. The dialog closes when the service that would store it is gone, as after a
- * sign-out.
+ * Sets a reminder for the open letter. The dialog closes when the service that would store it is gone, as after a sign-out.
  */
 export default function RemindLaterDialog({ workspace, request, onClose }: DialogProps<'mailReminder'>) {
   const { syncOwner, subject } = request;

@@ -5,8 +5,7 @@ import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.t
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
 /**
- * The reminder that can be set for the open message. There is none unless somebody can store it and find the message
- * again.
+ * The reminder that can be set for the open message. There is none unless somebody can store it and find the message again.
  */
 export function reminderFor(
   message: OpenMessage,

@@ -47,8 +47,7 @@ function countUnread(before: WorkspaceState, { feed, inboxUnread }: WorkspaceSta
 }
 
 /**
- * When a mailbox signs in by another method, its messages are numbered anew, so references to the old numbers are
- * dropped.
+ * When a mailbox signs in by another method, its messages are numbered anew, so references to the old numbers are dropped.
  */
 function endUseOfOldSignIn(before: WorkspaceState, state: WorkspaceState): Change {
   const { accounts } = state.snapshot;

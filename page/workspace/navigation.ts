@@ -58,8 +58,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
 
   function searchesCleared({ activeSearchId, localSearch }: WorkspaceState): Partial<WorkspaceState> {
     const { query, options } = localSearch;
-    // After a saved search was removed while it was shown, its criteria remain, and the list has no filter to clear
-    // them.
+    // After a saved search was removed while it was shown, its criteria remain, and the list has no filter to clear them.
     const isSaved = activeSearchId || query || filterSummaryLabel(options, true);
     return {
       globalSearch: undefined,

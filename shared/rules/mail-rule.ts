@@ -26,9 +26,8 @@ export const MAIL_RULE_LIMIT = 50;
 const ACTIONS: readonly unknown[] = ['read', 'archive', 'spam', 'move'];
 
 /**
- * Returns the valid rules of a list in their order; with `strict`, throws at the first problem. The list may be
- * longer than a user can make it, because the rules of a reconnected mailbox, kept by the sync service, are added to
- * it.
+ * Returns the valid rules of a list in their order; with `strict`, throws at the first problem. The list may be longer than
+ * a user can make it, because the rules of a reconnected mailbox, kept by the sync service, are added to it.
  */
 export function mailRules(
   value: unknown,

@@ -29,9 +29,7 @@ const FILES: Record<string, string> = {
 };
 const table = { getState() {}, saveDraft() {}, sendMessage() {} } as unknown as OperationTable;
 
-/**
- * Runs in the page. Addresses are opened in order, so once this frame has loaded, all earlier ones have been opened.
- */
+/** Runs in the page. Addresses are opened in order, so once this frame has loaded, all earlier ones have been opened. */
 export const AFTER_ALL_OPENED = `new Promise((loaded) => {
   const frame = document.createElement('iframe');
   frame.srcdoc = 'x';

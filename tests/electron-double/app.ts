@@ -56,10 +56,7 @@ class App extends ShellEvents {
     }
     return !desktop.lockedDirectories.has(directory);
   }
-  /**
-   * Electron then also adds the program to the Start menu under the name in its file, because notifications need
-   * that.
-   */
+  /** Electron then also adds the program to the Start menu under the name in its file, because notifications need that. */
   setAppUserModelId(id: string) {
     requirePlatform('app.setAppUserModelId', 'win32');
     this.identity = id;

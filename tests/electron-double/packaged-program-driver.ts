@@ -6,9 +6,8 @@ import { type Context, runInContext } from 'node:vm';
 import { electronDouble } from './electron.ts';
 
 /**
- * Compiled, this file runs the program in the folder in which it is started, and is the `electron` module that the
- * program imports. Each input line is an expression for the program's page; its value or error is returned as a line
- * of JSON.
+ * Compiled, this file runs the program in the folder in which it is started, and is the `electron` module that the program
+ * imports. Each input line is an expression for the program's page; its value or error is returned as a line of JSON.
  */
 export * from './electron.ts';
 

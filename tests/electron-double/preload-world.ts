@@ -41,10 +41,7 @@ export function runPreload(path: string, frame: DoubleFrame): ShellEvents {
 
 const clone = (value: unknown) => structuredClone(value);
 
-/**
- * Passes a value between the page and the preload script: plain data is copied, functions are called through a
- * wrapper.
- */
+/** Passes a value between the page and the preload script: plain data is copied, functions are called through a wrapper. */
 function passOver(value: unknown): unknown {
   if (typeof value === 'function') return (...values: unknown[]) => passOver(value(...values.map(passOver)));
   if (typeof value === 'symbol') throw new TypeError('A symbol cannot pass the context bridge');

@@ -1,8 +1,6 @@
 import { EventEmitter } from 'node:events';
 
-/**
- * Properties that the language and test tools read from any object, for example to find out whether it is a promise.
- */
+/** Properties that the language and test tools read from any object, for example to find out whether it is a promise. */
 const ASKED_BY_THE_LANGUAGE = new Set(['then', 'toJSON', 'constructor', 'asymmetricMatch', 'nodeType']);
 
 /** Wraps an object of the stand-in so that using an unknown property throws. */

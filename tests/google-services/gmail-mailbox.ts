@@ -47,8 +47,7 @@ export function createGmailMailbox(email: string, now: () => number) {
     messages.set(id, message);
     const messageId = headerValue(headers, 'Message-ID');
     byMessageId.set(messageId, [...(byMessageId.get(messageId) ?? []), message]);
-    // New mail is mostly the newest and is put at the top, because sorting 20,000 letters for each one would take too
-    // long.
+    // New mail is mostly the newest and is put at the top, because sorting 20,000 letters for each one would take too long.
     const isNewest = sorted?.[0] && isOlder(sorted[0], message);
     sorted = isNewest && sorted ? [message, ...sorted] : undefined;
     return message;

@@ -8,10 +8,7 @@ export type Grant = {
   email: string;
   scopes: readonly string[];
   expiresAt: number;
-  /**
-   * The client that received the token. Undefined for tokens from the sync service, whose client no other program
-   * has.
-   */
+  /** The client that received the token. Undefined for tokens from the sync service, whose client no other program has. */
   clientId?: string;
 };
 

@@ -41,9 +41,7 @@ export function createRequests(interfaces: readonly Interface[], malformed: stri
       }, path);
     },
 
-    /**
-     * Counts requests by route, and for letters also by format: `{ 'GET /history': 1, 'GET /messages/{id} raw': 7 }`.
-     */
+    /** Counts requests by route, and for letters also by format: `{ 'GET /history': 1, 'GET /messages/{id} raw': 7 }`. */
     countRequests(): Record<string, number> {
       const counts: Record<string, number> = {};
       for (const { route, path } of requests.splice(0)) {

@@ -138,8 +138,7 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
     },
 
     /**
-     * Opens an address as the system does: `person` answers the page, and the redirect really goes to the loopback
-     * address.
+     * Opens an address as the system does: `person` answers the page, and the redirect really goes to the loopback address.
      */
     async openBrowser(address: string): Promise<void> {
       const { origin, pathname, searchParams } = new URL(address);

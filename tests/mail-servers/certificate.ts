@@ -23,8 +23,7 @@ let trusted: Promise<Certificate> | undefined;
 /** Returns the certificate that all test servers of this process use and that this process trusts. */
 export function trustedCertificate(): Promise<Certificate> {
   trusted ??= createCertificate().then((certificate) => {
-    // Node reads NODE_EXTRA_CA_CERTS only at its start, so this process is told here; other processes use the
-    // variable.
+    // Node reads NODE_EXTRA_CA_CERTS only at its start, so this process is told here; other processes use the variable.
     setDefaultCACertificates([...getCACertificates('default'), certificate.cert]);
     return certificate;
   });

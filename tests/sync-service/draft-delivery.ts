@@ -64,9 +64,7 @@ export function readMessage(value: unknown): Message {
   return { ...message, attachments };
 }
 
-/**
- * Sends a letter from the draft's mailbox. If the service has no sign-in data for it, the letter just counts as sent.
- */
+/** Sends a letter from the draft's mailbox. If the service has no sign-in data for it, the letter just counts as sent. */
 export async function sendLetter(
   settings: MailSettings,
   { user, connectionId, message }: Letter,

@@ -63,10 +63,7 @@ export const sharedDrafts = perUser(() => ({
   jobs: [] as (Job & { message: Message })[],
 }));
 
-/**
- * Returns the drafts that clients may see. Whether those of disconnected mailboxes are included depends on the
- * service.
- */
+/** Returns the drafts that clients may see. Whether those of disconnected mailboxes are included depends on the service. */
 export function visibleDrafts(user: User, { hidesDisconnected }: DraftSettings): Draft[] {
   const isVisible = ({ connectionId }: Draft) =>
     !hidesDisconnected || mailConnections(user).get(connectionId)?.status !== 'disconnected';

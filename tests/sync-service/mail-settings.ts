@@ -10,10 +10,7 @@ import type { MailConnection } from './connections.ts';
 
 export type TokenGrant = { accessToken: string; expiresAt: number };
 
-/**
- * The mail features of the service, and the mail servers that it can reach. Tests may change them while the service
- * runs.
- */
+/** The mail features of the service, and the mail servers that it can reach. Tests may change them while the service runs. */
 export type MailSettings = {
   providers: ('outlook' | 'yandex' | 'gmail')[];
   /** The service's own server settings for mail domains. */

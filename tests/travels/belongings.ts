@@ -27,10 +27,7 @@ const titles = Object.fromEntries(
 export const CONTACTS = 'Контакты';
 export const MAILBOXES = 'Ящики';
 
-/**
- * If one computer opens a mailbox itself and another through the service, these are two mailboxes with separate
- * settings.
- */
+/** If one computer opens a mailbox itself and another through the service, these are two mailboxes with separate settings. */
 export const nameOf = ({ email, provider, cloudConnection }: MailAccount) =>
   cloudConnection && provider === 'custom' ? `${email} через сервис` : email;
 

@@ -13,9 +13,7 @@ type Change = {
   by: string;
   value: string | undefined;
   over: ReadonlySet<Change>;
-  /**
-   * Made before the computer first signed in: if others have changed the same setting, theirs wins at the first sync.
-   */
+  /** Made before the computer first signed in: if others have changed the same setting, theirs wins at the first sync. */
   isEarly: boolean;
   /** True if chance or an answer of the person decided which change wins. */
   isOpen: boolean;
@@ -131,8 +129,7 @@ export function createJudge() {
     disputed: () => new Set([...things.values()].filter(isAsked).map(({ section }) => section)),
 
     /**
-     * Allows any of the conflicting values from now on. The returned function records the answer once its result is
-     * visible.
+     * Allows any of the conflicting values from now on. The returned function records the answer once its result is visible.
      */
     answer(computer: string, sections: readonly string[]): () => void {
       const asked = [...things.values()].filter(

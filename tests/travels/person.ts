@@ -26,10 +26,7 @@ type Look = {
   isQuiet?: boolean;
 };
 
-/**
- * A person with several computers, who notices when a setting is lost or returns, and when the program asks
- * needlessly.
- */
+/** A person with several computers, who notices when a setting is lost or returns, and when the program asks needlessly. */
 export function createPerson(names: readonly string[]) {
   const service = createSyncService();
   const doors = createMailDoors(Object.fromEntries(ADDRESSES.map((email) => [email, 'пароль'])));
@@ -70,8 +67,7 @@ export function createPerson(names: readonly string[]) {
   }
 
   /**
-   * Records which mailboxes open. After changing a password, the person knows on which computers it must still be
-   * entered.
+   * Records which mailboxes open. After changing a password, the person knows on which computers it must still be entered.
    */
   async function noteOpened(computer: UsedComputer): Promise<void> {
     const { accounts } = await computer.store.load();

@@ -53,10 +53,7 @@ export function createPerson(time: QuickTime) {
     version.isKept = end === 'done';
   }
 
-  /**
-   * If another computer has changed the letter before this text was sent, the changed text stays as a separate
-   * letter.
-   */
+  /** If another computer has changed the letter before this text was sent, the changed text stays as a separate letter. */
   function partFromNewer(version: Version, { session }: Composer): void {
     const hasConflict = session.get().sharedState === 'conflict';
     for (const other of versions) {

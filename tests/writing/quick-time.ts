@@ -1,8 +1,7 @@
 import { syncBuiltinESMExports } from 'node:module';
 import timersPromises, { setImmediate } from 'node:timers/promises';
 import { vi } from 'vitest';
-// Loaded in advance: the program loads this module with the first sent letter, and the fake clock would run ahead
-// meanwhile.
+// Loaded in advance: the program loads this module with the first sent letter, and the fake clock would run ahead meanwhile.
 import 'libmime';
 
 const FAKED = ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] as const;

@@ -16,9 +16,7 @@ export type Screen = {
   composer?: Composer | undefined;
 };
 
-/**
- * Returns the profiles of all people who use the computer, including those set aside while another one is signed in.
- */
+/** Returns the profiles of all people who use the computer, including those set aside while another one is signed in. */
 export const owners = (profile?: ProfileDocument) =>
   profile ? [profile, ...Object.values(profile.savedSyncProfiles ?? {})] : [];
 

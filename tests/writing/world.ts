@@ -26,10 +26,7 @@ export const FILES = ['смета.txt', 'фото.txt'].map((name) => {
   return path;
 });
 
-/**
- * Creates everything around a person who writes letters: the sync service, the mail servers and any number of
- * computers.
- */
+/** Creates everything around a person who writes letters: the sync service, the mail servers and any number of computers. */
 export async function createWorld(receive: (letter: ArrivedLetter) => void) {
   const time = startQuickTime('2026-10-05T10:00:00Z');
   const service = createSyncService();

@@ -34,9 +34,8 @@ type Options = {
 };
 
 /**
- * Starts the whole program in an isolated environment: its own session bus and keyring, mail servers with sample
- * mail, a sync service and Google with an account each, and a new profile. `close()` leaves no processes or files
- * behind.
+ * Starts the whole program in an isolated environment: its own session bus and keyring, mail servers with sample mail, a
+ * sync service and Google with an account each, and a new profile. `close()` leaves no processes or files behind.
  */
 export async function startSandbox(options: Options = {}) {
   const { account = true, messages = 1000, hidden = false, devices: deviceCount = 1 } = options;

@@ -11,8 +11,7 @@ type CachedToken = {
   accessToken: string;
   expiresAt: number;
   /**
-   * The expiry by `performance.now()`, which changes of the system clock don't affect. It stops while the computer
-   * sleeps.
+   * The expiry by `performance.now()`, which changes of the system clock don't affect. It stops while the computer sleeps.
    */
   endsAt: number;
 };

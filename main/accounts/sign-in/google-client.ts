@@ -24,9 +24,7 @@ export function parseGoogleDesktopClient(text: string): OAuthClient | undefined 
   return googleDesktopCredentials({ clientId, clientSecret });
 }
 
-/**
- * Google applies its limits and consents per project. The number at the start of a client id identifies the project.
- */
+/** Google applies its limits and consents per project. The number at the start of a client id identifies the project. */
 export function sameGoogleOAuthProject(one: unknown, other: unknown): boolean {
   if (!isGoogleClientId(one) || !isGoogleClientId(other)) return false;
   const project = projectNumber(one);

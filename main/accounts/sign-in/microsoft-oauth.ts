@@ -79,10 +79,7 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
   }
 
   return {
-    /**
-     * Signs in to the mailbox `email`. `verifyAndSave` tests the connection, saves the account and provides the
-     * result.
-     */
+    /** Signs in to the mailbox `email`. `verifyAndSave` tests the connection, saves the account and provides the result. */
     async authorize<Result>(
       configuration: MicrosoftConfiguration,
       email: string,

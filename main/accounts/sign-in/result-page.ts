@@ -13,8 +13,7 @@ const HEADERS = {
 };
 
 /**
- * Shows a page in the browser after a sign-in. `text` must be one of this program's own sentences, never part of a
- * request.
+ * Shows a page in the browser after a sign-in. `text` must be one of this program's own sentences, never part of a request.
  */
 export function sendResultPage(response: ServerResponse, status: number, text: string): void {
   response.writeHead(status, HEADERS).end(

@@ -71,9 +71,7 @@ export class ArchiveJobs {
     this.#folders.delete(accountId);
   }
 
-  /**
-   * The jobs of all accounts, one account or one folder. A single folder also includes the account's folder list job.
-   */
+  /** The jobs of all accounts, one account or one folder. A single folder also includes the account's folder list job. */
   matching(accountId?: string, path?: string): ArchiveJob[] {
     return this.#all().filter(
       (job) =>

@@ -9,9 +9,7 @@ export type DiskPause<Job> = {
   waitForSpace: boolean;
 };
 
-/**
- * The free bytes needed by a step that failed for lack of disk space: 0 if unknown, undefined for any other failure.
- */
+/** The free bytes needed by a step that failed for lack of disk space: 0 if unknown, undefined for any other failure. */
 export function missingSpace(error: unknown): number | undefined {
   if (error instanceof ArchiveDiskLowError) return error.requiredFreeBytes ?? 0;
   return isDiskFull(error) ? 0 : undefined;

@@ -153,8 +153,7 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
       }
       waitMs = download.afterFailure(job, error, signal.aborted);
     }
-    // The pause protects the mail server, so it starts when the server is no longer used and includes the time for
-    // storing.
+    // The pause protects the mail server, so it starts when the server is no longer used and includes the time for storing.
     job.dueAt = job.generation === generation ? (fetchedAt ?? performance.now()) + waitMs : 0;
   }
 

@@ -211,8 +211,7 @@ export class FolderCopy {
   }
 
   /**
-   * Stores letters in one write and returns those that failed. One bad letter doesn't prevent the others from being
-   * stored.
+   * Stores letters in one write and returns those that failed. One bad letter doesn't prevent the others from being stored.
    */
   async #putTogether(letters: readonly SmallLetter[]): Promise<ReadonlySet<number>> {
     const { archive, signal } = this.#step;
@@ -253,8 +252,7 @@ export class FolderCopy {
       if (code === 'NOT_FOUND') return false;
       if (!MESSAGE_FAILURES.includes(code)) throw error;
       this.failed.add(row.uid);
-      // Saved at once: if the connection was lost because of this message, the next step must not start with it
-      // again.
+      // Saved at once: if the connection was lost because of this message, the next step must not start with it again.
       await this.save();
       return true;
     }
@@ -285,9 +283,7 @@ function gapsOf(rows: readonly FlagRecord[], missing: ReadonlySet<FlagRecord>): 
   return gaps;
 }
 
-/**
- * For a letter that the server can't read at the moment, only the flags are known. The rest of the stored copy stays.
- */
+/** For a letter that the server can't read at the moment, only the flags are known. The rest of the stored copy stays. */
 function seenMessage(row: ArchiveSummary): SeenMessage {
   const { uid, flags, read, starred, size } = row;
   const marks: FlagRecord = { uid, flags, read, starred };

@@ -23,9 +23,7 @@ const FLAGS_EVERY_MS = 60_000;
 const AUDIT_MS = 3_600_000;
 /** A server's change counter may be wrong, so it is trusted only for this long. */
 const LONGEST_TRUST_MS = 24 * AUDIT_MS;
-/**
- * Smaller for connected mailboxes, because the sync service sends a separate request to the mail server for each one.
- */
+/** Smaller for connected mailboxes, because the sync service sends a separate request to the mail server for each one. */
 const WINDOWS = {
   direct: { metadata: 512, download: 24 },
   connected: { metadata: 48, download: 6 },

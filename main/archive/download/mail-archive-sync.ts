@@ -83,8 +83,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         if (catalog) Object.assign(catalog, { error: job.error, dueAt: performance.now() + LIMIT_REST_MS });
         return LIMIT_REST_MS;
       }
-      // Reads the folder list next: if the server or the password is the cause, that fails too and the other folders
-      // wait.
+      // Reads the folder list next: if the server or the password is the cause, that fails too and the other folders wait.
       if (job.path !== undefined) makeCatalogDue(job.accountId);
       return REFRESH_MS;
     },
@@ -201,8 +200,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     folderCatalogAskedAt: (accountId) => jobs.catalog(accountId)?.listedAt,
 
     downloadAgain({ accountId, folder, uid }) {
-      // While the server can't be reached there is no folder list, so the folder's job is created here to keep the
-      // request.
+      // While the server can't be reached there is no folder list, so the folder's job is created here to keep the request.
       if (jobs.catalog(accountId)) jobs.addFolders(accountId, [folder]);
       jobs.folders(accountId).get(folder)?.wanted.push(uid);
       wake(accountId, folder);

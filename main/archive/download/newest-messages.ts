@@ -80,8 +80,7 @@ export class NewestMessages {
   }
 
   /**
-   * Checks the newly stored messages separately: some may have been deleted already, which the message count doesn't
-   * show.
+   * Checks the newly stored messages separately: some may have been deleted already, which the message count doesn't show.
    */
   async #compareArrived(range: UidRange): Promise<boolean> {
     const { first, last } = range;

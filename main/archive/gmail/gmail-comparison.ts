@@ -91,9 +91,7 @@ async function continueFrom(step: GmailStep, checkpoint: GmailArchiveCheckpoint)
   return finishFull(step, checkpoint);
 }
 
-/**
- * Decides after an error whether the copy can continue: from the first page of the history, or with a new comparison.
- */
+/** Decides after an error whether the copy can continue: from the first page of the history, or with a new comparison. */
 async function canGoOn(step: GmailStep, error: unknown): Promise<boolean> {
   const code = errorCode(error) ?? '';
   const checkpoint = await storedCheckpoint(step);

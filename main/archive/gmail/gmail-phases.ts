@@ -117,9 +117,7 @@ async function dueLetters({ archive, account }: GmailStep, { labels }: GmailArch
   );
 }
 
-/**
- * Deletes the letters of one folder that the comparison has not seen. After the last folder, deletes removed folders.
- */
+/** Deletes the letters of one folder that the comparison has not seen. After the last folder, deletes removed folders. */
 export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, scanId, folderIndex, removedFolders, phase: _, ...rest } = checkpoint;

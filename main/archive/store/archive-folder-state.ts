@@ -32,9 +32,7 @@ export type ImapFolderState = ArchiveFolderState & {
   auditAfter: number;
   /** When the flags of the newest messages were last read, in milliseconds. */
   flagsCheckedAt?: number;
-  /**
-   * The folder version from which the copy has followed every flag change. Only for servers that report such changes.
-   */
+  /** The folder version from which the copy has followed every flag change. Only for servers that report such changes. */
   followed?: FolderVersion & { headUid: number };
   /** The newest messages as last compared. Only for servers that don't number their changes. */
   compared?: { first: number; headUid: number; exists: number; marks: string };

@@ -28,9 +28,7 @@ export type DiskSpace = ReturnType<typeof createDiskSpace>;
 /** Divides the free space among all writes, so that together they don't use up the reserve. */
 export function createDiskSpace(directory: string, measure: MeasureSpace = statfs) {
   let reservedBytes = 0;
-  /**
-   * All bytes written since the start. The difference shows how much was written during a measurement of free space.
-   */
+  /** All bytes written since the start. The difference shows how much was written during a measurement of free space. */
   let completedWriteBytes = 0;
 
   /** Returns null when the file system doesn't report its free space. */

@@ -17,9 +17,7 @@ export function createLastingArchive({ running, onOpened, ...place }: Dependenci
   let opening: ReturnType<typeof openArchive> | undefined;
   /** Must finish before the archive can be opened again. */
   let renewal: (() => Promise<void>) | undefined;
-  /**
-   * Set after the index was found damaged once. That may have been a short failure of the memory or a network drive.
-   */
+  /** Set after the index was found damaged once. That may have been a short failure of the memory or a network drive. */
   let isDoubtful = false;
 
   async function ready(): Promise<OpenArchive> {

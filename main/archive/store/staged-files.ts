@@ -27,9 +27,7 @@ export function createStagedFiles(files: Pick<MessageFiles, 'remove'>) {
       return taken;
     },
 
-    /**
-     * Deletes staged files. This works on a full disk too, unless a file is held open: only then is a new row needed.
-     */
+    /** Deletes staged files. This works on a full disk too, unless a file is held open: only then is a new row needed. */
     async discard({ ask }: OpenArchive, staged: readonly StagedFile[]): Promise<void> {
       const removals = await Promise.allSettled(staged.map(({ blob }) => files.remove(blob)));
       const gone = staged.filter((_, index) => removals[index]?.status === 'fulfilled');

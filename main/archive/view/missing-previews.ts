@@ -4,9 +4,7 @@ import type { MailArchiveAccess } from '../store/mail-archive-access.ts';
 
 type Archive = Pick<MailArchiveAccess, 'openRaw' | 'applyMessageChanges'>;
 
-/**
- * Earlier versions stored letters from the sync service without a preview. Such letters get one when they are listed.
- */
+/** Earlier versions stored letters from the sync service without a preview. Such letters get one when they are listed. */
 export function createMissingPreviews(archive: Archive) {
   /** Letters that have been tried: many have no text at all. */
   const read = new Set<string>();

@@ -36,9 +36,7 @@ export class SilentServers {
     this.#waited.delete(accountId);
   }
 
-  /**
-   * Waits for the answer. If the server didn't answer the last time, it fails after a second with the earlier error.
-   */
+  /** Waits for the answer. If the server didn't answer the last time, it fails after a second with the earlier error. */
   async orSoon<Answer>(accountId: string, answer: Promise<Answer>): Promise<Answer> {
     if (!this.#failures.has(accountId)) return answer;
     const failure = this.#failures.get(accountId);

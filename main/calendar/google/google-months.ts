@@ -212,9 +212,7 @@ async function downloadMonth(
   return { rows, catalog, failures };
 }
 
-/**
- * A calendar that can't be opened may only be unavailable. It counts as lost if the account's list no longer has it.
- */
+/** A calendar that can't be opened may only be unavailable. It counts as lost if the account's list no longer has it. */
 async function isLost(ask: AskCalendar, id: string, error: unknown): Promise<boolean> {
   const code = errorCode(error);
   if (code === 'GOOGLE_CALENDAR_REMOVED') return true;

@@ -100,8 +100,7 @@ export function createDraftAttachmentStore(directory: string) {
     },
 
     /**
-     * Deletes files that no letter of the profile uses, and the remains of interrupted writes. Leaves unknown files
-     * alone.
+     * Deletes files that no letter of the profile uses, and the remains of interrupted writes. Leaves unknown files alone.
      */
     async prune(profile: ProfileDocument): Promise<void> {
       const used = usedAttachments(profile);

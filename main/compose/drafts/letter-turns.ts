@@ -4,8 +4,7 @@ export type Whereabouts = { id: string; revision?: number };
 export type LetterTurns = ReturnType<typeof createLetterTurns>;
 
 /**
- * Serialises all work on a letter except saves, and follows letters whose id has changed while a composer was open on
- * them.
+ * Serialises all work on a letter except saves, and follows letters whose id has changed while a composer was open on them.
  */
 export function createLetterTurns() {
   const turns = new Map<string, Promise<void>>();

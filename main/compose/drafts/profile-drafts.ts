@@ -39,10 +39,7 @@ export function assertNotScheduled(profile: ProfileDocument, draftId: string): v
   }
 }
 
-/**
- * Changes a draft of this computer. Does nothing and returns false if it is gone or, with `updatedAt`, was saved
- * since.
- */
+/** Changes a draft of this computer. Does nothing and returns false if it is gone or, with `updatedAt`, was saved since. */
 export function changeDraft(
   mutate: ProfileStore['mutate'],
   { id, updatedAt }: { id: string; updatedAt?: string },
@@ -65,10 +62,7 @@ export function hasMoved(profile: ProfileDocument, turns: LetterTurns, draftId: 
   return isSetAside || turns.whereIs(draftId).revision !== undefined;
 }
 
-/**
- * Removes a draft that was sent or deleted. A schedule of it becomes "sent", because scheduled drafts can't be
- * deleted.
- */
+/** Removes a draft that was sent or deleted. A schedule of it becomes "sent", because scheduled drafts can't be deleted. */
 export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = draftOf(profile, draftId);
   if (draft) {

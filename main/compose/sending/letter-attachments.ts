@@ -89,9 +89,7 @@ export function createLetterAttachments(dependencies: Dependencies) {
       });
     },
 
-    /**
-     * Returns the attachments with the given ids in this order, or all of the draft, followed by the forwarded ones.
-     */
+    /** Returns the attachments with the given ids in this order, or all of the draft, followed by the forwarded ones. */
     choose(
       { attachmentIds }: Pick<DraftInput, 'attachmentIds'>,
       draft: Draft,

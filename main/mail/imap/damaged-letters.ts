@@ -9,9 +9,8 @@ const MAX_TRIES_FOR_PREVIEWS = 8;
 const KNOWN_WITHOUT_LETTER = { flags: true, internalDate: true } as const;
 
 /**
- * Fetches the data for message lists. If the server can't read one of the letters, it refuses the whole request or
- * closes the connection, every time. That letter is then requested without its content, and the others are listed as
- * usual.
+ * Fetches the data for message lists. If the server can't read one of the letters, it refuses the whole request or closes
+ * the connection, every time. That letter is then requested without its content, and the others are listed as usual.
  */
 export async function fetchListed(
   session: () => Promise<ImapSession>,

@@ -8,10 +8,9 @@ import { encodePath } from './library/imap-library.ts';
 import { type ImapSession, messageSet, textOf } from './library/imap-session.ts';
 
 /**
- * Creates a view of a connection with its own open folder, so that several folders can be read with pipelined
- * commands, which saves time when latency is high. The folder is selected again if another view has used the
- * connection meanwhile. A view is read-only and closes at the first irregularity; the connection itself then handles
- * the failure.
+ * Creates a view of a connection with its own open folder, so that several folders can be read with pipelined commands,
+ * which saves time when latency is high. The folder is selected again if another view has used the connection meanwhile. A
+ * view is read-only and closes at the first irregularity; the connection itself then handles the failure.
  */
 export function folderView(client: ImapClient, session: ImapSession, listed?: ImapFolder): ImapClient {
   let mailbox: OpenMailbox | undefined;

@@ -99,10 +99,7 @@ export type ImapClient = {
   search(criteria: ImapSearch): Promise<number[]>;
   /** Opens a folder for reading and searches it. Returns UIDs in ascending order. */
   searchIn(path: string, criteria: ImapSearch): Promise<number[]>;
-  /**
-   * Fetches by UID, from a list or a range such as "5:9". Deleted messages are left out. Never marks messages as
-   * read.
-   */
+  /** Fetches by UID, from a list or a range such as "5:9". Deleted messages are left out. Never marks messages as read. */
   fetch(uids: readonly number[] | string, items: FetchItems): Promise<FetchedMessage[]>;
   fetchBySequence(range: string, items: FetchItems): Promise<FetchedMessage[]>;
   /** The raw message as a stream; undefined if it no longer exists. */

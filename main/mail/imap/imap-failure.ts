@@ -6,8 +6,7 @@ import { limitsReading, SERVER_LIMIT } from '../server-limit.ts';
 type Details = {
   code?: string | undefined;
   /**
-   * Whether the refusal is permanent. Otherwise the connection or the server has a temporary problem, and a retry may
-   * help.
+   * Whether the refusal is permanent. Otherwise the connection or the server has a temporary problem, and a retry may help.
    */
   refused?: boolean;
   /** The server's response code, such as "NONEXISTENT". */
@@ -50,8 +49,7 @@ export function isConnectionLimit(error: unknown): boolean {
 }
 
 /**
- * Whether the folder was replaced by another one. Dovecot refuses such a folder on a connection that had the old one
- * open.
+ * Whether the folder was replaced by another one. Dovecot refuses such a folder on a connection that had the old one open.
  */
 export function isFolderReplaced(error: unknown): boolean {
   const refusal: LibraryFailure = error instanceof ImapFailure && isRecord(error.cause) ? error.cause : {};

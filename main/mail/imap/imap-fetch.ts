@@ -115,9 +115,7 @@ function collector(
   };
 }
 
-/**
- * Some servers ignore the requested length. Their answers are cut off, because a page of them could fill the memory.
- */
+/** Some servers ignore the requested length. Their answers are cut off, because a page of them could fill the memory. */
 function asLongAsAsked(row: FetchedMessage, items: FetchItems): FetchedMessage {
   const { headers = [], bodyParts = [], mostSourceBytes = Infinity } = items;
   const cut = (piece: Buffer, most: number) =>

@@ -13,10 +13,7 @@ const USUAL_CONNECTIONS = 3;
 const SHORT_PATIENCE_MS = 250;
 /** How long to wait for a connection if the mailbox already has the usual number. */
 const PATIENCE_MS = 1_000;
-/**
- * How long to wait after the server has refused another connection. The present ones may be transferring a long
- * letter.
- */
+/** How long to wait after the server has refused another connection. The present ones may be transferring a long letter. */
 const LIMIT_PATIENCE_MS = 60_000;
 /**
  * How long to wait after the provider has refused a sign-in because of too many requests. Some providers extend the

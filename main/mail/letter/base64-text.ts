@@ -13,8 +13,7 @@ const BYTES_WITHOUT_PAUSE = 32_768;
 const LINE_END = 0x0a;
 
 /**
- * A text declared as base64. Mailing lists append a plain footer, and some programs declare the encoding without
- * using it.
+ * A text declared as base64. Mailing lists append a plain footer, and some programs declare the encoding without using it.
  */
 export class Base64Text {
   readonly #readFooter: ReadContent;

@@ -12,8 +12,7 @@ const LEAST_UTF8_LETTERS = 4;
 const LETTERS = 'оеаинтсрвлкмдпуяыьгзбчйхжшюцщэфъё';
 
 /**
- * Chooses the charset of a text. Many programs declare none or a wrong one, so a declaration that can't be right is
- * ignored.
+ * Chooses the charset of a text. Many programs declare none or a wrong one, so a declaration that can't be right is ignored.
  */
 export function decoderFor(bytes: readonly Buffer[], charset: string | false | undefined): TextDecoder {
   const sample = sampleOf(bytes);

@@ -90,10 +90,7 @@ function signedBody({ text, html }: Body, signature: RenderedSignature): { text:
   return { text: signedText, html: `${body}<div style="margin-top:16px;">-- <br>${signature.html}</div>` };
 }
 
-/**
- * Shortens the references of a very long conversation to its root and the latest messages, including the answered
- * one.
- */
+/** Shortens the references of a very long conversation to its root and the latest messages, including the answered one. */
 function conversationIds(references: unknown): string[] {
   if (references === undefined) return [];
   const ids: unknown[] = [references].flat();
@@ -107,8 +104,7 @@ function checkedAttachments(attachments: readonly OutgoingAttachment[] = []): Re
   if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
   return attachments.map(({ filename, contentType, content }) => ({
     filename: safeFilename(filename),
-    // With its own content type, an attached letter would be shown as part of this one and be sent with lines of any
-    // length.
+    // With its own content type, an attached letter would be shown as part of this one and be sent with lines of any length.
     contentType: matches(contentType, /^(?!message|multipart)[\w.+-]+\/[\w.+-]+$/i)
       ? contentType
       : 'application/octet-stream',

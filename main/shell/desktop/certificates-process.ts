@@ -2,9 +2,8 @@ import { X509Certificate } from 'node:crypto';
 import tls from 'node:tls';
 
 /**
- * macOS checks each certificate, and Apple's mail program stores one for everybody who writes to the user. Reading
- * them has taken up to 100 seconds, during which a thread, and so the program, could not be ended. Therefore a
- * process does it.
+ * macOS checks each certificate, and Apple's mail program stores one for everybody who writes to the user. Reading them has
+ * taken up to 100 seconds, during which a thread, and so the program, could not be ended. Therefore a process does it.
  */
 const known = new Set([...tls.getCACertificates('default'), ...tls.getCACertificates('system')]);
 process.parentPort.postMessage([...known].filter(isOfUse).join('\n'));

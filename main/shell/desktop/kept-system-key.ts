@@ -35,8 +35,7 @@ export function keepSystemKey(directory: string) {
     async restore(): Promise<void> {
       const kept = await read();
       if (!kept) return;
-      // The key is lost for good, and the user has renamed the profile file to start anew. No other key opens that
-      // file.
+      // The key is lost for good, and the user has renamed the profile file to start anew. No other key opens that file.
       if ((await fileSize(profileFile)) === undefined) return moveOver(keptFile, `${keptFile}.former`);
       const state = await readJson(browserFile);
       const browserKeys = isRecord(state.os_crypt) ? state.os_crypt : {};

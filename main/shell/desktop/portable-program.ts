@@ -3,10 +3,7 @@ import { join } from 'node:path';
 import { app } from 'electron';
 import { PORTABLE_NAME } from '../../kit/app-id.ts';
 
-/**
- * The path of the portable program, which unpacks itself into a temporary folder; undefined if the program is
- * installed.
- */
+/** The path of the portable program, which unpacks itself into a temporary folder; undefined if the program is installed. */
 export const portableProgram = () => process.env.PORTABLE_EXECUTABLE_FILE;
 
 /** Removes Electron's entry from the start menu, because it points into that temporary folder. */

@@ -47,10 +47,7 @@ async function start(profile: string) {
   };
 }
 
-/**
- * Starts a server whose authority has renewed its certificate. The system still has the expired certificate and the
- * root.
- */
+/** Starts a server whose authority has renewed its certificate. The system still has the expired certificate and the root. */
 async function startRenewed(cwd: string) {
   const openssl = (command: string) => run('openssl', command.split(' '), { cwd });
   const newKey = '-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes';

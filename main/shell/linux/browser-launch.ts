@@ -21,9 +21,7 @@ export type BrowserOptions = {
   onStarted?: (() => void) | undefined;
   /** Keeps the browser's files in memory, for a browser that records what its window shows. */
   inMemory?: boolean;
-  /**
-   * Called with the address at which other programs can inspect the window. Without it the window can't be inspected.
-   */
+  /** Called with the address at which other programs can inspect the window. Without it the window can't be inspected. */
   onDevToolsAddress?: ((address: string) => void) | undefined;
 };
 
@@ -162,8 +160,7 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--disable-sync',
     '--disable-breakpad',
     `--disable-features=${UNUSED_FEATURES.join()}`,
-    // Runs the network service in the browser's process. A separate one would start too late for the page's first
-    // request.
+    // Runs the network service in the browser's process. A separate one would start too late for the page's first request.
     '--enable-features=NetworkServiceInProcess2',
     // The program answers the page's requests itself. All other connections, such as WebSockets, fail at this proxy.
     '--proxy-server=http://0.0.0.0:9',
@@ -181,9 +178,7 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
   ];
 }
 
-/**
- * Chooses the place for the browser's files. On a full disk they are kept in memory, so that mail can still be read.
- */
+/** Chooses the place for the browser's files. On a full disk they are kept in memory, so that mail can still be read. */
 async function findPlace({ directory, inMemory }: BrowserOptions): Promise<Place> {
   const onDisk = { directory, prefix: 'browser-' };
   await removeLeftFolders(onDisk);

@@ -41,10 +41,7 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
     }
   }
 
-  /**
-   * Waits for the user's choice without a time limit, but rejects if the portal ends, because then no answer would
-   * come.
-   */
+  /** Waits for the user's choice without a time limit, but rejects if the portal ends, because then no answer would come. */
   async function awaitResponse(token: string) {
     const sender = (await bus.ownName()).slice(1).replaceAll('.', '_');
     const path = `${CHOOSER.path}/request/${sender}/${token}`;

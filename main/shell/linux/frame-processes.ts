@@ -1,10 +1,7 @@
 import { execFile } from 'node:child_process';
 import type { DevToolsPipe, DevToolsSession } from './devtools-pipe.ts';
 
-/**
- * The limit for reserved memory. An empty frame's process already reserves up to 0.6 GiB, though it uses little of
- * it.
- */
+/** The limit for reserved memory. An empty frame's process already reserves up to 0.6 GiB, though it uses little of it. */
 const MEMORY_LIMIT = 1.5 * 1024 ** 3;
 
 /**

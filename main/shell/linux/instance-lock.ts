@@ -18,9 +18,8 @@ const ATTEMPTS = 20;
 type InstanceLock = { close(): void };
 
 /**
- * Allows one running instance per directory. The lock belongs to the file system, so it works across containers and
- * no other user can take it. The system releases it when the process ends. The holder listens on a socket beside it
- * for other starts.
+ * Allows one running instance per directory. The lock belongs to the file system, so it works across containers and no other
+ * user can take it. The system releases it when the process ends. The holder listens on a socket beside it for other starts.
  */
 export async function lockInstance(
   directory: string,

@@ -28,9 +28,7 @@ const KEYRING_ASKED_AFTER = 1_000;
 
 type Options = {
   env?: NodeJS.ProcessEnv;
-  /**
-   * Called with the address at which other programs can inspect the window. Without it the window can't be inspected.
-   */
+  /** Called with the address at which other programs can inspect the window. Without it the window can't be inspected. */
   onDevToolsAddress?: (address: string) => void;
 };
 

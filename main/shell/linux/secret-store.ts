@@ -110,8 +110,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
 async function entry(name: string) {
   // Loaded late, so that the window opens first.
   const { AsyncEntry } = await import('@napi-rs/keyring');
-  // Only the desktop's keyring is used. The library could fall back to the kernel's, which loses its keys at a
-  // restart.
+  // Only the desktop's keyring is used. The library could fall back to the kernel's, which loses its keys at a restart.
   return new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
 }
 

@@ -53,10 +53,7 @@ export class MessageFeed {
   #feed = EMPTY_FEED;
   #grouped: { from: MessageSummary[]; to: MessageSummary[] } = { from: [], to: [] };
   #reload = 0;
-  /**
-   * Set while the user waits for new mail. If a server doesn't answer, the window then says that it shows stored
-   * letters.
-   */
+  /** Set while the user waits for new mail. If a server doesn't answer, the window then says that it shows stored letters. */
   #isAskedFor = false;
   readonly #deps: FeedDependencies;
 

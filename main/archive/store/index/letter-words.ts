@@ -43,9 +43,7 @@ export function letterWordOperations(index: IndexDatabase) {
   };
 }
 
-/**
- * Returns a letter's complete word filter. `filter` holds the words of its text; the fields of the summary are added.
- */
+/** Returns a letter's complete word filter. `filter` holds the words of its text; the fields of the summary are added. */
 export function letterWords(message: number, filter: WordFilter, summary: MessageSummary): LetterWords {
   addWords(filter, searchedFields(summary));
   return { message, filter };

@@ -143,9 +143,7 @@ export function messageReadingOperations(index: IndexDatabase) {
       return known()?.messages as number;
     },
 
-    /**
-     * Returns up to `count` messages of a folder, newest first. With a query, only those that may contain its words.
-     */
+    /** Returns up to `count` messages of a folder, newest first. With a query, only those that may contain its words. */
     listBefore(
       accountId: string,
       path: string,

@@ -79,9 +79,7 @@ function forgetPack({ sql }: IndexDatabase, pack: number): void {
   }
 }
 
-/**
- * Tells which letters may contain everything a query looks for. During one search, each pack is decrypted only once.
- */
+/** Tells which letters may contain everything a query looks for. During one search, each pack is decrypted only once. */
 export function createWordSearch(index: IndexDatabase) {
   let searched = '';
   /** For each pack, the letters that can't match. */

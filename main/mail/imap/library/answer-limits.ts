@@ -10,10 +10,7 @@ const MAX_FOLDER_LINES = 3 * MAX_SHOWN_FOLDERS;
 /** More lines than any answer has. Reading them takes some seconds. */
 const MAX_LINES = 3_000_000;
 
-/**
- * Limits the size of a server's answers, so that one abnormal letter or a million folders don't block everything
- * else.
- */
+/** Limits the size of a server's answers, so that one abnormal letter or a million folders don't block everything else. */
 export class AnswerLimits {
   /**
    * The sequence numbers in the last answer whose data hasn't been read yet. Readers remove each number. The library

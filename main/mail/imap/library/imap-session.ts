@@ -151,8 +151,7 @@ export class ImapSession extends PipelinedConnection {
     args: Argument[],
     untagged: Untagged = {},
     /**
-     * `onEnd` is called before the next answer is read. With `isShared`, all running shared commands receive the
-     * responses.
+     * `onEnd` is called before the next answer is read. With `isShared`, all running shared commands receive the responses.
      */
     { onEnd = () => {}, ...options }: CommandOptions & { onEnd?: () => void } = {},
   ): Promise<ImapResponse> {
@@ -194,9 +193,7 @@ export class ImapSession extends PipelinedConnection {
     return { prefix, ...(delimiter !== undefined && { delimiter: delimiter ?? '' }) };
   }
 
-  /**
-   * Sends the password with the command, which most servers support. The library would wait for the server's request.
-   */
+  /** Sends the password with the command, which most servers support. The library would wait for the server's request. */
   #withPassword(args: Argument[]): Argument[] {
     const [method] = args;
     const isPlain = typeof method === 'object' && 'value' in method && method.value === 'PLAIN';

@@ -2,9 +2,7 @@ import type { ImapFlowOptions } from 'imapflow';
 import type { ImapSettings } from '../../mail-connection.ts';
 import { type Command, type Completed, Connection, type HiddenMembers, type Line } from './imap-library.ts';
 
-/**
- * Commands that may take long on a slow line. For all others, responses before the final one don't count as progress.
- */
+/** Commands that may take long on a slow line. For all others, responses before the final one don't count as progress. */
 const CARRIES_MUCH = /^(?:(?:UID )?(?:FETCH|SEARCH)|X?LIST|APPEND)$/;
 export const OPENS_OR_LEAVES = /^(?:SELECT|EXAMINE|UNSELECT|CLOSE)$/;
 /** Read-only commands, which can be sent before the previous one is answered. */
@@ -129,9 +127,7 @@ export class PipelinedConnection extends Connection {
     return this.stats().received + this.#uploadedBytes;
   }
 
-  /**
-   * Sends large content in pieces, because the silence timeout covers one write and a whole letter can take minutes.
-   */
+  /** Sends large content in pieces, because the silence timeout covers one write and a whole letter can take minutes. */
   override write(chunk: string | Buffer): void {
     // The server has answered before the end of the letter. It would read the next command as part of the letter.
     if (this.#isUploading) this.close();
