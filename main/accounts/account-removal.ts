@@ -16,9 +16,7 @@ declare module '../profile/profile-document.ts' {
 type Dependencies = ProfileStore & {
   /** The sign-in services, which hold access tokens in memory. */
   signIns: { forget(accountId: string): void }[];
-  /** The stores with local copies of mail. */
   localCopies: { removeAccount(accountId: string): Promise<void> }[];
-  /** The letters scheduled on this computer. */
   schedule?(profile: ProfileDocument): Pick<ScheduledMailView, 'accountId' | 'status'>[];
   /** Runs a change without publishing it to other computers as a changed setting. */
   changeUnasked?(profile: ProfileDocument, change: () => void): void;

@@ -65,7 +65,6 @@ export function withoutAccountGrant(account: MailAccount): MailAccount {
   return { ...kept, oauth: configuration };
 }
 
-/** The mailbox's display name, emoji and color. */
 export type MailboxLook = Partial<Pick<MailAccount, 'displayName' | 'emoji' | 'color'>>;
 
 /** The name, emoji and color chosen by the user. A name that only repeats the address isn't a chosen one. */

@@ -136,7 +136,6 @@ export function sameBinding(one: MailboxBinding, other: MailboxBinding): boolean
   return BINDING_FIELDS.every((field) => one[field] === other[field]);
 }
 
-/** The binding as one text. */
 export function mailboxKey(account: MailAccount): string {
   return JSON.stringify(mailboxBinding(account), [...BINDING_FIELDS]);
 }

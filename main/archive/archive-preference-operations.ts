@@ -19,7 +19,6 @@ type Dependencies = ProfileStore & {
   clearRemovedArchives: () => Promise<void>;
 };
 
-/** The settings for mail kept on this computer. */
 export function createArchivePreferenceOperations(dependencies: Dependencies) {
   const { load, mutate, offlineMail, archiveSync, clearRemovedArchives } = dependencies;
   return {

@@ -14,7 +14,6 @@ declare module '../profile/profile-document.ts' {
 
 /** A copy kept after a new way to sign in to its mailbox: through the sync service or directly. */
 type CarriedCopy = {
-  /** The mark of new copies of the mailbox. */
   mark: CopyMark;
   /** Earlier mailbox ids that may still mark folders of the copy. Their UIDs are the same. */
   names: string[];

@@ -5,7 +5,6 @@ import { runEach } from '../kit/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { LocalArchive } from './local-archive.ts';
 
-/** The downloaders of the local archive. */
 type ArchiveSync = Pick<LocalArchive['sync'], 'wake' | 'connectionChanged' | 'pauseChanged'>;
 
 /** Informs the downloaders about changed servers and connections, removed accounts and the pause. */

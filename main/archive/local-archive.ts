@@ -26,7 +26,6 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   /** For connected Gmail mailboxes. */
   gmailArchive: MailArchive;
   gmail: GmailArchiveSource;
-  /** The mail servers of all accounts. */
   remoteMail: MailProvider;
   archiveChanged: () => void;
 };

@@ -75,7 +75,6 @@ export function shownRows(
   return counts;
 }
 
-/** The ancestors, nearest first. */
 export function folderAncestors(node: FolderNode | undefined): FolderNode[] {
   const ancestors: FolderNode[] = [];
   for (let above = node?.parent; above; above = above.parent) ancestors.push(above);

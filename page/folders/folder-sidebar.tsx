@@ -23,7 +23,6 @@ import { STANDARD_FOLDER_ICONS } from './folder-icon.tsx';
 import './folders.css';
 
 type Props = {
-  /** Buttons below the folders. */
   screens: readonly ScreenEntry[];
 };
 

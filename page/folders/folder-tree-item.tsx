@@ -31,7 +31,6 @@ export type FolderTreeNavigation = Pick<
 type Props = { tree: FolderTreeNavigation; node: FolderNode; depth: number; inherited: Badge };
 
 const DEEPEST_INDENT = 4;
-/** Folders are drawn in blocks of this size. */
 const BLOCK_SIZE = 12;
 const watchBlocks = watchNearness('300px');
 

@@ -8,7 +8,6 @@ type Props<Value> = {
   onChange: (value: Value) => void;
 };
 
-/** A row of buttons of which one is selected. */
 export function ChoiceGroup<Value extends string | boolean>(props: Props<Value>) {
   const { label, choices, value, disabled, onChange } = props;
   return (

@@ -15,7 +15,6 @@ import './context-menu.css';
 export type ContextMenuAction = {
   /** Unique within its menu. */
   label: string;
-  /** A second, smaller line. */
   detail?: string | undefined;
   icon: LucideIcon;
   run: () => unknown;
@@ -166,7 +165,6 @@ function watchOutside(
   return () => watching.abort();
 }
 
-/** The position below a button that opens a menu. */
 export function menuBelow(opener: HTMLElement): ContextMenuAnchor {
   const { left, bottom } = opener.getBoundingClientRect();
   return { opener, x: left, y: bottom + 3 };

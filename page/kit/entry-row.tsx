@@ -4,7 +4,6 @@ type Props = {
   mark?: ReactNode;
   title: ReactNode;
   detail?: ReactNode;
-  /** A separate column before the actions. */
   aside?: ReactNode;
   /** Icon buttons, a switch or plain buttons. */
   actions?: ReactNode;

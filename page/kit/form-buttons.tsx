@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 
 type Props = {
-  /** The text of the submit button. */
   children: ReactNode;
   busy?: boolean;
   disabled?: boolean;
@@ -11,7 +10,6 @@ type Props = {
   onCancel?: () => void;
 };
 
-/** The buttons at the end of a form. */
 export function FormButtons({ children, busy, disabled, destructive, cancel = 'Отмена', onCancel }: Props) {
   return (
     <div className="modal-actions">

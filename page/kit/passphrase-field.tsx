@@ -10,7 +10,6 @@ type Props = {
   onChange: (phrase: string) => void;
 };
 
-/** The pass phrase of an exported file. */
 export function PassphraseField({
   label = 'Фраза для файла',
   autoComplete = 'new-password',

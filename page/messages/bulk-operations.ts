@@ -15,7 +15,6 @@ import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
 export type BulkOperations = ReturnType<typeof createBulkOperations>;
-/** Folder paths by account id. */
 export type Destinations = Record<string, string>;
 
 export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed, showChanges: ShowChanges) {
@@ -133,7 +132,6 @@ function actionFor(message: MessageSummary, id: BulkActionId, destinations: Dest
   return [{ ...base, action: 'move', destination }];
 }
 
-/** The changes that folder counts need. */
 function letterChanges(actions: readonly MailAction[], results: readonly MailActionResult[]): LetterChange[] {
   return actions.flatMap(({ accountId, folder, action, summary }, index): LetterChange[] => {
     const { error, missing, moved, undo } = results[index] ?? { error: '' };

@@ -7,7 +7,6 @@ type MessageGroupSectionProps = {
   group: MessageGroup;
   mode: GroupingMode;
   expanded: boolean;
-  /** Set for the group of the open message. */
   current: boolean;
   countLabel: string;
   onToggle: () => void;

@@ -16,7 +16,6 @@ type Remark = { address?: string | undefined; message: string };
 
 /** Further mailboxes are only counted. */
 const MAX_NAMED = 2;
-/** Texts for several mailboxes at once. */
 const SHARED_TEXTS = { sync: 'Войдите в Velmora Sync.', accounts: 'Требуется повторный вход.' };
 
 /** Combines all messages with the same remedy into one notice. */

@@ -26,7 +26,6 @@ type Definition = {
   /** Whether the action stands in the toolbar instead of its menu. */
   primary(selected: readonly MessageSummary[], liesIn: PlaceTest): boolean;
   sent: { action: MailActionKind; destination?: string };
-  /** The beginning of the toast after the action. */
   done: string;
   destructive?: true;
 };

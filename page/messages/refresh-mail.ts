@@ -14,7 +14,6 @@ export function followsSavedFolder({ get }: WorkspaceCore): boolean {
 export function createRefreshMail(workspace: WorkspaceBase, feed: MessageFeed) {
   const { get, set, reporting, reloadFolders, refreshStateSnapshot } = workspace;
 
-  /** Reloads everything on the screen. */
   async function refreshMail(): Promise<void> {
     set({ errorText: '' });
     feed.refreshForUser();

@@ -64,7 +64,6 @@ function listOrigin(state: WorkspaceState, view: WorkspaceView): string {
   return view.allFolders ? 'Все папки' : viewFolderLabel(state);
 }
 
-/** The status text below the list. */
 export function connectionText(state: WorkspaceState, view: WorkspaceView): string {
   const { feed, demo, scope, snapshot } = state;
   if (demo) return 'Демонстрационные письма';

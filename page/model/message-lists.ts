@@ -6,7 +6,6 @@ const collator = onUse(() => new Intl.Collator('ru'));
 /** Strings of these characters, such as ids, sort the same in every locale, so the slow comparison isn't needed. */
 const LIKE_ID = /^[\da-z-]+$/;
 
-/** Sorts the given list in place, newest first. */
 export function sortMessageSummaries<Message extends MessageSummary>(messages: Message[]): Message[] {
   const dated = messages.map((message) => {
     const time = Date.parse(message.date);

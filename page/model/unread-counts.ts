@@ -1,4 +1,3 @@
-/** Unread inbox messages per account id. */
 export type UnreadCounts = Readonly<Record<string, number>>;
 
 export function sumUnreadCounts(accountIds: Iterable<string>, counts: UnreadCounts): number {

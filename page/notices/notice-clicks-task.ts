@@ -4,7 +4,6 @@ import { always, type Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 
-/** Opens the letter when its notice is clicked. */
 export const noticeClicks: Task = {
   reason: always,
   run(workspace, signal) {

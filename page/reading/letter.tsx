@@ -134,7 +134,6 @@ const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) 
 
 type SenderProps = { message: OpenMessage; account: PublicMailAccount | undefined };
 
-/** The sender, the recipients and the date. */
 function LetterSender({ message, account }: SenderProps) {
   const { highlightQuery, search } = useWorkspace().view;
   const { from, to, date, uid } = message;

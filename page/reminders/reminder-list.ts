@@ -15,7 +15,6 @@ type State = {
   isBusy: boolean;
   loadError: string;
   actionError: { key: string; text: string } | undefined;
-  /** The reminder whose time is being edited. */
   moved: ListedReminder | undefined;
 };
 

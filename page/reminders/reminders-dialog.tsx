@@ -42,7 +42,6 @@ type Props = {
   onOpen: (reminder: ReminderNotice) => Promise<unknown>;
 };
 
-/** Due and upcoming reminders. */
 function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
   const [list] = useState(() => createReminderList(owners));
   const { reminders, now, isBusy, loadError, moved } = useSyncExternalStore(list.subscribe, list.get);

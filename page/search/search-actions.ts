@@ -75,7 +75,6 @@ export function createSearchActions(workspace: WorkspaceBase) {
     scrollListToTop();
   }
 
-  /** Loads the list for the typed query. */
   function commitSearch(): void {
     const { globalSearch } = get();
     if (globalSearch) set({ committedQuery: globalSearch.query.trim() });

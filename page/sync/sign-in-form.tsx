@@ -16,7 +16,6 @@ type Props = {
   onForgotten: () => void;
 };
 
-/** Signs in to the sync account, or creates one. */
 export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
   const { workspace, view } = useWorkspace();
   const [mode, setMode] = useState<'login' | 'register'>('login');

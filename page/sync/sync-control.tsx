@@ -60,7 +60,6 @@ type ButtonProps = {
   children: ReactNode;
 };
 
-/** Shows a spinner while its own step is running. */
 export function SyncButton(props: ButtonProps) {
   const { control, step, icon: Icon, look = '', disabled, onClick, children } = props;
   return (

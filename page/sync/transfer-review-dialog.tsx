@@ -14,7 +14,6 @@ import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {
   preview: TransferPreview;
-  /** Returns to the settings. */
   onBack: () => void;
   /** Closes the settings as well. */
   onClose: () => void;
@@ -139,7 +138,6 @@ export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
 }
 
 type SettingsProps = {
-  /** The names of the settings in the copy. */
   labels: readonly string[];
   applies: boolean;
   disabled: boolean;

@@ -33,7 +33,6 @@ export type TranslationView = {
   result: MailTranslationResult | undefined;
   error: string | undefined;
   notice: string | undefined;
-  /** The progress of loading a language model. */
   active: { stage: ModelStage; percent: number } | undefined;
 };
 

@@ -4,7 +4,6 @@ import { PaneResizingContext } from './pane-resizing.ts';
 
 type Props = {
   pane: PaneName;
-  /** The id of the pane element. */
   controls: string;
 };
 

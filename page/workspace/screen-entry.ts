@@ -4,7 +4,6 @@ import type { Workspace } from './workspace.ts';
 import type { WorkspaceState } from './workspace-state.ts';
 import type { WorkspaceView } from './workspace-view.ts';
 
-/** An entry that opens a screen of its own. */
 export type ScreenEntry = {
   key: DialogKey;
   label: string;

@@ -29,7 +29,6 @@ type UndoRecord = { text: string; actions: MailAction[] };
 
 export type WorkspaceState = {
   starting: boolean;
-  /** Set when the profile could not be opened. */
   startFailure: { text: string; retry: () => void } | undefined;
   snapshot: StateSnapshot;
   /** Set in the demo's own workspace: accounts and letters are made up, and sending and settings are disabled. */

@@ -98,7 +98,6 @@ export function createViewDeriver() {
       accountsInScope: inScope,
       drafts,
       draftsInScope,
-      /** The drafts in scope that match the search. */
       listedDrafts: foundDraftsOf(draftsInScope, search.query),
       search,
       draftsView,

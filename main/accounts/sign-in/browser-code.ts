@@ -8,7 +8,6 @@ import { sendResultPage } from './result-page.ts';
 
 /** Settings for requesting an authorization code through the system browser. */
 export type BrowserCodeSettings = {
-  /** The provider's name, shown to the user. */
   name: string;
   authorizeUrl: string;
   /** The port of the redirect address; 0 for any free one. */

@@ -23,7 +23,6 @@ type Dependencies = ProfileStore & {
 
 /** A sign-in completed in the browser, with its account. */
 type FinishedSignIn = {
-  /** The account without its grant. */
   account: MailAccount;
   /** The stored account, if it was signed in again. */
   previous: MailAccount | undefined;

@@ -48,7 +48,6 @@ export function usedGmailClientIds(profile: ProfileDocument): string[] {
   return [...clients, ...accounts.map(({ oauth }) => oauth)].filter(isClient).map(({ clientId }) => clientId);
 }
 
-/** The client from the environment variables. */
 function configuredMailOAuth(
   provider: BrowserSignInProvider,
   environment: MailOAuthEnvironment,

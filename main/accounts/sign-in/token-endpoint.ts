@@ -2,7 +2,6 @@ import { isRecord } from '../../../shared/records.ts';
 import { readBytes } from '../../kit/read-bytes.ts';
 import { tokenValue } from '../sign-in-servers.ts';
 
-/** The result of a sign-in or a refresh. */
 export type OAuthGrant = {
   accessToken: string;
   refreshToken?: string;

@@ -44,7 +44,6 @@ export function readBackupHeader(header: Buffer): { salt: Buffer; count: number 
   return { salt: header.subarray(MAGIC.length, MAGIC.length + SALT_BYTES), count };
 }
 
-/** Returns the unencrypted start of a frame. */
 export function frameStart(length: number, nonce: Uint8Array): Buffer {
   return Buffer.concat([uint32(length), nonce]);
 }

@@ -18,7 +18,6 @@ export type ArchiveJob = DownloadJob & {
   listedAt?: number;
 };
 
-/** The pending jobs, kept in memory only. */
 export class ArchiveJobs {
   readonly #catalogs = new Map<string, ArchiveJob>();
   readonly #folders = new Map<string, Map<string, ArchiveJob>>();
@@ -27,7 +26,6 @@ export class ArchiveJobs {
     return this.#catalogs.get(accountId);
   }
 
-  /** The folder jobs of an account by path. */
   folders(accountId: string): ReadonlyMap<string, ArchiveJob> {
     return this.#folders.get(accountId) ?? new Map();
   }

@@ -16,7 +16,6 @@ type Download = {
   accountStatus: (account: MailAccount, storedBytes: number | null) => Promise<ArchiveAccountStatus>;
 };
 
-/** The download status shown in the settings. */
 export async function downloadStatus(download: Download): Promise<MailArchiveStatus> {
   const { archive, accounts, diskPause, isPaused, isRunning, resume, accountStatus } = download;
   const usage = await archive
@@ -41,7 +40,6 @@ export async function downloadStatus(download: Download): Promise<MailArchiveSta
   };
 }
 
-/** The locally stored part of an account. */
 export type StoredCopy = {
   folders: readonly ArchiveFolderEntry[];
   states: readonly (ArchiveFolderState | null)[];

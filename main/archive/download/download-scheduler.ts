@@ -13,7 +13,6 @@ const FRESH_CATALOG_MS = 2 * REFRESH_MS;
 /** Finished requests whose results may still be written to the disk while the next one runs. */
 const MAX_STORING = 2;
 
-/** One job of the download, kept in memory only. */
 export type DownloadJob = {
   readonly accountId: string;
   /** By `performance.now()`, which changes of the system clock don't affect. 0 means now. */
@@ -22,7 +21,6 @@ export type DownloadJob = {
   generation: number;
   /** Whether the next step retries all failed messages at once. */
   retriesFailures: boolean;
-  /** The user's message about the last step. */
   error?: string | undefined;
   /** When a folder list was last read that was still current at the end. */
   refreshedAt?: number | undefined;
@@ -32,7 +30,6 @@ export type DownloadOptions = {
   archive: MailArchive;
   /** The accounts to download, in the order of the profile. */
   loadAccounts: () => Promise<MailAccount[]>;
-  /** Whether the user has paused the download. */
   loadPaused?: () => Promise<boolean>;
   describeError: (error: unknown) => string;
   onChange?: () => void;
@@ -42,7 +39,6 @@ export type DownloadOptions = {
 
 type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPaused' | 'describeError'> & {
   onChange: () => void;
-  /** Whether the mailbox can be reached now. */
   isReachable: (account: MailAccount) => boolean;
   /** Creates jobs for new accounts and deletes those of removed accounts. */
   plan: (accounts: readonly MailAccount[]) => void;

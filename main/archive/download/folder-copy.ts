@@ -18,7 +18,6 @@ const CHANGED_TOGETHER = 512;
 export type Scan = UidRange & {
   /** Starts with the newest message. */
   downwards: boolean;
-  /** The number of UIDs per request. */
   limit: number;
 };
 export type ListedRange = ScannedRange<ArchiveSummary>;
@@ -267,7 +266,6 @@ export class FolderCopy {
   }
 }
 
-/** The ranges between the stored messages. */
 function gapsOf(rows: readonly FlagRecord[], missing: ReadonlySet<FlagRecord>): UidRange[] {
   const gaps: UidRange[] = [];
   let isOpen = false;

@@ -20,7 +20,6 @@ import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
-  /** The connections to the mail servers. */
   mail: Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
   otherCopy?: OtherCopy;
 };

@@ -10,7 +10,6 @@ export type ScannedRange<Row> = UidRange & { rows: Row[] };
 type Scan<Row> = UidRange & {
   /** Starts with the newest message. */
   downwards: boolean;
-  /** The number of UIDs per request. */
   limit: number;
   read: (first: number, last: number) => Promise<Row[]>;
   nearestUid: ArchiveMailboxWindow['nearestUid'];

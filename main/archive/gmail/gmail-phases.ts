@@ -46,7 +46,6 @@ export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoi
   return true;
 }
 
-/** Stores some letters of the current folder. */
 export async function fullPage(step: GmailStep, checkpoint: FullCheckpoint): Promise<boolean> {
   const { mail, account, signal } = step;
   const { folderIndex, labels, pageToken } = checkpoint;

@@ -8,7 +8,6 @@ import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
 export type GmailArchiveJob = DownloadJob & {
   /** True if the next step continues the last one. */
   isUnderWay: boolean;
-  /** The number of consecutive failed steps. */
   failures: number;
   /** The letter at which the last steps failed. */
   obstacle?: { id: string; tries: number };

@@ -1,7 +1,6 @@
 import type { MailFolder } from '../../../shared/mail/folder.ts';
 import type { CopyMark } from './copy-mark.ts';
 
-/** A folder in an account's stored folder list. */
 export type ArchiveFolderEntry = MailFolder &
   CopyMark & {
     /** `total` in earlier versions, where 0 here or in `unread` means that the server gave no number. */

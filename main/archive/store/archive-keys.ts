@@ -83,7 +83,6 @@ export function lastingNumber(keys: ArchiveKeys, account: string, emailId: strin
   ).readUIntBE(0, 6);
 }
 
-/** Returns the key of one message file. */
 export function fileKey(keys: ArchiveKeys, blob: string): KeyObject {
   return derivedKey(keys.content, blob);
 }

@@ -18,7 +18,6 @@ export type SummaryChanges = Partial<MessageSummary>;
 export type SeenMessage = SummaryChanges & { uid: number };
 
 export type ArchivePageOptions = {
-  /** Returns only messages older than this one. */
   beforeUid?: number | null | undefined;
   /** The date of the message at `beforeUid`. Needed when the archive is ordered by date. */
   beforeDate?: string | null | undefined;
@@ -128,7 +127,6 @@ export type MailArchive = {
   /** Deletes the unreadable archive that this one has replaced, whichever accounts it belongs to. */
   removeUnreadable(): Promise<void>;
 
-  /** Returns a page of one folder, newest first. */
   listPage(
     accountId: string,
     path: string,

@@ -2,7 +2,6 @@ import type { Readable } from 'node:stream';
 import { archiveCancelled } from './archive-error.ts';
 import type { MessageKeys } from './archive-keys.ts';
 
-/** A message that is being stored. */
 export type RunningWrite = {
   readonly place: MessageKeys;
   readonly signal: AbortSignal | undefined;

@@ -11,7 +11,6 @@ import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 /** The stored mail and the worker that keeps it up to date. */
 export type LocalMail = { archive: MailArchiveAccess; sync: MailArchiveWorker };
 
-/** A folder whose copy is ready for listings. */
 export type LocalFolder = {
   catalog: readonly ArchiveFolderEntry[];
   path: string;

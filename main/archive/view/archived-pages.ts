@@ -25,7 +25,6 @@ import type { TextSearch } from './text-search.ts';
 
 const FOLDER_PAGE = 20;
 
-/** How complete the archive must be to answer. */
 type Completeness = {
   /** An unfinished copy may answer too. */
   allowsPartial: boolean;
@@ -73,7 +72,6 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
   }
 
   return {
-    /** Returns a page of one folder. */
     async cachedMessagePage(
       account: MailAccount,
       options: ListingOptions,

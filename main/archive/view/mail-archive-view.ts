@@ -8,7 +8,6 @@ import { createFolderListing } from './folder-listing.ts';
 import { FolderRevisions } from './folder-revisions.ts';
 
 type Dependencies = LocalMail & {
-  /** The mail servers of all accounts. */
   remoteMail: MailProvider;
   /** Returns true if the download is paused. The stored folder list is then outdated. */
   loadPaused: () => Promise<boolean>;

@@ -8,7 +8,6 @@ export const MAX_CACHE_BYTES = 25_165_824;
 const MAX_ROWS_BYTES = MAX_CACHE_BYTES - 4_096;
 const MAX_CACHED_MONTHS = 12;
 
-/** The events of one calendar in one month. */
 export type GoogleCalendarSnapshot = {
   month: string;
   calendarId: string;

@@ -48,7 +48,6 @@ export const eventsOf = (calendarId: string, eventId?: string): string =>
     .map((part, index) => (index % 2 === 0 ? part : encodeURIComponent(part)))
     .join('/');
 
-/** The HTTP status of Google's refusal. */
 export const providerStatus = (error: unknown): unknown =>
   (error as { providerStatus?: unknown } | undefined)?.providerStatus;
 

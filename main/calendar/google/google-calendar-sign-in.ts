@@ -52,7 +52,6 @@ type Dependencies = {
   timeoutMs?: number;
 };
 
-/** Signs in to Google Calendar on this computer. */
 export function createGoogleCalendarOAuth(dependencies: Dependencies) {
   const { openExternal, fetchImpl, env, timeoutMs = 180_000 } = dependencies;
   const gmailIds = [env.VELMORA_GMAIL_CLIENT_ID?.trim(), ...(dependencies.gmailClientIds ?? [])];

@@ -11,7 +11,6 @@ import type { LocalGoogleState } from './google-connection.ts';
 import { googleCalendarError, type SharedGoogleCalendar, unavailable } from './shared-google-calendar.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  /** The read-only connection of this computer. */
   local: GoogleCalendarSync;
   shared: SharedGoogleCalendar;
   openExternal: OpenAddress;

@@ -13,7 +13,6 @@ import { APP_PERMISSION_LOST, signInRequired } from './google-failures.ts';
 
 const TOKEN_RESERVE_MS = 30_000;
 
-/** The Google account that this computer reads. */
 export type GoogleCalendarConnection = {
   /** The permanent id of the account, whose address may change. */
   sub: string;

@@ -14,7 +14,6 @@ const PENDING_MS = 30_000;
 /** With these status codes Google has certainly not created the event. */
 const REJECTIONS: readonly unknown[] = [400, 401, 403, 404, 410, 422, 429];
 
-/** The record of one creation. */
 export type GoogleCalendarCreateRecord = {
   /** Whether this call must send the request to Google. */
   claimed: boolean;

@@ -59,7 +59,6 @@ export function checkedInvitees(invitees: unknown = []): string[] {
   return addresses;
 }
 
-/** The changed members of an event. */
 export function eventPatch(
   wanted: CalendarEvent,
   shown: GoogleCalendarEvent,

@@ -17,7 +17,6 @@ const DENIED = 'Доступ к контактам не подтверждён. 
 
 export type FoundContacts = {
   source: 'file' | 'provider';
-  /** The name of the file or provider. */
   label: string;
   preview: ContactImportPreview;
 };
@@ -229,7 +228,6 @@ function formatOf(name: string): 'csv' | 'vcard' | undefined {
   return /\.csv$/i.test(name) ? 'csv' : undefined;
 }
 
-/** The contacts whose address is not in the book. */
 export function newContacts(preview: ContactImportPreview, { contacts }: AddressBook): ContactFields[] {
   const known = new Set(contacts.map(({ email }) => email.toLowerCase()));
   return preview.contacts.filter(({ email }) => !known.has(email.toLowerCase()));

@@ -9,7 +9,6 @@ const FEED_MAX_BACKOFF_MS = 300_000;
 
 export type LoadKind = 'initial' | 'refresh' | 'more';
 
-/** The working state of one listing. */
 export type Listing = {
   query: MailListQuery;
   accountIds: ReadonlySet<string>;

@@ -20,13 +20,11 @@ export type ShownLetter = {
   isDesigned: boolean;
 };
 
-/** Messages from the page to the frame. */
 export type ToFrame = {
   fonts: readonly PageFont[];
   look: PageLook;
   search: string;
   letter: ShownLetter;
-  /** The data of a picture from the network. */
   picture: { address: string; data: string };
   /** Asks for the position of the first search hit. */
   findHit: undefined;
@@ -38,12 +36,10 @@ export type PressedKey = Pick<
   'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
 >;
 
-/** Messages from the frame to the page. */
 export type FromFrame = {
   height: number;
   /** The letter is on the screen, which can take far longer than measuring its height. */
   painted: undefined;
-  /** The number of search hits. */
   hits: number;
   /** The distance of the first hit from the top of the frame. */
   hitPlace: number;

@@ -24,7 +24,6 @@ const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 export class IndexDatabase {
   readonly sql: Statements;
   readonly isDateOrdered: boolean;
-  /** Links messages to their conversations. */
   readonly threads: SchemaAddition;
   /** Finds the copies of a letter in several folders. */
   readonly copies: SchemaAddition;

@@ -1,6 +1,5 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
 
-/** Runs one SQL statement with bound values. */
 export type Statements = ReturnType<typeof createStatements>;
 
 /** Prepares each statement once. Node's own cache keeps the closed file open, so Windows can't delete it. */

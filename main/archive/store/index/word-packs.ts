@@ -52,7 +52,6 @@ export function joinPacks(index: IndexDatabase): boolean {
   return letters.length > 0;
 }
 
-/** Returns the filters of a pack. */
 export function readPack(index: IndexDatabase, pack: number): LetterWords[] {
   const bytes = openPack(index, pack);
   return bytes ? unpacked(bytes) : [];

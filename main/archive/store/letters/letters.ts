@@ -5,7 +5,6 @@ import type { WordFilter } from './word-filter.ts';
 import type { NewLetter, WrittenText } from './write-letters.ts';
 
 export type LetterOptions = {
-  /** The directory of the message files. */
   directory: string;
   keys: ArchiveKeys;
 };
@@ -19,7 +18,6 @@ type LetterOperations = {
   ): Promise<Map<string, WrittenText>>;
   /** Returns the text around each letter's first match; empty without one, null if the letter is unreadable. */
   search(options: LetterOptions, letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
-  /** Returns the word filter of each letter's text. */
   readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]>;
 };
 
