@@ -70,15 +70,12 @@ type ControllerOptions = {
   offlineMail: OfflineMail;
   /** The file that maps Gmail's message ids to message numbers. */
   gmailIndex: string;
-  /** The user's own events. */
   calendarVault: Vault;
   secrets: SecretStore;
   version: string;
   googleCalendar: GoogleCalendarStores;
-  /** The sync service of a test build. */
   syncOrigin?: string | undefined;
   notices: AutomationNotices & WritingNotices;
-  /** Whether newer versions are announced. */
   tellsReleases: boolean;
   updates: Served<typeof updateOperations>;
   /** Used for all web services. */

@@ -42,7 +42,6 @@ export type Program = Start & {
   mainWindow: MainWindow;
 };
 
-/** Runs the program and returns its exit code. */
 export async function runProgram({ shell, env, syncOrigin }: Start): Promise<number> {
   // With this variable Node would accept any certificate, and an attacker in the network could read every password.
   delete process.env.NODE_TLS_REJECT_UNAUTHORIZED;

@@ -13,7 +13,6 @@ export type StoredEvent = CalendarEvent & {
   sharedCalendarOwner?: string;
 };
 
-/** The shared calendar, opened for one operation. */
 export type SharedCalendarHandle = {
   /** A copy for the caller to edit. */
   events: StoredEvent[];

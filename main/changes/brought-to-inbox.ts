@@ -3,7 +3,6 @@ import type { MailMutationJob } from './mail-mutation.ts';
 
 /** A message that this program has moved to the inbox or is about to move there. */
 export type BroughtMessage = {
-  /** Identifies the move. */
   id: string;
   messageId?: string;
   /** The message's UID in the inbox, once the server has reported it. */

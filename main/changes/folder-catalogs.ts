@@ -59,7 +59,6 @@ export function createFolderCatalogs() {
         [account.id]: { key: mailboxKey(account), folders },
       };
     },
-    /** Loads the folders stored in the profile. */
     recall(profile: ProfileDocument, account: MailAccount): void {
       const folders = stored(profile, account);
       if (folders) remembered.set(mailboxKey(account), folders);

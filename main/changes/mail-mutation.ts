@@ -137,7 +137,6 @@ export type ExecuteMutation = (
 export type MessageJobOptions = {
   /** The shown summaries of the messages, by UID. */
   summaries?: ReadonlyMap<number, MutationSummary>;
-  /** The target folder of a move. */
   target?: string;
   /** See `QueuedMessage`, by UID. */
   alsoIn?: ReadonlyMap<number, string[]>;

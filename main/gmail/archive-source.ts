@@ -19,7 +19,6 @@ export type GmailArchivePage = { messages: MessageSummary[]; nextPageToken: stri
 export type GmailChangesPage = {
   /** The distinct Gmail ids of all changed messages. */
   ids: string[];
-  /** The newest history id of the mailbox. */
   historyId: string;
   nextPageToken: string | null;
 };

@@ -43,7 +43,6 @@ export type GmailAccess = {
 export type GmailClientDependencies = {
   fetchImpl: typeof fetch;
   getAccessToken(account: MailAccount): Promise<string>;
-  /** Called with the token that Gmail has refused. */
   rejectAccessToken?(account: MailAccount, token: string): Promise<unknown>;
 };
 

@@ -91,7 +91,6 @@ function isPath(name: string): boolean {
   }
 }
 
-/** The folder's entry in the folder list. */
 export function folderSummary({ path, name }: GmailFolder, paths: ReadonlySet<string>): MailFolder {
   const parentPath = path.slice(0, Math.max(0, path.lastIndexOf('/')));
   const isOwn = name !== undefined;

@@ -20,7 +20,6 @@ export type BeginOperation = (account: MailAccount, access?: GmailAccess) => Pro
 
 export type OperationDependencies = GmailClientDependencies & {
   secrets: SecretStore;
-  /** The file that stores the message numbers. */
   indexFile: string;
 };
 

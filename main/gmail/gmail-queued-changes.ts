@@ -23,7 +23,6 @@ type GmailMutationInput = {
 };
 type GmailDescriptor = {
   mutation: 'gmailModify' | 'gmailTrash';
-  /** The target folder of a move. */
   destination?: string;
   options: Omit<GmailMutationInput, 'ids'>;
 };

@@ -21,7 +21,6 @@ const HEADER_BYTES = 128_000;
 
 type RawLetter = { message: GmailMessage; letter: Buffer[]; size: number };
 
-/** Loads the letter's original source. */
 export async function fetchRaw(ask: AskGmail, id: string, silenceMs?: number): Promise<RawLetter> {
   const { reply, letter, size } = await ask(`/messages/${id}`, {
     query: { format: 'raw', fields: rawFields },

@@ -6,7 +6,6 @@ import { invalidResponse, networkFailure } from './gmail-errors.ts';
 type Limits = {
   maxBytes: number;
   oversized: () => UserError;
-  /** Called for each received piece. */
   onData: () => void;
 };
 

@@ -11,7 +11,6 @@ const MAX_OBSERVED = 100;
 
 type Observed = {
   refs: readonly MessageRef[];
-  /** The folder that is listed. */
   folder: GmailFolder;
   /** All folders, if the listing shows each message in every folder that contains it. */
   grouped: readonly GmailFolder[] | undefined;

@@ -8,7 +8,6 @@ import { RESOURCES } from './program-root.ts';
 export const BUILD_SETTINGS_FILE = join(RESOURCES, 'build.json');
 
 type BuildSettings = {
-  /** The origin of the sync service. */
   syncService?: unknown;
   /** The folder with a page for each version. */
   releaseNotes?: unknown;

@@ -5,5 +5,4 @@ import { join } from 'node:path';
  * in a folder of dist.
  */
 export const PROGRAM_ROOT = join(import.meta.dirname, '../..');
-/** Icons and the settings of the build. */
 export const RESOURCES = join(PROGRAM_ROOT, 'build-assets');

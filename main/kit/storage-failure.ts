@@ -4,7 +4,6 @@ import { errorCode } from '../../shared/user-error.ts';
 export const isOutOfSpace = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
 
-/** The primary result code of a database error. */
 export function sqliteCode(error: unknown): number | undefined {
   const isDatabaseError = error instanceof Error && 'errcode' in error && typeof error.errcode === 'number';
   return isDatabaseError ? (error.errcode as number) & 0xff : undefined;

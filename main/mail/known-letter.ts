@@ -3,7 +3,6 @@ import { messageIds } from '../../shared/mail/thread-links.ts';
 import { isRecord } from '../../shared/records.ts';
 import { staleMailbox } from './imap/imap-values.ts';
 
-/** Letters by their UIDs. */
 export type KnownLetters = ReadonlyMap<number, KnownLetter>;
 
 /** Longer ids are cut when a letter is recorded. */

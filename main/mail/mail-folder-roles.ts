@@ -10,7 +10,6 @@ export type RoleFolder = { path: string; specialUse?: string | null } & Partial<
   Pick<ImapFolder, 'specialUseSource' | 'flags'> & Pick<MailFolder, 'selectable'>
 >;
 
-/** The target folder of each action. */
 export const moveTargets: Partial<Record<string, string>> = {
   archive: 'Archive',
   trash: 'Trash',

@@ -31,7 +31,6 @@ const LIMIT_PER_FOLDER = 20;
 /** Listing folders takes a server almost no time, so anything above this is network latency. */
 const SLOW_LINE_MS = 100;
 
-/** A validated request for a page of one folder. */
 type Request = Omit<ListingOptions, 'limit' | 'search'> & {
   limit: number;
   search: MailSearch;

@@ -13,7 +13,6 @@ const MAX_PREVIEW_LENGTH = 240;
 export type SnippetBudget = { remaining: number };
 export const newSnippetBudget = (): SnippetBudget => ({ remaining: MAX_SEARCH_SNIPPET_EXPANSIONS });
 
-/** The message part used for the preview. */
 export type PreviewPart = { section: string; type: string; encoding: string; charset: string };
 type PartOfMessage = { uid: number; part: PreviewPart };
 type OnText = (message: PartOfMessage, text: string, isWhole: boolean) => void;

@@ -34,7 +34,6 @@ export type MailSearch = {
   query?: string;
   unreadOnly?: boolean;
   starredOnly?: boolean;
-  /** The exact sender address, in lower case. */
   exactSender?: string;
   /** A part of the sender's name or address. */
   from?: string;
@@ -42,7 +41,6 @@ export type MailSearch = {
   before?: Date;
   attachmentsOnly?: boolean;
 };
-/** Options of every message list. */
 export type ListedMessages = {
   search?: MailSearch;
   /** Leaves out previews, unless the list searches for a text. */
@@ -58,14 +56,12 @@ type FirstPage = {
   /** The history id up to which a connected Gmail inbox is known; null for its first list. */
   gmailHistoryId?: string | null;
 };
-/** A request for a page of one folder. */
 export type ListingOptions = ListedMessages &
   (FirstPage | NextPage) & {
     folder?: string;
     exactFolder?: boolean;
     limit?: number;
   };
-/** A request for a page of every folder. */
 export type AcrossFoldersOptions = ListedMessages & {
   /** The positions where listed folders continue. Null means that the folder is finished. */
   positions: ReadonlyMap<string, ListPosition | null>;
@@ -154,7 +150,6 @@ export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
   };
 export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 
-/** The sent letter, for the Sent folder. */
 export type SentCopy = {
   messageId: string;
   source: Buffer;

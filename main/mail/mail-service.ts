@@ -14,7 +14,6 @@ import { inboxNotificationPage } from './new-mail.ts';
 import { sendMessage } from './smtp/mail-send.ts';
 import { fileSentCopy } from './smtp/sent-folder.ts';
 
-/** Creates the mail provider for IMAP and SMTP. */
 export function createMailService(dependencies: Partial<MailServiceContext> = {}): MailProvider {
   const context = mailServiceContext(dependencies);
   const here =

@@ -15,7 +15,6 @@ import {
 
 type Dependencies = Pick<ProfileStore, 'mutate'> & { queue: Pick<MailMutationQueue, 'listingFolder'> };
 
-/** Sets the emoji and colour of a mail folder. */
 export function createFolderAppearanceOperations({ mutate, queue }: Dependencies) {
   return {
     async setMailFolderAppearance(input) {

@@ -55,11 +55,9 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 
 export type MailboxRoutes = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
-  /** One provider for the servers of all accounts. */
   remoteMail: MailProvider;
 };
 
-/** Chooses the provider for each account. */
 export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const { load, mailOAuth, microsoftOAuth, cloudMail, gatewayMail, gmailMail, onArrival } = dependencies;
 

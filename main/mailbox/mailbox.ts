@@ -35,7 +35,6 @@ type Dependencies = MailboxRoutes & {
     sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog' | 'wake'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
-  /** Imports invitations from letters. */
   calendar: Pick<Calendar, 'importBuffer'>;
   dialogs: FileDialogs;
   accountsChanged: (accountId?: string) => void;

@@ -21,7 +21,6 @@ const MAX_BYTES = 2_048;
 
 type Dependencies = ProfileStore & {
   fetchImpl: typeof fetch;
-  /** The version of the running program. */
   version: string;
   /** Whether this desktop can show notifications. Otherwise nothing is marked as shown. */
   canNotify(): Promise<boolean>;

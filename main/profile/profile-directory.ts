@@ -3,7 +3,6 @@ import { isAbsolute, join, parse, sep } from 'node:path';
 const PRODUCT_NAME = 'Velmora Mail';
 
 export type ProfileLocation = {
-  /** The name shown in the window and in notices. */
   appName: string;
   /** Set for profiles of tests and test services, which are separate from the user's own. */
   isIsolated: boolean;

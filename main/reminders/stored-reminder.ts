@@ -24,7 +24,6 @@ declare module '../profile/profile-document.ts' {
 
 type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
 type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
-/** A reminder as stored in the profile. */
 export type StoredReminder = MailReminderCreation<LocalLocator> & {
   /** With another login or server, the same UID would be a different message. */
   mailboxIdentity: string;

@@ -49,7 +49,6 @@ export function writeFolderAppearances(
   profile.folderAppearances = hasMarks ? { ...others, [accountId]: appearances } : others;
 }
 
-/** The valid badges of a stored value. */
 export function cleanFolderAppearances(value: unknown, keepResets = false): Appearances {
   if (!isRecord(value)) return {};
   return Object.fromEntries(

@@ -1,4 +1,3 @@
-/** The host of the program's own page. */
 export const PAGE_HOST = 'app';
 
 /**

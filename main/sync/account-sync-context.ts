@@ -36,6 +36,5 @@ export type AccountSyncContext = AccountSyncSurroundings &
      * `autoGeneration` also with changes of the accounts and settings that automatic sync compares.
      */
     counters: { authGeneration: number; autoGeneration: number };
-    /** Called after a session was saved or has ended. */
     sessionChanged(now: SyncSession): void;
   };

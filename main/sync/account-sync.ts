@@ -24,9 +24,7 @@ type Dependencies = Omit<AccountSyncSurroundings, keyof typeof ALONE> &
   Partial<typeof ALONE> & {
     fetchImpl: typeof fetch;
     syncOrigin?: string | undefined;
-    /** Called after each run of automatic sync. */
     runEnded?(state: SyncPublicState): void;
-    /** Called after a session was saved or has ended. */
     sessionChanged?(): void;
   };
 /** Defaults for a sync account that runs without the rest of the program. */
@@ -103,7 +101,6 @@ export function createAccountSync(dependencies: Dependencies) {
     startAutomaticSync: automatic.startAutomaticSync,
     syncMailboxChanges: automatic.syncMailboxChanges,
     serviceReturned: automatic.serviceReturned,
-    /** Used by the poll for announcements. */
     request: transport.request,
     authGeneration: () => context.counters.authGeneration,
 

@@ -25,7 +25,6 @@ type LocalGoogleMonth = {
   updatedAt?: string;
   error?: string;
 };
-/** Error texts by calendar name. */
 type Failures = Map<string, string>;
 type Download = { rows: GoogleCalendarSnapshot[]; catalog: Map<string, CatalogEntry>; failures: Failures };
 

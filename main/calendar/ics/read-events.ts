@@ -8,7 +8,6 @@ import { describedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
 
 /** Some files contain several calendars. */
 export type CalendarFile = { method: string; events: CalendarSeries[] };
-/** An event with its changed dates. */
 export type CalendarSeries = { main: EventPart; changes: EventPart[] };
 
 /** A VEVENT. Dates are parsed on demand, so that an invalid one only affects its own event. */

@@ -50,7 +50,6 @@ export function rememberRecipients(
   changeEntry(profile, accountId, { recipients: [...recipients.values()].slice(0, MAX_RECIPIENTS) });
 }
 
-/** Forgets the preferences of removed accounts. */
 export function keepAccountPreferences(profile: ProfileDocument): void {
   if (!profile.composePreferences) return;
   const isThere = (accountId: string) => profile.accounts.some(({ id }) => id === accountId);
@@ -64,7 +63,6 @@ function entryOf({ composePreferences = [] }: ProfileDocument, accountId: string
   return stored ?? { accountId, signature: '', templates: [], recipients: [] };
 }
 
-/** Moves the changed entry to the front. */
 function changeEntry(
   profile: ProfileDocument,
   accountId: string,

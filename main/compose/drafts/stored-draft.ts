@@ -15,7 +15,6 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './draft-attachments.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
 
-/** A draft as stored in the profile. */
 export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   id: string;
   accountId: string;
@@ -133,7 +132,6 @@ export function publicDraft(draft: StoredDraft, profile: ProfileDocument): Publi
   };
 }
 
-/** Returns the local drafts for the page. */
 export function publicDrafts(profile: ProfileDocument): PublicDraft[] {
   return (profile.drafts ?? []).map((draft) => publicDraft(draft, profile));
 }

@@ -25,7 +25,6 @@ import {
 
 const MAX_PICKS = 500;
 
-/** An attachment with access to its content. */
 export type LetterFile = DraftAttachmentRef & {
   /** The caller clears the bytes after use. */
   read(): Promise<Buffer>;

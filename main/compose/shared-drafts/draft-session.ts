@@ -27,7 +27,6 @@ export type DraftSession = {
   readonly sync: SyncSession;
   readonly userId: string;
   readonly client: DraftClient;
-  /** Undefined until the first list. */
   enabled?: boolean | undefined;
   providers: readonly string[];
   drafts: SharedDraftRecord[];

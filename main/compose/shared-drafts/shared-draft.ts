@@ -5,7 +5,6 @@ import { sameJson } from '../../kit/json-document.ts';
 type DraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
 type DeliveryReceipt = { rejectedCount?: number; sentCopySaved?: boolean };
 
-/** The sealed content of a draft. */
 export type SharedDraftManifest = DraftContent & {
   attachments: DraftAttachmentRef[];
   /** Set if the draft began as a local one. */

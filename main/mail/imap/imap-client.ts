@@ -18,7 +18,6 @@ export type { FetchedMessage, FetchItems };
 export type BodyStructure = MessageStructureObject;
 export type ImapSearch = SearchObject;
 
-/** One folder of a LIST answer. */
 export type ImapFolder = {
   path: string;
   name: string;

@@ -2,7 +2,6 @@ import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { limitsReading, SERVER_LIMIT } from '../server-limit.ts';
 
-/** Details of a failed IMAP operation. */
 type Details = {
   code?: string | undefined;
   /**

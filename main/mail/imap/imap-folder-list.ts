@@ -20,7 +20,6 @@ const VERSION = ['UIDNEXT', 'UIDVALIDITY', 'HIGHESTMODSEQ'].map(atom);
 const MAX_ASKED_COUNTS = 1_000;
 type Counts = { total?: number; unread?: number; version?: ListedVersion };
 
-/** All folders in the server's order. */
 export async function listFolders(session: ImapSession, counts: boolean | 'included'): Promise<ImapFolder[]> {
   const answer = await list(session, returnOptions(session, counts !== false)).catch((error: unknown) => {
     // Some servers announce these options but don't support them.

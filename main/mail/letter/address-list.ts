@@ -10,7 +10,6 @@ const TOKEN = /"(?:[^"\\]|\\.)*("?)|\(([^()]*)\)|<([^<>]*)>?|([,;:])|[()]|[^"()<
  */
 export function readAddressList(field: string): Person[] {
   const people: Person[] = [];
-  /** Parts between commas without an address. */
   let earlier: string[] = [];
   let words = '';
   let comment = '';

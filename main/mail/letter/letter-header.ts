@@ -45,7 +45,6 @@ export function readHeader(section: Buffer | undefined, charset?: string | false
 
 const isLegacy = (bytes: Buffer) => !isAscii(bytes) && !isMostlyUtf8(bytes);
 
-/** The first value of a field, as sent. */
 export function fieldValue(header: LetterHeader, name: string): string {
   return header.get(name)?.[0] ?? '';
 }

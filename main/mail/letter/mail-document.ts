@@ -63,7 +63,6 @@ function inlineImages(attachments: readonly ParsedAttachment[]): Map<string, Inl
 
 const bareContentId = (id: string) => id.trim().replace(/^</, '').replace(/>$/, '');
 
-/** An open element and the list for its children. */
 type OpenElement = {
   /** `head` only keeps styles, `style` collects a style sheet, and `ignored` drops everything inside. */
   kind: 'content' | 'head' | 'style' | 'ignored';

@@ -107,7 +107,6 @@ class LetterParts {
   #attachmentCount = 0;
   #textRoom = MAX_TEXT_BYTES;
   readonly #depths = new WeakMap<MimeNode, number>();
-  /** The readers of the current part's content. */
   #bodies: (OpenBody | Base64Text)[] = [];
   /** A part declared as multipart in which no parts were found. */
   #undivided: UndividedPart | undefined;

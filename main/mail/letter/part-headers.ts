@@ -15,7 +15,6 @@ import { libmime } from './libmime.ts';
 import type { LetterAttachment } from './parse-mail.ts';
 import { typeOf } from './text-splitter.ts';
 
-/** The file name and type of an attached part. */
 export function attachmentHeaders(
   node: MimeNode,
   charset: string | undefined,

@@ -24,7 +24,6 @@ export function typeOf({ contentType }: MimeNode): string {
 
 /** Skips most of the attachments, which takes a fifth of the time of examining their lines. */
 export class TextSplitter extends LetterSplitter {
-  /** The part whose content is being read. */
   #part: MimeNode | undefined;
 
   override push(chunk: SplitterChunk | null): boolean {

@@ -1,7 +1,6 @@
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { isFrameAddress } from '../frame-address.ts';
 
-/** The scheme of the program's own page. */
 export const SCHEME = 'velmora-mail';
 
 export const pageAddress = (path: string) => `${SCHEME}://${PAGE_HOST}${path}`;

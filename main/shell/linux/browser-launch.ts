@@ -74,7 +74,6 @@ const TMPFS = 0x01021994;
 const START_TIMEOUT = 60_000;
 
 type LaunchedBrowser = DevToolsPipe & {
-  /** The window's page. */
   page: {
     id: string;
     session: DevToolsSession;

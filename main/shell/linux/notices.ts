@@ -10,7 +10,6 @@ const SERVICE = {
 };
 
 export function createNotices(bus: DesktopBus, { name, icon }: { name: string; icon: string }): Notices {
-  /** The click handlers by notice id. */
   const clicks = new Map<unknown, () => void>();
 
   /** The service's capabilities. Also starts listening for clicks. */
