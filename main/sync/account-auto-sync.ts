@@ -27,7 +27,6 @@ export type AutoSyncState = {
   passphrase?: string;
 };
 
-/** Accounts with their lower-case addresses. */
 export type IncomingAccounts = (readonly [address: string, account: MailAccount])[];
 
 /** A mailbox that is set up differently on the two sides, and the side that changed it since the last agreement. */
@@ -41,12 +40,10 @@ export type AccountsPlan = {
   /** The fingerprints that the plan is based on. */
   localBefore: Record<string, string>;
   pull: IncomingAccounts;
-  /** The accounts of the server copy after this run. */
   remoteAfter: MailAccount[];
   differing: DifferingAccount[];
 };
 
-/** Returns a hash of each account's setup, by address. */
 export function fingerprints(accounts: readonly MailAccount[]): Record<string, string> {
   const entries = accounts.map((account) => [addressOf(account), fingerprint(account)] as const);
   if (new Map(entries).size < entries.length) {

@@ -8,7 +8,6 @@ import type { SyncSession } from './sync-session.ts';
 import type { SyncTransport } from './sync-transport.ts';
 import type { PendingPreview } from './transfer-preview.ts';
 
-/** The services of the program that account sync depends on. */
 export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   dialogs: FileDialogs;
   openExternal: OpenAddress;

@@ -27,7 +27,6 @@ type Dependencies = Omit<AccountSyncSurroundings, keyof typeof ALONE> &
     runEnded?(state: SyncPublicState): void;
     sessionChanged?(): void;
   };
-/** Defaults for a sync account that runs without the rest of the program. */
 const ALONE: Pick<AccountSyncSurroundings, 'settingsChanged' | 'refreshConnectedMail' | 'carryMailbox'> = {
   settingsChanged() {},
   refreshConnectedMail: async () => true,

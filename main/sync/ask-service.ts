@@ -36,7 +36,6 @@ export type Refusal = {
 };
 export type ServiceReply = { ok: true; value: unknown } | Refusal;
 
-/** Sends a request to the sync service. All other modules use this function. */
 export async function askService(exchange: Exchange): Promise<ServiceReply> {
   const { fetchImpl, address, token, method = 'GET', body, headers, signal } = exchange;
   const { timeoutMs, mayTakeLonger, maxBytes, maxRefusalBytes = 8_192, read = readLimited } = exchange;

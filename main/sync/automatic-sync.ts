@@ -18,7 +18,6 @@ type Dependencies = {
   runEnded(): void;
 };
 
-/** Runs account sync by timer and on demand. */
 export function createAutomaticSync(dependencies: Dependencies) {
   const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
   const { mutate, current, usableSession, counters } = context;

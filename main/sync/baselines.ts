@@ -19,7 +19,6 @@ declare module '../profile/profile-document.ts' {
 /** The state that this computer and the server copy last agreed on. Empty if they have never met. */
 export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
 
-/** The baselines of a session that has ended or was paused. */
 export type KeptBaselines = Baselines & {
   ownerId: string;
   dataGeneration?: string;
@@ -69,13 +68,11 @@ function resetBaselines(profile: ProfileDocument): Baselines {
   };
 }
 
-/** Returns the baselines of two sides that both have these accounts and settings. */
 export function alikeOn(accounts: readonly MailAccount[], settings: SyncSettings = {}) {
   const [known, things] = [fingerprints(accounts), hashesOf(settings)];
   return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
 }
 
-/** Stores the baselines after this computer and a server copy have agreed. */
 export function noteAgreement(
   profile: ProfileDocument,
   { revision, seal }: { revision: number; seal: string | undefined },

@@ -96,7 +96,6 @@ export function createDataKeys({ load, request }: Dependencies) {
 
 export type DataKeys = ReturnType<typeof createDataKeys>;
 
-/** Returns the data key that this computer kept for the session's user. */
 export function preservedDataKey(
   profile: ProfileDocument,
   { userId, serverUrl }: SyncSession,

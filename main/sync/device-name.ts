@@ -1,6 +1,5 @@
 import { hostname } from 'node:os';
 
-/** The name of this computer in the list of devices. */
 export const deviceName =
   hostname()
     .replace(/[\p{Cc}\p{Cf}]/gu, '')

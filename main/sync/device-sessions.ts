@@ -12,7 +12,6 @@ import { createUpkeep } from './session-upkeep.ts';
 const SESSION_RENEW_WINDOW_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_DEVICES = 100;
 
-/** Renews this computer's session and lists the user's other sessions. */
 export function createDeviceSessions(context: AccountSyncContext) {
   const { current, usableSession, clearSession, request, mutate, origin } = context;
 

@@ -1,6 +1,5 @@
 /** Covers the writes of several weeks, the usual age of a backup. */
 const MAX_LINEAGE = 200;
-/** The number of unanswered writes that are remembered. */
 const MAX_UNANSWERED = 4;
 
 export const withNext = (lineage: readonly string[], next: string): string[] =>

@@ -24,7 +24,6 @@ export function createOneRun(begin: (isForced: boolean) => Promise<void>, onEnd 
 
   return {
     run,
-    /** Resolves when no run is active. */
     pending: () => next ?? active,
   };
 }

@@ -28,7 +28,6 @@ declare module '../profile/profile-document.ts' {
 /** The state at the start of a run. The run stores nothing if any of it has changed. */
 export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: number };
 
-/** The seal of a server copy written here, and the baselines that match it. */
 export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 
 /** The changes of one run and everything that they are based on. */
@@ -37,7 +36,6 @@ export type PlannedRun = {
   profile: ProfileDocument;
   read: ServerCopy;
   remote: OpenedCopy;
-  /** The baselines of the last agreement. */
   known: Baselines;
   accounts: MailboxPlan;
   settings: SettingsPlan;
@@ -77,7 +75,6 @@ export async function planRun(
   return { started, profile, read, remote, known, accounts: settled, settings };
 }
 
-/** Returns baselines for a restored service. Mailboxes that were removed here stay removed. */
 function baselinesOfOlder(
   { accounts: ours }: ProfileDocument,
   { base }: AutoSyncState,
@@ -100,7 +97,6 @@ export function accountsOfBoth({
   return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
 }
 
-/** Returns whether accounts and settings are unchanged here since the run was planned. */
 export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
   return (
     isDeepStrictEqual(fingerprints(now.accounts), accounts.localBefore) &&

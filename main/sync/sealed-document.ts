@@ -9,7 +9,6 @@ const TAG_BYTES = SEAL_BYTES - NONCE_BYTES;
 /** A document that all clients of a user share on the service and replace as a whole. */
 export type DocumentKind = {
   purpose: string;
-  /** Applies to the sealed document. */
   maxBytes: number;
   tooLarge(): Error;
   unreadable(cause?: unknown): Error;
@@ -29,7 +28,6 @@ export async function sealDocument(
   return Buffer.concat(parts).toString('base64');
 }
 
-/** Returns undefined if the document was never written. */
 export async function openDocument(
   { purpose, maxBytes, unreadable }: DocumentKind,
   owner: SealOwner,

@@ -7,7 +7,6 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { readLineage, withNext } from './lineage.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
-/** The sealed accounts and settings on the service. */
 export type ServerCopy = { revision: number; payload: unknown };
 export type OpenedCopy = {
   accounts: MailAccount[];
@@ -46,7 +45,6 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
   return { accounts, unread, settings: settings as JsonRecord | undefined, lineage: readLineage(lineage) };
 }
 
-/** Returns whether the list has an account with the same address. */
 export const isOneOf = (accounts: readonly JsonRecord[], { email }: MailAccount) =>
   accounts.some((other) => String(other.email).toLowerCase() === email.toLowerCase());
 

@@ -7,7 +7,6 @@ let ahead = 0;
 /** Returns the time of the sync service, by which tokens and schedules are judged. The local clock may be hours off. */
 export const serviceNow = (): number => Date.now() + ahead;
 
-/** Updates the difference from the date of an answer. */
 export function noteServiceTime({ headers }: Response): void {
   const difference = Date.parse(headers.get('date') ?? '') - Date.now();
   if (Number.isNaN(difference)) return;

@@ -11,11 +11,9 @@ import { isOfPresentForm, type SyncSession } from './sync-session.ts';
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   isProduction: boolean;
-  /** Called after a session has ended. */
   onEnded(): void;
 };
 
-/** Manages the signed-in session. */
 export function createSessionKeeper({ load, mutate, origin, isProduction, onEnded }: Dependencies) {
   const current = async (): Promise<SyncSession> => (await load()).sync ?? {};
 
@@ -76,7 +74,6 @@ export function sameDataKey(one: SyncSession | undefined, other: SyncSession | u
 
 export type UsableSession = SyncSession & { token: string };
 
-/** Returns whether features may use the session. */
 export function isUsableSession(session: SyncSession | undefined, origin: string): session is UsableSession {
   return (
     session?.serverUrl === origin &&

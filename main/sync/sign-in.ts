@@ -22,11 +22,9 @@ type Dependencies = {
 };
 type OpenedAccount = { session: SyncSession; remote: ServerCopy };
 
-/** Handles sign-in and registration, and upgrades accounts of the old kind. */
 export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
   const { load, request, usableSession, current, origin, isProduction, counters } = context;
 
-  /** Returns the session of a reply, before its data key is known. */
   function authenticatedSession(reply: unknown, vaultKey: string): UnsettledSession {
     const { token, user, expiresAt, deviceId, dataGeneration, managedDataKeys } = isRecord(reply)
       ? reply
@@ -84,7 +82,6 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
     }
   }
 
-  /** Changes the credentials and the server copy of an old account in one request. */
   async function upgradeCredentials(
     legacy: SyncSession,
     credential: string | undefined,

@@ -18,13 +18,11 @@ function validateStagingOrigin(value: unknown): string {
   return value;
 }
 
-/** Returns the test service of a packaged build. `stagingSync` comes from the package manifest. */
 export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown): string | undefined {
   if (!packaged || stagingSync === undefined) return undefined;
   return validateStagingOrigin(isRecord(stagingSync) ? stagingSync.origin : undefined);
 }
 
-/** Returns the program name and the profile folder of a build for a test service. */
 export function stagingProfile(origin: string): { appName: string; folder: string } {
   // Loaded on demand, which saves 5 ms at each start.
   const { hash } = process.getBuiltinModule('node:crypto');

@@ -36,7 +36,6 @@ import { travellingSettings } from './travelling-settings.ts';
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
-/** The maximum number of attempts if others keep changing the data. */
 const MAX_ROUNDS = 3;
 /** The number of runs that wait for the list of connected mailboxes. */
 const PATIENCE = 3;
@@ -66,7 +65,6 @@ export function createSyncAttempt(context: AccountSyncContext) {
     if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
   }
 
-  /** Changes the profile only if it is unchanged since the run was planned. */
   const mutateUnchanged = (run: PlannedRun, change: (profile: ProfileDocument) => void) =>
     mutate((profile) => {
       requireUnchanged(profile, run.started);

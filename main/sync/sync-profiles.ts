@@ -3,12 +3,10 @@ import { restoreSyncState } from './sync-session.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
-    /** The sync service and the sync user of this profile. */
     syncProfileOrigin?: string;
     syncProfileOwner?: string;
     /** Addresses that have signed in here with a derived credential. */
     syncKnownAddresses?: string[];
-    /** The profiles of other sync users on this computer. */
     savedSyncProfiles?: Record<string, ProfileDocument>;
   }
 }

@@ -38,7 +38,6 @@ export type SyncSession = {
   auto?: AutoSyncState;
 };
 
-/** Returns whether the account and its data have the present format. */
 export const isOfPresentForm = ({ credentialVersion, legacyCopy }: SyncSession) =>
   credentialVersion === 2 && !legacyCopy;
 

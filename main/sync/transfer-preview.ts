@@ -23,7 +23,6 @@ export type TransferEntry = {
   account: MailAccount;
   status: 'new' | 'changed' | 'unchanged';
 };
-/** The server copy under review. */
 export type PulledCopy = ServerCopy & { settings: JsonRecord | undefined; session: SyncSession };
 export type PendingTransfer = {
   id: string;

@@ -52,7 +52,6 @@ export function createTransfer(context: AccountSyncContext) {
     return publicPreview(transfer);
   }
 
-  /** Fails if the server copy has changed during the review. */
   async function requireUnchangedServer(transfer: PendingTransfer, remote: PulledCopy): Promise<void> {
     const session = await usableSession({ requireDataKey: true });
     checkSession(session, remote.session);
@@ -179,7 +178,6 @@ export function createTransfer(context: AccountSyncContext) {
   } satisfies Partial<OperationTable>;
 }
 
-/** Fails unless the session and the revision are the same as at the start of the review. */
 function requireSameCopy({ sync }: ProfileDocument, { session }: PulledCopy): void {
   checkSession(sync, session);
   if ((sync?.revision ?? 0) !== (session.revision ?? 0)) throw staleTransfer();

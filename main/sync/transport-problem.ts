@@ -12,14 +12,12 @@ const INTERRUPTED =
 const UNREACHED =
   /^(?:E(?:NOTFOUND|AI_\w+|CONNREFUSED|CONNABORTED|HOSTUNREACH|NETUNREACH|NETDOWN|HOSTDOWN|ADDRNOTAVAIL)|UND_ERR_\w+|ERR_(?!INVALID_)\w+)$/;
 
-/** Returns the error for a failed connection, in the feature's own `words` if given. */
 export function connectionFailure(cause: unknown, words?: string): UserError {
   if (cause instanceof UserError) return cause;
   const text = words ?? transportProblem(cause)?.text ?? UNREACHABLE;
   return new UserError(text, { code: 'SYNC_NETWORK', cause });
 }
 
-/** Returns the kind of connection problem, or undefined for other failures. */
 export function transportProblem(failure: unknown): TransportProblem | undefined {
   const failures = allCauses(failure);
   const codes = failures.flatMap(codesOf);

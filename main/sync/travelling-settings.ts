@@ -102,7 +102,6 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
       return { pull: withUsed(pull, own, localGroupIds), push: withUsed(push, copy), conflicts };
     },
 
-    /** Returns the settings of the server copy with these changes. */
     pushed(copied: JsonRecord = {}, push: Compared): JsonRecord {
       const before = normalizeSyncSettings(copied, accounts);
       if (!push.mailRules) return changedCopy(copied, before, push);
@@ -113,7 +112,6 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
       return changedCopy(copied, before, { ...push, mailRules });
     },
 
-    /** Returns the baselines once the copy has these settings. */
     agreed: (previous: Baseline | undefined, copied: JsonRecord | undefined, planned: Compared = {}) =>
       agreedThings(
         previous,

@@ -103,7 +103,6 @@ export function planMerge(
   const after = { ...profile };
   applyNative(after, here, participants);
 
-  /** Returns the agreement: equal values, and the former agreement for all others. */
   const agreedWith = (ours: WorkspaceProjection) =>
     mergeSections(
       SHARED_SETTINGS,

@@ -19,7 +19,6 @@ import type { WorkspaceDocument } from './sealed-settings.ts';
 export const SHARED_SETTINGS = Object.entries(settingsInDocument) as [string, SharedSetting<object>][];
 const SHARED_KEYS = ['accounts' as const, ...SHARED_SETTINGS.flatMap(([, { keys }]) => keys)];
 
-/** Returns this computer's version of the shared settings. */
 export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
   const { refs } = participants;
   const configured = new Set(profile.configuredComposeAccounts);
@@ -31,7 +30,6 @@ export function projectNative(profile: ProfileDocument, participants: Participan
   });
 }
 
-/** Returns the readable settings of a document for these mailboxes. */
 export function projectRemote(
   document: WorkspaceDocument,
   mailboxes: ReadonlySet<string>,
@@ -80,7 +78,6 @@ export function applyNative(
   }
 }
 
-/** Returns whether two profiles have the same shared settings. */
 export function isSharedAlike(one: ProfileDocument, other: ProfileDocument): boolean {
   return SHARED_KEYS.every((key) => sameJson(one[key], other[key]));
 }

@@ -13,7 +13,6 @@ type RunResult = MergePlan | 'interrupted';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 
-/** Merges this computer's settings with the shared document. */
 export function createSettingsRun({ load, mutate, client }: Dependencies) {
   /** Returns `outdated` if the profile has changed too much meanwhile. */
   async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | 'outdated'> {

@@ -7,18 +7,15 @@ declare module '../../profile/profile-document.ts' {
   }
 }
 
-/** The last agreement of this computer with the shared document. */
 export type SharedSettingsRecord = {
   ownerId: string;
   applied: WorkspaceProjection;
   /** Connection id to account id. A removed mailbox gets a new account id, and so has no agreement. */
   accounts?: Record<string, string>;
-  /** The newest revision seen. */
   revision?: number;
   /** The marks of all writes up to that revision, the newest last. */
   lineage?: string[];
   dataGeneration?: string;
-  /** Groups that aren't shared. */
   localGroupIds?: string[];
 };
 

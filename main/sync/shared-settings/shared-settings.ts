@@ -22,16 +22,13 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onChange(): void;
 };
 
-/** The result of the session's last run. */
 type Outcome = {
   session: SyncSession;
   failure: unknown;
-  /** The text for the user. */
   error: string | undefined;
   conflict: SharedSettingsConflict | undefined;
 };
 
-/** Syncs the settings that all devices of a user share. */
 export function createDesktopWorkspace(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, onChange } = dependencies;
   const syncSettings = createSettingsRun({
@@ -42,7 +39,6 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   const runs = createOneRun(runOnce);
   let nextRefresh = 0;
   let outcome: Outcome | undefined;
-  /** The choice for the next run. */
   let chosen: Resolution | undefined;
 
   async function runOnce(isForced: boolean): Promise<void> {
