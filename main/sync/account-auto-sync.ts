@@ -37,7 +37,6 @@ export type DifferingAccount = {
 };
 
 export type AccountsPlan = {
-  /** The fingerprints that the plan is based on. */
   localBefore: Record<string, string>;
   pull: IncomingAccounts;
   remoteAfter: MailAccount[];
@@ -138,7 +137,6 @@ export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccoun
   return isSameSignIn ? { ...incoming, oauth: local.oauth } : incoming;
 }
 
-/** Whether two accounts have the same address, sign-in and look. */
 export const isSetUpAlike = (one: MailAccount, other: MailAccount) => fingerprint(one) === fingerprint(other);
 
 function fingerprint(account: MailAccount): string {

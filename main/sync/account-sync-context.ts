@@ -11,16 +11,13 @@ import type { PendingPreview } from './transfer-preview.ts';
 export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   dialogs: FileDialogs;
   openExternal: OpenAddress;
-  /** Tests the sign-in to a mailbox without changing anything. */
   testConnection: MailProvider['testConnection'];
   carryMailbox: CarryMailbox;
   /** False if the service didn't say which mailboxes are connected for all devices. */
   refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
-  /** Called after settings from the service were stored, with the names of their sections. */
   settingsChanged(sections: string[]): void;
 };
 
-/** The context shared by all account operations, built once by `createAccountSync`. */
 export type AccountSyncContext = AccountSyncSurroundings &
   SessionKeeper &
   SyncTransport & {
@@ -28,7 +25,6 @@ export type AccountSyncContext = AccountSyncSurroundings &
     isProduction: boolean;
     /** While a transfer preview is open, automatic sync pauses. */
     preview: PendingPreview;
-    /** Asks the mail server which of two sign-ins works. */
     chooseSignIn: ChooseSignIn;
     /**
      * Work begun under an older value commits nothing. `authGeneration` changes with every sign-in and sign-out,

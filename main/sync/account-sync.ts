@@ -33,7 +33,6 @@ const ALONE: Pick<AccountSyncSurroundings, 'settingsChanged' | 'refreshConnected
   carryMailbox() {},
 };
 
-/** The user's account at the sync service: sign-in, session and everything that is synced. */
 export function createAccountSync(dependencies: Dependencies) {
   const { fetchImpl, syncOrigin, runEnded = () => {}, sessionChanged = () => {}, ...given } = dependencies;
   const { load, mutate } = given;

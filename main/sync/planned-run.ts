@@ -30,7 +30,6 @@ export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: 
 
 export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 
-/** The changes of one run and everything that they are based on. */
 export type PlannedRun = {
   started: RunStart;
   profile: ProfileDocument;

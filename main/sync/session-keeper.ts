@@ -67,7 +67,6 @@ export function sameSession(one: SyncSession | undefined, other: SyncSession | u
   );
 }
 
-/** Returns whether two sessions are the same and can read the same sealed data. */
 export function sameDataKey(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
   return sameSession(one, other) && one?.vaultKey === other?.vaultKey;
 }

@@ -35,7 +35,6 @@ export type PendingTransfer = {
 export const staleTransfer = () =>
   new UserError('Данные изменились или время просмотра истекло. Получите список изменений заново.');
 
-/** Keeps the copy under review until it is applied, discarded or expired. */
 export function createPendingPreview() {
   let previewGeneration = 0;
   let pendingTransfer: PendingTransfer | undefined;

@@ -18,7 +18,6 @@ const REFRESH_INTERVAL_MS = 30_000;
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** Called after shown settings have changed. */
   onChange(): void;
 };
 
@@ -80,7 +79,6 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     asked: (profile: ProfileDocument) => outcomeFor(profile)?.conflict?.settings ?? [],
     mailboxAppearance: mailboxAppearances,
 
-    /** Called after every change of the profile. */
     localChanged(before: ProfileDocument, after: ProfileDocument): void {
       if (!canShareSettings(after) || !sameJson(before.workspaceSync, after.workspaceSync)) return;
       const isNewSession = !canShareSettings(before) || !sameDataKey(before.sync, after.sync);
