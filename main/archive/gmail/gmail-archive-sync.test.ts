@@ -36,7 +36,7 @@ async function openComputer(options: { indexFile?: string } = {}) {
     orderByDate: true,
     measureSpace: async () => ({ bavail: free.bytes, bsize: 1 }),
   });
-  running.push(stored);
+  running.push(stored, { [Symbol.asyncDispose]: gmail.close });
   const accounts: MailAccount[] = [gmail.account];
   return {
     ...gmail,
