@@ -2,10 +2,10 @@ import type { MailDocumentNode } from '../../shared/mail/document.ts';
 
 /** How long to wait for the browser to report the click, which may arrive after the letter's own message. */
 const CLICK_TIMEOUT_MS = 300;
-/** Within this time a second click is part of a double click, which opens only one page. */
-const NEXT_LINK_MS = 500;
+/** Within this time a second click on the same link is part of a double click, which opens only one page. */
+const DOUBLE_CLICK_MS = 500;
 
-let lastOpened = Number.NEGATIVE_INFINITY;
+let last = { address: '', at: 0 };
 
 /**
  * Returns whether a letter's process may open an address. The process may have been taken over, so its word isn't
@@ -22,8 +22,9 @@ export async function mayOpenLink(
     if (performance.now() > latest) return false;
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
-  if (performance.now() - lastOpened < NEXT_LINK_MS) return false;
-  lastOpened = performance.now();
+  const at = performance.now();
+  if (address === last.address && at - last.at < DOUBLE_CLICK_MS) return false;
+  last = { address, at };
   return true;
 }
 
