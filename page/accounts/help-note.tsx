@@ -20,7 +20,7 @@ type CloudNoteProps = {
   mailbox?: MicrosoftConfiguration['mailbox'] | undefined;
 };
 
-/** What it means to connect a mailbox on all devices. */
+/** Explains what connecting a mailbox on all devices means. */
 export function CloudMailboxNote({ provider, mailbox }: CloudNoteProps) {
   const label = cloudProviderLabel(provider, mailbox);
   if (provider === 'custom') {

@@ -8,7 +8,7 @@ import { createAttachmentZip, readAttachmentZip, validateAttachmentZipIndices } 
 
 const MIB = 1024 * 1024;
 
-/** What `unzip` makes of the archive: file names and their contents. */
+/** The file names and contents that `unzip` finds in the archive. */
 async function unzip(archive: Buffer): Promise<Record<string, string>> {
   const folder = await mkdtemp(join(tmpdir(), 'velmora-zip-'));
   try {

@@ -129,7 +129,7 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
     expect(states).toEqual(['denied', 'denied', 'denied', 'denied']);
   });
 
-  test('what others sent is drawn at an address of its own, and frames show nothing else', async () => {
+  test("other people's content is drawn at a separate address, and frames show nothing else", async () => {
     served.length = 0;
     const drawn = await inPage(`new Promise((resolve) => {
       const heard = [];

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 const SUITES: Record<string, string> = { 12: 'bookworm', 13: 'trixie' };
 
-/** The smallest Node of each version that the program takes, with the npm that came with it. */
+/** The oldest supported release of each Node version, with its own npm. */
 const NODES: Record<string, string> = { 20: '20.19.0/10.8.2', 22: '22.12.0/10.9.0', 24: '24.0.0/11.3.0' };
 
 export const DEBIAN_VERSIONS = Object.keys(SUITES);
@@ -12,7 +12,7 @@ export const NODE_VERSIONS = Object.keys(NODES);
 
 const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'inherit' });
 
-/** The files of a Debian with nothing in it but a second user, downloaded once. */
+/** The files of a minimal Debian with an ordinary user, downloaded once. */
 export function debianRoot(folder: string, version: string): string {
   const root = join(folder, `debian-${version}`);
   if (existsSync(root)) return root;
@@ -22,7 +22,7 @@ export function debianRoot(folder: string, version: string): string {
   rmSync(unfinished, { recursive: true, force: true });
   run('debootstrap', '--variant=minbase', '--include=ca-certificates', suite, unfinished);
   for (const file of ['hosts', 'resolv.conf']) copyFileSync(`/etc/${file}`, join(unfinished, 'etc', file));
-  // Where the network of this computer has a certificate of its own, the machine knows it too.
+  // The machine also trusts this computer's certificates, for networks with a certificate of their own.
   copyFileSync('/etc/ssl/certs/ca-certificates.crt', join(unfinished, 'etc/ssl/certs/ca-certificates.crt'));
   run('chroot', unfinished, 'useradd', '--create-home', '--shell', '/bin/bash', 'person');
   run('chroot', unfinished, 'apt-get', 'update', '-q');
@@ -30,7 +30,7 @@ export function debianRoot(folder: string, version: string): string {
   return root;
 }
 
-/** A folder with `bin/node` and `bin/npm`. A version can also be given with its npm: "20.19.2/9.2.0". */
+/** Returns a folder with `bin/node` and `bin/npm`. The npm version can be given too: "20.19.2/9.2.0". */
 export function nodeFolder(folder: string, version: string): string {
   const [node, npm] = (NODES[version] ?? version).split('/');
   if (!npm) throw new Error(`Node ${version} needs its npm: "20.19.2/9.2.0".`);

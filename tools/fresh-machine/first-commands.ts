@@ -4,10 +4,10 @@ import { startVirtualDisplay } from '../../tests/desktop/virtual-display.ts';
 import type { Machine } from './machine.ts';
 
 type Running = ReturnType<Machine['start']>;
-/** What a command has shown, in words; nothing when it failed. */
+/** `shown` describes the successful result; it is missing after a failure. */
 type Outcome = { shown?: string | undefined; output: string };
 
-/** The commands that the README begins with. */
+/** The first commands of the README. */
 export const firstCommands: Record<string, (machine: Machine, log: string) => Promise<Outcome>> = {
   async start(machine, log) {
     const display = await startVirtualDisplay();
@@ -35,7 +35,7 @@ export const firstCommands: Record<string, (machine: Machine, log: string) => Pr
   },
 };
 
-/** Waits for as long as the command runs. */
+/** Waits until `isThere` returns true or the command ends. */
 async function comes(program: Running, isThere: () => boolean): Promise<boolean> {
   while (program.isRunning()) {
     if (isThere()) return true;
@@ -44,7 +44,7 @@ async function comes(program: Running, isThere: () => boolean): Promise<boolean>
   return false;
 }
 
-/** As Ctrl+C does. */
+/** Like Ctrl+C. */
 async function end(program: Running, shown: string | undefined): Promise<Outcome> {
   program.kill('SIGINT');
   await program.ended;

@@ -6,8 +6,8 @@ import { firstCommands } from './first-commands.ts';
 import { createMachine, type Machine, type User } from './machine.ts';
 
 /**
- * Plays the first commands of somebody who has just got the program, on fresh computers: each Debian, as root and as an
- * ordinary user, with each Node. When a command asks for something to be installed, exactly that is installed, once.
+ * Runs a newcomer's first commands on fresh machines: each Debian, as root and as an ordinary user, with each Node.
+ * If a command asks for packages, exactly these are installed once.
  */
 const { values } = parseArgs({
   options: {

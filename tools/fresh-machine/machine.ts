@@ -6,29 +6,29 @@ import { startOwned } from '../../tests/owned-process.ts';
 export type User = 'root' | 'person';
 
 const PROJECT = join(import.meta.dirname, '../..');
-/** What a machine takes over from this computer, to reach the same network. */
+/** Variables that a machine needs to reach the same network as this computer. */
 const NETWORK = /^(NODE_EXTRA_CA_CERTS|SSL_CERT_FILE|npm_config_registry|(https?|no|all)_proxy)$/i;
 
 /**
- * A computer with nothing on it but Debian, Node and a fresh clone of the program. It shares the network and the processors
- * with this one, and keeps what is installed on it until it is removed, at the latest with this process.
+ * Creates a machine with only Debian, Node and a fresh clone of the program. It shares this computer's network and
+ * processors, and is removed at the latest when this process ends.
  */
 export async function createMachine(options: { folder: string; debian: string; node: string; user: User }) {
   const { folder, debian, node, user } = options;
   const path = mkdtempSync(join(folder, 'machine-'));
   const remove = () => rmSync(path, { recursive: true, force: true, maxRetries: 5 });
   process.once('exit', remove);
-  // Only what npm has downloaded is kept from one machine to the next.
+  // Downloads of npm are kept for the next machines.
   const downloads = join(folder, `npm-of-${user}`);
   mkdirSync(downloads, { recursive: true });
   if (user === 'person') chownSync(downloads, 1000, 1000);
 
-  /** Starts a command of a shell in the folder of the program. Everything that it writes is added to the log. */
+  /** Starts a shell command in the program's folder and appends its output to the log. */
   function start(command: string, { log = '', DISPLAY = '', as = user, input = Buffer.of() } = {}) {
     const network = Object.entries(process.env).filter(([name]) => NETWORK.test(name));
     const namespaces = ['--mount', '--pid', '--ipc', '--fork', '--kill-child'];
     const enter = [join(import.meta.dirname, 'enter.sh'), path, debian, node, as, command];
-    // It takes no gentler signal.
+    // This process ignores gentler signals.
     const running = startOwned('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...namespaces, ...enter], {
       ...Object.fromEntries(network),
       SHARED: DISPLAY ? `${downloads} /tmp/.X11-unix/X${DISPLAY.slice(1)}` : downloads,
@@ -45,7 +45,7 @@ export async function createMachine(options: { folder: string; debian: string; n
     return { ...running, output: () => output };
   }
 
-  /** What is committed here, as somebody else would clone it. */
+  /** Clones the committed files. */
   async function clone(): Promise<void> {
     const cloned = join(path, 'clone');
     execFileSync('git', ['clone', '--quiet', '--depth=1', `file://${PROJECT}`, cloned]);

@@ -13,7 +13,7 @@ export type GmailArchiveJob = DownloadJob & {
   obstacle?: { id: string; tries: number };
 };
 
-/** What one step of the download of a mailbox needs. */
+/** The dependencies of one download step. */
 export type GmailStep = {
   /** Rejects changes if the account has changed since the step began. */
   archive: MailArchive;

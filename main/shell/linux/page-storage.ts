@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/records.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 
-/** What the window keeps between starts: the page's local storage and its zoom. */
+/** The window's data that survives restarts: the page's local storage and its zoom. */
 export type PageStorage = {
   zoom(): number;
   setZoom(factor: number): void;
