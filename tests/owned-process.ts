@@ -8,7 +8,14 @@ import { join } from 'node:path';
 const abandon = new Set<() => void>();
 process.once('exit', () => {
   // Newest first, because programs write into folders that were created before them.
-  for (const clear of [...abandon].reverse()) clear();
+  for (const clear of [...abandon].reverse()) {
+    try {
+      clear();
+    } catch (error) {
+      // An error here would stop the process from ending, and the rest would not be cleared.
+      console.error(error);
+    }
+  }
 });
 
 /** Creates a folder that is removed at the latest when this process ends. */
