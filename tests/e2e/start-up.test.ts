@@ -170,7 +170,8 @@ test('if private windows are forbidden, the window stores nothing on the disk or
   program.kill('SIGTERM');
   await program.ended;
 
-  const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=64k tmpfs /dev/shm`);
+  // Too little for the browser's files. With much less, the browser itself doesn't start on every system.
+  const withoutMemory = startUnder(`${forbid} && mount -t tmpfs -o size=3m tmpfs /dev/shm`);
   onTestFinished(withoutMemory.stop);
   await vi.waitUntil(() => withoutMemory.errors().includes('Администратор запретил браузеру приватные окна'));
   // The window with this message closes with the program.
