@@ -80,7 +80,9 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
      * Called when the mail server has refused this token. Requests a new one to find out whether the provider still
      * grants access. Fails if the user has to sign in again.
      */
-    async refuse(account: OAuthAccount, token: string, renewed: () => Promise<string>): Promise<void> {
+    async refuse(accountId: string, token: string, renewed: () => Promise<string>): Promise<void> {
+      const account = storedOAuthAccount(await load(), accountId);
+      if (!account) return;
       const { accessToken } = account.oauth;
       if (accessToken !== token) {
         // Several operations may have been refused at the same time.

@@ -159,10 +159,8 @@ export function createMailOAuth(dependencies: Dependencies) {
 
     accessToken,
     /** Called when the mail server has refused the token. Fails if the user has to sign in again. */
-    async refuseToken(account: MailAccount, token: string): Promise<void> {
-      const stored = storedOAuthAccount(await load(), account.id);
-      if (stored) await tokens.refuse(stored, token, () => accessToken(account));
-    },
+    refuseToken: (account: MailAccount, token: string): Promise<void> =>
+      tokens.refuse(account.id, token, () => accessToken(account)),
 
     /** The client for a sign-in, or the default one if `wantedId` is no longer configured. */
     configuration(profile: ProfileDocument, provider: string, wantedId?: string): MailOAuthClient {

@@ -118,10 +118,8 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
 
     accessToken,
     /** Called when the mail server has refused the token. Fails if the user has to sign in again. */
-    async refuseToken(account: MailAccount, token: string): Promise<void> {
-      const stored = storedOAuthAccount(await load(), account.id);
-      if (stored) await tokens.refuse(stored, token, () => accessToken(account));
-    },
+    refuseToken: (account: MailAccount, token: string): Promise<void> =>
+      tokens.refuse(account.id, token, () => accessToken(account)),
   };
 }
 
