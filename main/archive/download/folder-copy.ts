@@ -20,6 +20,7 @@ export type Scan = UidRange & {
   downwards: boolean;
   limit: number;
 };
+type SmallContent = Omit<SmallLetter, 'summary'>;
 export type ListedRange = ScannedRange<ArchiveSummary>;
 
 /** The stored copy of one folder while it is compared with the server. */
@@ -75,7 +76,8 @@ export class FolderCopy {
     const { small: found, others } = await this.#findHere(missing);
     await this.#myTurn();
     this.#step.allowance?.spend(others.reduce((bytes, { size }) => bytes + size, 0));
-    const small = new Map([...found, ...((await this.#window.fetchSmall?.(others)) ?? [])]);
+    const fetched = (await this.#window.fetchSmall?.(others)) ?? new Map<number, Buffer>();
+    const small = new Map([...found, ...[...fetched].map(([uid, content]) => [uid, { content }] as const)]);
     const storing = this.#storeSmall(missing, small);
     // The failure is reported when the promise is awaited later.
     storing.catch(() => {});
@@ -104,7 +106,7 @@ export class FolderCopy {
    */
   async #findHere(rows: readonly ArchiveSummary[]) {
     const { archive, signal, find } = this.#step;
-    const small = new Map<number, Buffer>();
+    const small = new Map<number, SmallContent>();
     const stored = new Set<number>();
     if (!find) return { small, others: rows };
     const take = async (row: ArchiveSummary) => {
@@ -112,7 +114,7 @@ export class FolderCopy {
       const letter = await find(row);
       if (!letter) return;
       if (letter.size <= FRAME_BYTES) {
-        small.set(row.uid, await buffer(letter.stream));
+        small.set(row.uid, { content: await buffer(letter.stream), source: letter.stream });
         return;
       }
       row.preview ||= letter.preview;
@@ -193,11 +195,14 @@ export class FolderCopy {
     });
   }
 
-  async #storeSmall(rows: readonly ArchiveSummary[], sources: ReadonlyMap<number, Buffer>): Promise<void> {
+  async #storeSmall(
+    rows: readonly ArchiveSummary[],
+    sources: ReadonlyMap<number, SmallContent>,
+  ): Promise<void> {
     if (sources.size === 0) return;
     const letters = rows.flatMap((summary) => {
-      const content = sources.get(summary.uid);
-      return content ? [{ summary, content }] : [];
+      const source = sources.get(summary.uid);
+      return source ? [{ summary, ...source }] : [];
     });
     const refused = await this.#putTogether(letters);
     for (const uid of sources.keys()) {

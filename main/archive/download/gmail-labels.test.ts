@@ -27,7 +27,7 @@ function startDownload(archive: MailArchive, account: MailAccount) {
   return Object.assign(sync, { [Symbol.asyncDispose]: () => sync.stop() });
 }
 
-test('a letter with several labels is downloaded once and complete in each of them', async () => {
+test('a letter with several labels is downloaded and stored once, and complete in each of them', async () => {
   await using dovecot = await startDovecot({ users: [user], specialFolders: {} });
   await using gmail = await startGmailImap(dovecot);
   const labels = ['INBOX', 'Вся почта', 'Важное', 'Работа'];
@@ -41,6 +41,7 @@ test('a letter with several labels is downloaded once and complete in each of th
 
   const bytes = letters.reduce((sum, { source }) => sum + Buffer.byteLength(source), 0);
   expect(gmail.bytes).toBeLessThan(1.1 * bytes);
+  expect((await archive.storageUsage()).byAccount[account.id]).toBeLessThan(1.1 * bytes);
   for (const path of labels) {
     const state = await archive.getFolder(account.id, path);
     const { messages } = await archive.listPage(account.id, path, state?.uidValidity, { limit: 100 });

@@ -4,6 +4,7 @@ import { type DiskSpace, spaceShare } from './disk-space.ts';
 import type { StoredFile } from './index/message-writes.ts';
 import type { MailArchive, SmallLetter } from './mail-archive.ts';
 import { encryptedBlobBytes, FRAME_BYTES } from './message-frames.ts';
+import type { MessageStreams } from './message-streams.ts';
 import type { OpenArchive } from './open-archive.ts';
 import { assertWriteActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
 import type { StagedFiles } from './staged-files.ts';
@@ -12,6 +13,7 @@ type Dependencies = {
   ready: () => Promise<OpenArchive>;
   running: RunningWrites;
   staged: StagedFiles;
+  letterOf: MessageStreams['letterOf'];
   space: DiskSpace;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
   noteStored: () => void;
@@ -21,7 +23,7 @@ type StagedLetter = Letter & { file: StoredFile };
 
 /** Stores small letters together: flushing many files hardly takes longer than one. Leaves no partial ones. */
 export function createBatchWrites(dependencies: Dependencies): MailArchive['putAll'] {
-  const { ready, running, staged, space, collectGarbage, noteStored } = dependencies;
+  const { ready, running, staged, letterOf, space, collectGarbage, noteStored } = dependencies;
 
   async function store(archive: OpenArchive, letters: readonly Letter[]): Promise<void> {
     if (letters.length === 0) return;
@@ -35,8 +37,10 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       await space.reserve(share, () => {}, expectedBytes);
       const blobs = await staged.take(archive, letters.length);
       unfinished = letters.map((letter, index) => ({ ...letter, file: newFile(letter, blobs[index]) }));
-      const texts = await archive.letters.write(
-        unfinished.map(({ file, write }) => ({ ...file, messageId: write.place.id })),
+      const written = await archive.letters.write(
+        unfinished.map(({ file, write, source }) => {
+          return { ...file, messageId: write.place.id, same: letterOf(source) };
+        }),
         Buffer.concat(letters.map(({ content }) => content)),
       );
       space.noteWritten(share, expectedBytes);
@@ -44,9 +48,12 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       // No `await` between this check and the call to `addMessages`: a deletion then happens before or after both.
       const active = unfinished.filter(({ write }) => isActive(write));
       const summaries = active.map(({ summary, file }) => {
-        return summary.preview ? summary : { ...summary, preview: texts.get(file.blob)?.preview ?? '' };
+        return summary.preview ? summary : { ...summary, preview: written.get(file.blob)?.preview ?? '' };
       });
-      const files = active.map(({ file }) => ({ ...file, words: texts.get(file.blob)?.words }));
+      const files = active.map(({ file, source }) => {
+        const { words, isShared } = written.get(file.blob) ?? {};
+        return { ...file, words, same: isShared ? letterOf(source) : undefined };
+      });
       const hasReplaced = await archive.ask('addMessages', JSON.stringify(summaries), files);
       unfinished = unfinished.filter((letter) => !active.includes(letter));
       noteStored();

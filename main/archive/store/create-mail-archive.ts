@@ -48,7 +48,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   });
   const collectGarbage = createGarbageCollection({ files, isRead: streams.isRead });
   const running = createRunningWrites();
-  const writing = { ready, running, staged: createStagedFiles(files), files, space, collectGarbage };
+  const staged = createStagedFiles(files);
+  const writing = { ready, running, staged, files, letterOf: streams.letterOf, space, collectGarbage };
   const lasting = createLastingArchive({
     directory,
     blobs,

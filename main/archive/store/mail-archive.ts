@@ -11,7 +11,12 @@ export type ArchivedRef = Pick<MessageRef, 'accountId' | 'folder' | 'uid'> & {
   uidValidity?: string | undefined;
 };
 /** A letter of at most 64 KiB, held in memory. Its summary says where it belongs. */
-export type SmallLetter = { summary: MessageSummary; content: Uint8Array };
+export type SmallLetter = {
+  summary: MessageSummary;
+  content: Uint8Array;
+  /** The stream that the content was read from, if the archive has it in another folder. */
+  source?: Readable | undefined;
+};
 /** Fields to change in a stored summary. Missing fields keep their values. */
 export type SummaryChanges = Partial<MessageSummary>;
 /** A message as the server reported it: a whole summary, or only its flags. */

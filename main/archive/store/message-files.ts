@@ -1,4 +1,4 @@
-import { type FileHandle, mkdir, open, unlink } from 'node:fs/promises';
+import { type FileHandle, link, mkdir, open, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../shared/user-error.ts';
 import { moveOver } from '../../kit/held-files.ts';
@@ -13,6 +13,7 @@ import {
   sealFrame,
   TAG_BYTES,
 } from './message-frames.ts';
+import type { StoredLetter } from './stored-letter.ts';
 
 const INCOMPLETE = 'Файл письма в архиве неполный.';
 
@@ -29,6 +30,21 @@ type FileEnding = '.tmp' | '.enc';
 export function messageFilePath(directory: string, blob: string, ending: FileEnding): string {
   if (!/^[a-f0-9-]{36}$/.test(blob)) throw archiveCorrupt('Некорректный файл архива.');
   return join(directory, blob.slice(0, 2), blob + ending);
+}
+
+/**
+ * Gives a message's file a further, temporary name, so that its contents are stored once. Returns false if that isn't
+ * possible: the file is gone, or the file system can't do it or allows no more names.
+ */
+export async function shareFile(directory: string, from: string, to: string): Promise<boolean> {
+  const [file, name] = [messageFilePath(directory, from, '.enc'), messageFilePath(directory, to, '.tmp')];
+  try {
+    await mkdir(dirname(name), { recursive: true, mode: 0o700 });
+    await link(file, name);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 export type MessageFiles = ReturnType<typeof createMessageFiles>;
@@ -81,15 +97,17 @@ export function createMessageFiles(directory: string) {
       }
     },
 
+    share: (from: string, to: string) => shareFile(directory, from, to),
+
     /** Gives a complete file its final name. */
     async finish(blob: string): Promise<void> {
       await moveOver(pathOf(blob, '.tmp'), pathOf(blob, '.enc'));
     },
 
     /** Yields the message in pieces. Each is verified first. */
-    async *read(keys: ArchiveKeys, blob: string, messageId: string, size: number): AsyncGenerator<Buffer> {
+    async *read(keys: ArchiveKeys, { blob, sealedFor }: StoredLetter, size: number): AsyncGenerator<Buffer> {
       const file = await open(pathOf(blob, '.enc'), 'r');
-      const key = fileKey(keys, blob);
+      const key = fileKey(keys, sealedFor.blob);
       try {
         const entry = await file.stat();
         if (!entry.isFile() || entry.size !== encryptedBlobBytes(size)) throw archiveCorrupt(INCOMPLETE);
@@ -100,7 +118,7 @@ export function createMessageFiles(directory: string) {
           const sealed = await readExactly(file, position, length + TAG_BYTES, () =>
             archiveCorrupt(INCOMPLETE),
           );
-          const content = openFrame(key, frame, messageId, sealed);
+          const content = openFrame(key, frame, sealedFor.messageId, sealed);
           if (content.length > 0) yield content;
         }
       } finally {

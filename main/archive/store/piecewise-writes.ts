@@ -7,6 +7,7 @@ import { type DiskSpace, spaceShare } from './disk-space.ts';
 import type { ArchivedRef, MailArchive } from './mail-archive.ts';
 import type { MessageFiles } from './message-files.ts';
 import { encryptedBlobBytes } from './message-frames.ts';
+import type { MessageStreams } from './message-streams.ts';
 import type { OpenArchive } from './open-archive.ts';
 import { assertWriteActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
 import type { StagedFiles } from './staged-files.ts';
@@ -16,6 +17,7 @@ type Dependencies = {
   running: RunningWrites;
   staged: StagedFiles;
   files: MessageFiles;
+  letterOf: MessageStreams['letterOf'];
   space: DiskSpace;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
   /** Called after a letter was stored without a word filter. */
@@ -29,9 +31,12 @@ type Message = {
   expectedSize: number | undefined;
 };
 
-/** Stores messages of any length, piece by piece. An interrupted write leaves nothing behind. */
+/**
+ * Stores messages of any length, piece by piece. An interrupted write leaves nothing behind. A message read from this
+ * archive shares the file of the one it was read from.
+ */
 export function createMessageWrites(dependencies: Dependencies): MailArchive['put'] {
-  const { ready, running, staged, files, space, collectGarbage, noteWordless } = dependencies;
+  const { ready, running, staged, files, letterOf, space, collectGarbage, noteWordless } = dependencies;
 
   async function store(
     archive: OpenArchive,
@@ -52,24 +57,28 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       [blob = ''] = await staged.take(archive);
       progress = 'staged';
       const content = wholeMessage(write, source, expectedSize);
+      const same = letterOf(source);
+      const isShared = same !== undefined && (await files.share(same.blob, blob));
       const maxSize = expectedSize ?? Number.MAX_SAFE_INTEGER;
-      const size = await files.write(archive.keys, blob, write.place.id, content, maxSize, {
-        async before(bytes) {
-          await space.reserveFrame(share, () => assertWriteActive(write), bytes);
-          assertWriteActive(write);
-        },
-        written(bytes) {
-          space.noteWritten(share, bytes);
-          write.unfinishedBytes = share.writtenBytes;
-        },
-      });
+      const size = isShared
+        ? await verifiedSize(content)
+        : await files.write(archive.keys, blob, write.place.id, content, maxSize, {
+            async before(bytes) {
+              await space.reserveFrame(share, () => assertWriteActive(write), bytes);
+              assertWriteActive(write);
+            },
+            written(bytes) {
+              space.noteWritten(share, bytes);
+              write.unfinishedBytes = share.writtenBytes;
+            },
+          });
       assertWriteActive(write);
       await files.finish(blob);
       await running.untilDeleted();
       // No `await` between this check and the call to `addMessage`: a deletion then happens before or after both.
       assertWriteActive(write);
       write.unfinishedBytes = 0;
-      const file = { blob, size, storedBytes: share.writtenBytes };
+      const file = { blob, size, storedBytes: encryptedBlobBytes(size), same: isShared ? same : undefined };
       const hasReplaced = await archive.ask('addMessage', ref, summary, file);
       progress = 'stored';
       noteWordless(archive);
@@ -139,6 +148,13 @@ async function* wholeMessage(
   if (expectedSize !== undefined && size < expectedSize) {
     throw archiveIncomplete('Письмо загружено не полностью.');
   }
+}
+
+/** Reads a stored message to its end, so that a damaged file isn't shared. Returns its size. */
+async function verifiedSize(content: AsyncIterable<Uint8Array>): Promise<number> {
+  let size = 0;
+  for await (const { length } of content) size += length;
+  return size;
 }
 
 function requireStream(source: Readable): void {

@@ -52,6 +52,8 @@ test('an archive from an earlier version gets missing sizes and conversations du
   const database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
   database.exec(`
     DROP TRIGGER message_added_usage; DROP TRIGGER message_removed; DROP TABLE storage_usage;
+    DROP TRIGGER sharing_message_removed; DROP INDEX messages_contents;
+    ALTER TABLE messages DROP COLUMN contents;
     DROP INDEX messages_unmeasured; ALTER TABLE messages DROP COLUMN stored_bytes;
     ALTER TABLE garbage DROP COLUMN stored_bytes;
     DROP TABLE thread_links; DROP INDEX messages_pending_threads; DROP INDEX messages_truncated_threads;

@@ -119,9 +119,14 @@ export class IndexDatabase {
     if (this.#hasUsage) return;
     this.transaction(() => {
       this.#addColumn('messages', 'stored_bytes');
-      // The trigger of earlier versions doesn't count bytes.
-      const isOld = this.#addColumn('garbage', 'stored_bytes');
-      if (isOld) this.#database.exec('DROP TRIGGER IF EXISTS message_removed');
+      this.#addColumn('garbage', 'stored_bytes');
+      // The triggers of earlier versions count no bytes, or those of a shared file several times.
+      if (this.#addColumn('messages', 'contents')) {
+        this.#database.exec(`
+          DROP TRIGGER IF EXISTS message_added_usage;
+          DROP TRIGGER IF EXISTS message_removed;
+        `);
+      }
       this.#database.exec(USAGE_SCHEMA);
     });
     this.#hasUsage = true;

@@ -1,8 +1,8 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
-import type { StoredLetter } from '../letters/letter-reading.ts';
 import { ANY_WORD, addWords, type WordFilter } from '../letters/word-filter.ts';
+import type { StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { type MessageRow, openMessage } from './message-record.ts';
+import { findStoredLetter, type MessageRow, openMessage } from './message-record.ts';
 import { joinPacks, type LetterWords, readPack, writeWords } from './word-packs.ts';
 
 /** Small enough that a listing hardly has to wait for one step. */
@@ -18,9 +18,9 @@ export function letterWordOperations(index: IndexDatabase) {
     lettersWithoutWords(): StoredLetter[] {
       if (!index.words.ensure()) return [];
       const rows = sql.all`
-        SELECT id, blob FROM letter_words JOIN messages ON messages.rowid = message
+        SELECT id, blob, data FROM letter_words JOIN messages ON messages.rowid = message
         WHERE pack IS NULL LIMIT ${MADE_UP_TOGETHER}`;
-      return rows.map(({ id, blob }) => ({ messageId: id as string, blob: blob as string }));
+      return rows.map((row) => findStoredLetter(index, row as MessageRow));
     },
 
     /** Stores the word filters of these letters. Letters deleted or replaced in the meantime are skipped. */

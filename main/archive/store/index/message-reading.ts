@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { accountKey, dateOffset, epochKeys, requireUid } from '../archive-keys.ts';
-import type { StoredLetter } from '../letters/letter-reading.ts';
 import { queryPieces } from '../letters/word-filter.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import { messageFilePath } from '../message-files.ts';
+import type { StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
+import { findStoredLetter, type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
 import { createWordSearch } from './word-packs.ts';
 
 /** The message after which a listing continues. Only an archive ordered by date needs `time`. */
@@ -128,7 +128,7 @@ export function messageReadingOperations(index: IndexDatabase) {
     findLetters(refs: readonly ArchivedRef[]): (StoredLetter | null)[] {
       return refs.map((ref) => {
         const row = findRow(ref);
-        return row ? { blob: row.blob, messageId: row.id } : null;
+        return row ? findStoredLetter(index, row) : null;
       });
     },
 

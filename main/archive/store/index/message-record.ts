@@ -2,10 +2,17 @@ import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { archiveCorrupt, DAMAGED_MESSAGE_RECORD } from '../archive-error.ts';
 import { dateOffset, epochName, type MessageKeys } from '../archive-keys.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
+import type { SealedFor, StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
 
 /** The encrypted contents of a message's row. */
-export type MessageRecord = { summary: MessageSummary; size: number; blob: string };
+export type MessageRecord = {
+  summary: MessageSummary;
+  size: number;
+  blob: string;
+  /** Set if the contents were written for another message. */
+  sealedFor?: SealedFor | undefined;
+};
 export type MessageRow = { id: string; blob: string; data: Uint8Array };
 
 export function openMessage(index: IndexDatabase, { id, blob, data }: MessageRow): MessageRecord {
@@ -14,6 +21,23 @@ export function openMessage(index: IndexDatabase, { id, blob, data }: MessageRow
     throw archiveCorrupt(DAMAGED_MESSAGE_RECORD);
   }
   return record;
+}
+
+/** Returns what is needed to read the message's file. */
+export function storedLetter(
+  messageId: string,
+  { blob, sealedFor }: Pick<MessageRecord, 'blob' | 'sealedFor'>,
+): StoredLetter {
+  return { messageId, blob, sealedFor: sealedFor ?? { messageId, blob } };
+}
+
+export function findStoredLetter(index: IndexDatabase, row: MessageRow): StoredLetter {
+  try {
+    return storedLetter(row.id, openMessage(index, row));
+  } catch {
+    // If only the record is damaged, the letter can usually still be read.
+    return storedLetter(row.id, row);
+  }
 }
 
 /** Returns the summary with the account, folder and UID under which it is stored. */

@@ -5,10 +5,17 @@ import { errorCode } from '../../../../shared/user-error.ts';
 import { epochKeys, type MessageKeys, messageKeys } from '../archive-keys.ts';
 import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
+import type { SealedFor, StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { writeLastingId } from './letter-copies.ts';
 import { addSummaryWords, letterWords } from './letter-words.ts';
-import { type MessageRow, openMessage, placedSummary, writeChronology } from './message-record.ts';
+import {
+  type MessageRecord,
+  type MessageRow,
+  openMessage,
+  placedSummary,
+  writeChronology,
+} from './message-record.ts';
 import { QUERY_BATCH } from './schema.ts';
 import { ensureUsageOwner } from './storage-usage.ts';
 import { writeThreadLinks } from './thread-links.ts';
@@ -18,6 +25,8 @@ export type StoredFile = {
   blob: string;
   size: number;
   storedBytes: number;
+  /** The letter that the file is shared with. */
+  same?: StoredLetter | undefined;
   /** The word filter of the text. If missing, it is added later. */
   words?: WordFilter | undefined;
 };
@@ -146,26 +155,35 @@ function insertMessage(
   index: IndexDatabase,
   ref: ArchivedRef,
   summary: MessageSummary,
-  { blob, size, storedBytes }: StoredFile,
+  { blob, size, storedBytes, same }: StoredFile,
   linksNow = true,
 ): { message: number; hasReplaced: boolean } {
   const { sql } = index;
   const place = messageKeys(index.keys, ref);
   const { id, account, folder, epoch, position } = place;
   const stored = placedSummary(summary, ref);
-  const data = index.seal(id, { summary: stored, size, blob });
+  const sealedFor = same?.sealedFor;
+  const record: MessageRecord = { summary: stored, size, blob, sealedFor };
+  const data = index.seal(id, record);
   // Delete before inserting: `REPLACE` would not fire the triggers. The deletion may also delete the account's usage
   // row, which is then added again.
   const replaced = deleteRow(index, id);
   ensureUsageOwner(index, account, ref.accountId);
+  const contents = sealedFor ? contentsNumber(sealedFor) : null;
+  if (same) sql.run`UPDATE messages SET contents = ${contents} WHERE blob = ${same.blob}`;
   const { lastInsertRowid } = sql.run`
-    INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
-    VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
+    INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes, contents)
+    VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes}, ${contents})`;
   writeChronology(index, place, stored);
   writeLastingId(index, account, id, stored);
   if (index.threads.isMade && linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
   return { message: Number(lastInsertRowid), hasReplaced: replaced > 0 };
+}
+
+/** Returns a number that all messages with the same file have, so that its bytes are counted once. */
+function contentsNumber({ blob }: SealedFor): number {
+  return Number.parseInt(blob.slice(-12), 16);
 }
 
 function hasMany({ sql }: IndexDatabase): boolean {

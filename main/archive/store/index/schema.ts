@@ -84,11 +84,20 @@ export const USAGE_SCHEMA = `
     bytes INTEGER NOT NULL
   );
   CREATE INDEX IF NOT EXISTS messages_unmeasured ON messages (id) WHERE stored_bytes IS NULL;
+  CREATE INDEX IF NOT EXISTS messages_contents ON messages (contents) WHERE contents IS NOT NULL;
 
-  CREATE TRIGGER IF NOT EXISTS message_added_usage AFTER INSERT ON messages WHEN NEW.stored_bytes IS NOT NULL BEGIN
+  CREATE TRIGGER IF NOT EXISTS message_added_usage AFTER INSERT ON messages
+  WHEN NEW.stored_bytes IS NOT NULL AND NOT EXISTS (
+    SELECT 1 FROM messages WHERE contents = NEW.contents AND account = NEW.account AND id <> NEW.id
+  ) BEGIN
     UPDATE storage_usage SET bytes = bytes + NEW.stored_bytes WHERE account = NEW.account;
   END;
-  CREATE TRIGGER IF NOT EXISTS message_removed AFTER DELETE ON messages BEGIN
+  CREATE TRIGGER IF NOT EXISTS sharing_message_removed AFTER DELETE ON messages
+  WHEN EXISTS (SELECT 1 FROM messages WHERE contents = OLD.contents AND account = OLD.account) BEGIN
+    INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (OLD.blob, 0);
+  END;
+  CREATE TRIGGER IF NOT EXISTS message_removed AFTER DELETE ON messages
+  WHEN NOT EXISTS (SELECT 1 FROM messages WHERE contents = OLD.contents AND account = OLD.account) BEGIN
     INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (OLD.blob, OLD.stored_bytes);
     UPDATE storage_usage SET bytes = bytes - OLD.stored_bytes
       WHERE account = OLD.account AND OLD.stored_bytes IS NOT NULL;

@@ -1,5 +1,6 @@
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
-import type { createLetterReading, StoredLetter } from './letter-reading.ts';
+import type { StoredLetter } from '../stored-letter.ts';
+import type { createLetterReading } from './letter-reading.ts';
 import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
 
 /** `query`: the last query that used this text. */

@@ -1,8 +1,8 @@
 import type { ArchiveKeys } from '../archive-keys.ts';
+import type { StoredLetter } from '../stored-letter.ts';
 import { createBriefThread } from '../threads/brief-thread.ts';
-import type { StoredLetter } from './letter-reading.ts';
 import type { WordFilter } from './word-filter.ts';
-import type { NewLetter, WrittenText } from './write-letters.ts';
+import type { NewLetter, WrittenLetter } from './write-letters.ts';
 
 export type LetterOptions = {
   directory: string;
@@ -15,7 +15,7 @@ type LetterOperations = {
     options: LetterOptions,
     letters: readonly NewLetter[],
     contents: Uint8Array,
-  ): Promise<Map<string, WrittenText>>;
+  ): Promise<Map<string, WrittenLetter>>;
   /** Returns the text around each letter's first match; empty without one, null if the letter is unreadable. */
   search(options: LetterOptions, letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
   readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]>;

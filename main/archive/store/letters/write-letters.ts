@@ -6,15 +6,24 @@ import { moveOver } from '../../../kit/held-files.ts';
 import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { previewOf } from '../../../mail/mail-preview.ts';
 import { fileKey } from '../archive-keys.ts';
-import { messageFilePath } from '../message-files.ts';
+import { messageFilePath, shareFile } from '../message-files.ts';
 import { sealFrame } from '../message-frames.ts';
+import type { StoredLetter } from '../stored-letter.ts';
 import type { LetterOptions } from './letters.ts';
 import { ANY_WORD, type WordFilter, wordFilter } from './word-filter.ts';
 
 /** A letter that fits into one frame, with the staged name of its file. */
-export type NewLetter = { blob: string; messageId: string; size: number };
+export type NewLetter = {
+  blob: string;
+  messageId: string;
+  size: number;
+  /** A stored letter with the same contents. */
+  same?: StoredLetter | undefined;
+};
 /** Data about a letter's text that is stored besides the letter. */
-export type WrittenText = { preview: string; words: WordFilter };
+type WrittenText = { preview: string; words: WordFilter };
+/** `isShared`: the letter shares the file of the one with the same contents. */
+export type WrittenLetter = WrittenText & { isShared: boolean };
 
 /**
  * Writes letters together, because flushing many small files at once takes hardly longer than flushing one.
@@ -25,19 +34,21 @@ export async function writeLetters(
   { directory, keys }: LetterOptions,
   letters: readonly NewLetter[],
   contents: Uint8Array,
-): Promise<Map<string, WrittenText>> {
+): Promise<Map<string, WrittenLetter>> {
   const open: number[] = [];
-  const texts: Promise<[string, WrittenText]>[] = [];
+  const written: Promise<[string, WrittenLetter]>[] = [];
   let start = 0;
   try {
-    for (const { blob, messageId, size } of letters) {
+    for (const { blob, messageId, size, same } of letters) {
       const content = contents.subarray(start, start + size);
       start += size;
+      const isShared = same !== undefined && (await shareFile(directory, same.blob, blob));
+      written.push(readText(content).then((text) => [blob, { ...text, isShared }]));
+      if (isShared) continue;
       const file = createFile(messageFilePath(directory, blob, '.tmp'));
       open.push(file);
       const key = fileKey(keys, blob);
       writeFileSync(file, sealFrame(key, 0, messageId, content));
-      texts.push(readText(content).then((text) => [blob, text]));
     }
     // Flush all files at once at the end: the disk then writes them together.
     const flushed = await Promise.allSettled(open.map((file) => flush(file)));
@@ -50,7 +61,7 @@ export async function writeLetters(
     const [from, to] = [messageFilePath(directory, blob, '.tmp'), messageFilePath(directory, blob, '.enc')];
     await moveOver(from, to, { move: renameSync });
   }
-  return new Map(await Promise.all(texts));
+  return new Map(await Promise.all(written));
 }
 
 const flush = promisify(fsync);
