@@ -1,12 +1,9 @@
+import { comparedId, MAX_MESSAGE_ID, writtenSecond } from '../../shared/mail/letter-identity.ts';
 import type { KnownLetter, LetterRef } from '../../shared/mail/message.ts';
-import { messageIds } from '../../shared/mail/thread-links.ts';
 import { isRecord } from '../../shared/records.ts';
 import { staleMailbox } from './imap/imap-values.ts';
 
 export type KnownLetters = ReadonlyMap<number, KnownLetter>;
-
-/** Longer ids are cut when a letter is recorded. */
-const MAX_MESSAGE_ID = 384;
 
 /** Reads the identity that the page gives; undefined if it has no valid date. */
 export function readKnownLetter(value: unknown): KnownLetter | undefined {
@@ -29,13 +26,6 @@ export function requireKnownLetter(known: KnownLetter | undefined, found: KnownL
 
 /** The size isn't compared, because some servers only estimate it until the letter is read. */
 export function isOtherLetter(known: KnownLetter, found: KnownLetter): boolean {
-  const [one, other] = [idOf(known), idOf(found)];
-  return one && other ? one !== other : secondOf(known) !== secondOf(found);
+  const [one, other] = [comparedId(known), comparedId(found)];
+  return one && other ? one !== other : writtenSecond(known) !== writtenSecond(found);
 }
-
-function idOf({ messageId = '' }: KnownLetter): string {
-  const noted = messageId.slice(0, MAX_MESSAGE_ID);
-  return messageIds(noted)[0] ?? noted.trim();
-}
-
-const secondOf = ({ date }: KnownLetter) => Math.floor(Date.parse(date) / 1_000);

@@ -6,7 +6,7 @@ import type {
   MailListQuery,
   SearchFilters,
 } from '../../shared/mail/listing.ts';
-import { messageKey, messageRef } from '../model/message-keys.ts';
+import { messageRef, placeKey } from '../model/message-keys.ts';
 import { sortMessageSummaries } from '../model/message-lists.ts';
 import { DEFAULT_FOLDERS } from '../model/standard-folders.ts';
 import type { MailService } from '../workspace/mail-service.ts';
@@ -43,7 +43,7 @@ export function createDemoMail(): MailService {
     },
     async readMessage(reference) {
       act([{ ...reference, action: 'read' }]);
-      const message = messages.find((candidate) => messageKey(candidate) === messageKey(reference));
+      const message = messages.find((candidate) => placeKey(candidate) === placeKey(reference));
       if (!message) throw new Error(MISSING);
       return message;
     },
@@ -99,9 +99,9 @@ export function applyDemoBatch(
   messages: readonly DemoMessage[],
   actions: readonly MailAction[],
 ): { messages: DemoMessage[]; results: MailActionResult[] } {
-  const byKey = new Map(messages.map((message) => [messageKey(message), message]));
+  const byKey = new Map(messages.map((message) => [placeKey(message), message]));
   const results = actions.map((action): MailActionResult => {
-    const key = messageKey(action);
+    const key = placeKey(action);
     const message = byKey.get(key);
     if (!message) return { missing: true, error: MISSING };
     const flags = flagChangesOf(action.action);
@@ -114,7 +114,9 @@ export function applyDemoBatch(
     if (!folder || samePath(folder, message.folder)) return { moved: false };
     const moved = { ...message, folder };
     byKey.set(key, moved);
-    return { moved: true, undo: { ...messageRef(moved), action: 'move', destination: message.folder } };
+    const { summary } = action;
+    const undo = { ...messageRef(moved), action: 'move', destination: message.folder } as const;
+    return { moved: true, undo: { ...undo, ...(summary && { summary }) } };
   });
   return { messages: [...byKey.values()], results };
 }

@@ -1,7 +1,7 @@
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
-import type { LetterRef, MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import type { LetterRef, MessageSummary } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { letterRef, messageKey, messageRef } from '../model/message-keys.ts';
+import { letterRef, messageKey, messageRef, placeKey } from '../model/message-keys.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
@@ -25,9 +25,12 @@ export function createMessageOperations(
 ) {
   const { get, set, mail } = workspace;
 
-  function listed(message: MessageRef): MessageSummary | undefined {
-    const key = messageKey(message);
-    return workspace.view().messages.find((candidate) => messageKey(candidate) === key);
+  /** Of a mere reference, only the place is compared. */
+  function listed(target: LetterRef | MessageSummary): MessageSummary | undefined {
+    const { messages } = workspace.view();
+    return 'date' in target
+      ? messages.find((candidate) => messageKey(candidate) === messageKey(target))
+      : messages.find((candidate) => placeKey(candidate) === placeKey(target));
   }
 
   /** Opens a listed message, or one of which only the reference is known. Returns whether it is shown. */

@@ -15,7 +15,7 @@ export type MailFeed = {
   offlineAccounts: string[];
   /** Set when the user asked for new mail and a server didn't answer, so that the window says it shows stored letters. */
   tellsCopies: boolean;
-  /** Keys of messages that no longer exist. */
+  /** For `isRemoved`: the messages that no longer exist. */
   removedKeys: ReadonlySet<string>;
   /**
    * A queued move shows its message at a provisional place. Once the real place is known, this map leads from the

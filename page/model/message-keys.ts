@@ -1,24 +1,46 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { comparedId, writtenSecond } from '../../shared/mail/letter-identity.ts';
 import { folderScope } from '../../shared/mail/listing.ts';
 import {
+  type KnownLetter,
   type LetterRef,
   type MessageRef,
   type MessageSummary,
   messagePlace,
 } from '../../shared/mail/message.ts';
 
-// Message objects are immutable, and lists with thousands of them ask for keys at every change.
-const keys = new WeakMap<MessageRef, string>();
+export type PlacedLetter = MessageRef & KnownLetter;
 
-/** Identifies a listed message in selections, drags, the reader and the feed. */
-export function messageKey(message: MessageRef): string {
-  const known = keys.get(message);
-  if (known !== undefined) return known;
+/**
+ * Identifies a listed letter in selections, the reader and the feed. Another letter at the same place has another key: a
+ * mail server restored from a backup assigns the UIDs of lost letters to new ones.
+ */
+export const messageKey = keptFor(
+  (letter: PlacedLetter) => `${placeKey(letter)} ${comparedId(letter) || writtenSecond(letter)}`,
+);
+
+/** Identifies the place of a message, whichever letter is there. */
+export const placeKey = keptFor((message: MessageRef) => {
   const { accountId, folder, uidValidity = '', uid, methodEpoch } = message;
   const place = [accountId, folder, uidValidity, uid];
-  const key = JSON.stringify(methodEpoch === undefined ? place : [...place, methodEpoch]);
-  keys.set(message, key);
-  return key;
+  return JSON.stringify(methodEpoch === undefined ? place : [...place, methodEpoch]);
+});
+
+/** Message objects are immutable, and lists with thousands of them ask for keys at every change. */
+function keptFor<Message extends MessageRef>(keyOf: (message: Message) => string) {
+  const keys = new WeakMap<Message, string>();
+  return (message: Message): string => {
+    const known = keys.get(message);
+    if (known !== undefined) return known;
+    const key = keyOf(message);
+    keys.set(message, key);
+    return key;
+  };
+}
+
+/** `removed` holds keys of letters, and of places where the server has no letter any more. */
+export function isRemoved(letter: PlacedLetter, removed: ReadonlySet<string>): boolean {
+  return removed.has(messageKey(letter)) || removed.has(placeKey(letter));
 }
 
 /** Identifies the e-mail itself: it survives a move, and copies in several folders share it. */

@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { onUse } from '../kit/on-use.ts';
-import { messageKey } from './message-keys.ts';
+import { isRemoved, messageKey, placeKey } from './message-keys.ts';
 
 const collator = onUse(() => new Intl.Collator('ru'));
 /** Strings of these characters, such as ids, sort the same in every locale, so the slow comparison isn't needed. */
@@ -28,15 +28,15 @@ function compareTexts(a: string, b: string): number {
   return collator().compare(a, b);
 }
 
-/** Merges two lists. The newer copy of a message wins. */
+/** Merges two lists. Of two messages at the same place, the newer one wins. */
 export function mergeMessageSummaries<Message extends MessageSummary>(
   older: readonly Message[],
   newer: readonly Message[],
 ): Message[] {
-  const byKey = new Map<string, Message>();
-  for (const message of older) byKey.set(messageKey(message), message);
-  for (const message of newer) byKey.set(messageKey(message), message);
-  return sortMessageSummaries([...byKey.values()]);
+  const byPlace = new Map<string, Message>();
+  for (const message of older) byPlace.set(placeKey(message), message);
+  for (const message of newer) byPlace.set(placeKey(message), message);
+  return sortMessageSummaries([...byPlace.values()]);
 }
 
 /** An empty `text` means that the letter was read and has no text, so no preview can come. */
@@ -55,8 +55,7 @@ export function fillMissingPreviews<Message extends Listed>(
   let filled = false;
   const result = messages.map((message) => {
     const source = hasKnownText(message) ? undefined : known.get(messageKey(message));
-    // After a mail server was restored from a backup, the same place holds another letter.
-    if (!source || source.messageId !== message.messageId) return message;
+    if (!source) return message;
     filled = true;
     return source.preview ? { ...message, preview: source.preview } : { ...message, text: '' };
   });
@@ -86,7 +85,7 @@ export function mergeRetainedMessages(
 ): MessageSummary[] {
   if (retained.length === 0) return group;
   return mergeMessageSummaries(
-    retained.filter((message) => !removedKeys.has(messageKey(message))),
+    retained.filter((message) => !isRemoved(message, removedKeys)),
     group,
   );
 }

@@ -7,7 +7,7 @@ import {
   PROVISIONAL,
 } from '../../../shared/mail/message.ts';
 import type { MailFeed } from '../../model/feed-state.ts';
-import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
+import { feedScopeKey, messageKey, messageRef, placeKey, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import { withExactCount } from '../thread-count.ts';
 
@@ -16,8 +16,8 @@ const VERIFY_BATCH_MAX = 512;
 export type LoadFacts = {
   allFolders: boolean;
   refreshing: boolean;
-  /** Accounts whose history was lost: their whole list is replaced. */
-  historyRestarted: ReadonlySet<string>;
+  /** Scopes whose whole list is replaced, because its history was lost or its UIDs now belong to other letters. */
+  restarted: ReadonlySet<string>;
   /** Scopes whose answer holds only changes. */
   deltaScopes: ReadonlySet<string>;
 };
@@ -34,14 +34,14 @@ export function mergeFeedPage(
   facts: LoadFacts,
 ): Pick<MailFeed, 'messages' | 'cursor' | 'hasMore'> {
   const { nextCursor } = reply;
-  const { allFolders, refreshing, historyRestarted, deltaScopes } = facts;
+  const { allFolders, refreshing, restarted, deltaScopes } = facts;
   const pageEnds = pageEndByScope(reply, allFolders);
   const checked = new Set(reply.checkedScopes);
   const isGone = goneFolders(reply, allFolders);
 
   const kept = feed.messages.filter((message) => {
     const scope = feedScopeKey(message, allFolders);
-    if (historyRestarted.has(scope)) return false;
+    if (restarted.has(scope)) return false;
     if (deltaScopes.has(scope)) return true;
     if (isGone(scope)) return false;
     if (!checked.has(scope)) return true;
@@ -65,7 +65,7 @@ function deeperPositions(
   feed: MailFeed,
   nextCursor: ListCursor,
   pageEnds: ReadonlyMap<string, PageEnd>,
-  { allFolders, historyRestarted, deltaScopes }: LoadFacts,
+  { allFolders, restarted, deltaScopes }: LoadFacts,
 ): ListCursor {
   const deeper: ListCursor = {};
   const shownByScope = Map.groupBy(feed.messages, (message) => feedScopeKey(message, allFolders));
@@ -73,7 +73,7 @@ function deeperPositions(
     const next = nextCursor[scope];
     const before = feed.cursor?.[scope];
     if (!next || before === undefined || isPositionCursor(next)) continue;
-    if (historyRestarted.has(scope) || deltaScopes.has(scope)) continue;
+    if (restarted.has(scope) || deltaScopes.has(scope)) continue;
     if (before && before.uidValidity === next.uidValidity && before.beforeUid > next.beforeUid) continue;
     const overlaps = shownByScope
       .get(scope)
@@ -154,11 +154,11 @@ export function applyObservedFlags(
   messages: MessageSummary[],
   observed: readonly ObservedMessage[],
 ): { messages: MessageSummary[]; missing: Set<string> } {
-  const byKey = new Map(observed.map((entry) => [messageKey(entry), entry]));
-  const missing = new Set(observed.filter((entry) => entry.missing).map(messageKey));
-  if (byKey.size === 0) return { messages, missing };
+  const byPlace = new Map(observed.map((entry) => [placeKey(entry), entry]));
+  const missing = new Set(observed.filter((entry) => entry.missing).map(placeKey));
+  if (byPlace.size === 0) return { messages, missing };
   const current = messages.flatMap((message) => {
-    const entry = byKey.get(messageKey(message));
+    const entry = byPlace.get(placeKey(message));
     if (!entry) return message;
     if (entry.missing) return [];
     const { read, starred } = entry;

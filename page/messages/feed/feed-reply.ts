@@ -1,6 +1,7 @@
 import type { CursorListing, ListCursor } from '../../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { MailFeed } from '../../model/feed-state.ts';
-import { feedScopeKey, scopeAccount } from '../../model/message-keys.ts';
+import { feedScopeKey, messageKey, placeKey, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
 import type { LoadFacts } from './feed-merge.ts';
@@ -69,7 +70,13 @@ export function withOpenEnds(
   return { ...reply, nextCursor };
 }
 
-export function loadFacts(listing: Listing, kind: LoadKind, reply: CursorListing): LoadFacts {
+export function loadFacts(
+  listing: Listing,
+  kind: LoadKind,
+  reply: CursorListing,
+  shown: readonly MessageSummary[],
+): LoadFacts {
+  const allFolders = Boolean(listing.query.allFolders);
   const deltaScopes = new Set(reply.deltaScopes);
   const historyRestarted = Object.keys(reply.gmailHistory ?? {}).filter(
     (account) =>
@@ -77,11 +84,28 @@ export function loadFacts(listing: Listing, kind: LoadKind, reply: CursorListing
       (reply.restartedScopes.includes(account) || listing.gmailHistory[account] === undefined),
   );
   return {
-    allFolders: Boolean(listing.query.allFolders),
+    allFolders,
     refreshing: kind === 'refresh',
-    historyRestarted: new Set(historyRestarted),
+    restarted: renumberedScopes(shown, reply, allFolders)
+      .difference(deltaScopes)
+      .union(new Set(historyRestarted)),
     deltaScopes,
   };
+}
+
+/** The scopes in which places of the list now hold other letters. */
+function renumberedScopes(
+  shown: readonly MessageSummary[],
+  { messages }: CursorListing,
+  allFolders: boolean,
+): Set<string> {
+  const byPlace = new Map(messages.map((message) => [placeKey(message), message]));
+  const replaced = shown.filter((message) => {
+    const now = byPlace.get(placeKey(message));
+    // A size of 0 means that the server couldn't read the letter, so it wasn't known.
+    return now !== undefined && message.size > 0 && messageKey(now) !== messageKey(message);
+  });
+  return new Set(replaced.map((message) => feedScopeKey(message, allFolders)));
 }
 
 export function mergeNextPage(

@@ -24,7 +24,7 @@ function openInbox(mailbox: SimulatedInboxes): MessageFeed {
 const uids = ({ feed }: SimulatedInboxes) => feed.messages.map(({ uid }) => uid);
 
 type Step =
-  | { do: 'arrive'; at: number }
+  | { do: 'arrive' | 'restore'; at: number }
   | { do: 'delete' | 'read' | 'archive' | 'change'; at: number }
   | { do: 'more' }
   | { do: 'refresh' }
@@ -34,7 +34,10 @@ type Step =
   | { do: 'connection'; latency: number; failing: boolean; offline: boolean };
 
 const step: fc.Arbitrary<Step> = fc.oneof(
-  fc.record({ do: fc.constantFrom('arrive', 'delete', 'read', 'archive', 'change'), at: fc.nat(50) }),
+  fc.record({
+    do: fc.constantFrom('arrive', 'delete', 'read', 'archive', 'change', 'restore'),
+    at: fc.nat(50),
+  }),
   fc.record({ do: fc.constantFrom('more', 'refresh', 'focus', 'download') }),
   fc.record({ do: fc.constant('wait'), for: fc.constantFrom(3, 40, 900, 31_000) }),
   fc.record({
@@ -50,9 +53,11 @@ test('slow, late and failed answers never lose, duplicate or restore a message',
     fc.asyncProperty(fc.array(step, { maxLength: 40 }), async (steps) => {
       const mailbox = new SimulatedInboxes('a', 'b');
       let lastUid = 100;
+      let written = 0;
       const arrive = (accountId: string) => {
         lastUid += 1;
-        mailbox.messages.push(listedMessage(lastUid, { accountId }));
+        written += 1;
+        mailbox.messages.push(listedMessage(lastUid, { accountId, messageId: `<${written}@example.test>` }));
       };
       for (let index = 0; index < 24; index += 1) arrive(index % 3 ? 'a' : 'b');
       const feed = openInbox(mailbox);
@@ -68,7 +73,12 @@ test('slow, late and failed answers never lose, duplicate or restore a message',
           mailbox.archive = mailbox.messages;
           mailbox.events?.archiveChanged();
         } else if (action.do === 'arrive') arrive(action.at % 2 ? 'a' : 'b');
-        else {
+        else if (action.do === 'restore') {
+          // The server's backup lacks the newest letters, and new ones get their numbers.
+          lastUid -= action.at % 12;
+          mailbox.messages = mailbox.messages.filter(({ uid }) => uid <= lastUid);
+          for (let count = action.at % 7; count > 0; count -= 1) arrive(count % 3 ? 'a' : 'b');
+        } else {
           const target = mailbox.messages[action.at % mailbox.messages.length];
           if (!target) continue;
           const others = mailbox.messages.filter((message) => message !== target);
@@ -84,7 +94,11 @@ test('slow, late and failed answers never lose, duplicate or restore a message',
 
       Object.assign(mailbox, { latency: 2, failing: false, offline: false });
       await mailbox.time.pass(400_000);
-      const facts = (list: typeof mailbox.messages) => new Set(list.map(({ uid, read }) => `${uid} ${read}`));
+      const facts = (list: typeof mailbox.messages) =>
+        // If many letters came at once, a row below them may keep its old letter until the pages between are loaded.
+        new Set(
+          list.map(({ uid, messageId, read }) => [uid, mailbox.feed.hasMore || messageId, read].join()),
+        );
       const expectTruth = () => {
         const { cursor, messages } = mailbox.feed;
         const reached = mailbox.messages.filter(

@@ -279,7 +279,7 @@ export class MessageFeed {
     const offlineAccounts = [...new Set([...(more ? feed.offlineAccounts : []), ...reply.offlineAccounts])];
     this.#isAskedFor &&= offlineAccounts.length > 0 || reply.errors.length > 0;
 
-    const facts = loadFacts(listing, kind, reply);
+    const facts = loadFacts(listing, kind, reply, feed.messages);
     const merged = more ? mergeNextPage(feed, reply, allFolders) : mergeFeedPage(feed, reply, facts);
     const { messages, missing } = applyObservedFlags(merged.messages, reply.observed ?? []);
     const replaced = settledMoves(feed.messages, messages);

@@ -1,0 +1,14 @@
+import type { KnownLetter } from './message.ts';
+import { messageIds } from './thread-links.ts';
+
+/** Longer ids are cut when a letter is recorded. */
+export const MAX_MESSAGE_ID = 384;
+
+/** The Message-ID by which letters are compared; empty if there is none. */
+export function comparedId({ messageId = '' }: KnownLetter): string {
+  const noted = messageId.slice(0, MAX_MESSAGE_ID);
+  return messageIds(noted)[0] ?? noted.trim();
+}
+
+/** The second in which a letter was written. It distinguishes letters without a Message-ID. */
+export const writtenSecond = ({ date }: KnownLetter) => Math.floor(Date.parse(date) / 1_000);
