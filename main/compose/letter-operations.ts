@@ -89,7 +89,8 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       requireSeen(draft, seen, sessions.latest(profile));
       // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
-      return here((isRepeated && draft && (await letters.separate(draft))) || id);
+      const separated = isRepeated && draft && (await letters.separate(draft));
+      return here(separated ? separated.id : id);
     });
   }
 

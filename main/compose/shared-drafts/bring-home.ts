@@ -8,7 +8,7 @@ import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, type DraftSessions, NOT_LISTED, noteChange } from './draft-session.ts';
-import { standing } from './letter-place.ts';
+import { isChangedThere } from './letter-place.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { ownedConnection } from './shared-mailboxes.ts';
 
@@ -29,7 +29,7 @@ function takeHome(
   // The mailbox may count as disconnected here although another device has connected it anew.
   const account = profile.accounts.find(({ cloudConnection }) => cloudConnection?.id === connectionId);
   const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
-  const isOther = known?.there && standing(known.there, record) === 'other';
+  const isOther = known?.there && isChangedThere(known.there, record);
   if (!content || !account || (known && !isOther)) return known;
   const { migrationId: _, displayName: __, ...letter } = content;
   const time = writtenAt(record);
@@ -72,7 +72,8 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     if (connectionIds && !isAnswered) throw new UnreachedServer(NOT_LISTED);
     const open = session.schedules.filter(({ state }) => state !== 'cancelled');
     const jobs = new Map([...session.withdrawn, ...open].map((job) => [job.draftId, job]));
-    const records = [...session.drafts, ...session.missing].filter(({ connectionId, state }) =>
+    const known = new Map([...session.former, ...session.drafts]);
+    const records = [...known.values()].filter(({ connectionId, state }) =>
       // After a sign-out the service still sends the scheduled letters.
       connectionIds ? connectionIds.includes(connectionId) && state !== 'sent' : state === 'draft',
     );

@@ -59,7 +59,7 @@ test("a draft can be opened on the user's other device but not read by the servi
   const saved = await saveWithFile();
   const other = openClient();
   const { drafts } = await other.list();
-  expect(drafts).toEqual([saved]);
+  expect([...drafts.values()]).toEqual([saved]);
   expect(saved).toMatchObject({ revision: 1, state: 'draft', content: withFile });
   expect((await other.readAttachment(saved, FILE)).equals(bytes())).toBe(true);
   const seen = service.requests.map(({ body }) => (Buffer.isBuffer(body) ? body.toString() : body));
@@ -126,7 +126,7 @@ test('a list that repeats the same next page ends', async () => {
   await save();
   service.always('GET /v1/shared-drafts', altered({ nextCursor: 'again' }));
   service.always('GET /v1/shared-drafts/', refused(200, { drafts: [], nextCursor: 'again' }));
-  expect((await client.list()).drafts).toHaveLength(1);
+  expect((await client.list()).drafts.size).toBe(1);
   expect(service.requests.length).toBeLessThan(6);
 });
 

@@ -214,7 +214,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       const drafts = await openAll(pages.flatMap(({ drafts }) => listOf(drafts)));
       return {
         // A draft that moves to the next page during the listing appears twice.
-        drafts: [...new Map(drafts.map((draft) => [draft.id, draft])).values()],
+        drafts: new Map(drafts.map((draft) => [draft.id, draft])),
         providers: pages.at(-1)?.providers,
         migrationPaused: pages.some(({ migrationPaused }) => migrationPaused === true),
       };
@@ -257,7 +257,11 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     reschedule: (id: string, change: ScheduleChange & { sendAt: string }) => askSchedule('PATCH', id, change),
     cancelSchedule: (id: string, change: ScheduleChange) => askSchedule('DELETE', id, change),
 
-    async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
+    /** Only a letter that may have been sent has an operation. */
+    async remove(
+      draft: Pick<SharedDraftRecord, 'id' | 'revision' | 'operationId'>,
+    ): Promise<SharedDraftRecord> {
+      const { id, revision: baseRevision, operationId } = draft;
       return openReply(id, await ask('DELETE', pathOf(id), { body: { baseRevision, operationId } }));
     },
 

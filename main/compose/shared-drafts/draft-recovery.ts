@@ -17,7 +17,7 @@ export function createDraftRecovery({ load, mutate, turns, sessions }: Dependenc
     const account = profile.accounts.find((entry) => entry.id === accountId);
     if (!session || !account) return false;
     const movedTo = migratedId(session.userId, ownedConnection(account, session.userId) ?? '', id);
-    return session.drafts.some((record) => record.id === movedTo && record.state === 'sent');
+    return session.drafts.get(movedTo)?.state === 'sent';
   }
 
   return {

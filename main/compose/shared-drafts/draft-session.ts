@@ -29,9 +29,10 @@ export type DraftSession = {
   readonly client: DraftClient;
   enabled?: boolean | undefined;
   providers: readonly string[];
-  drafts: SharedDraftRecord[];
-  /** Drafts that are missing in the last list. The service may hide those of a disconnected mailbox. */
-  missing: SharedDraftRecord[];
+  /** The last list, with the changes made here since. */
+  drafts: Map<string, SharedDraftRecord>;
+  /** The drafts of earlier lists. The service may hide those of a disconnected mailbox. */
+  former: Map<string, SharedDraftRecord>;
   schedules: SharedDraftSchedule[];
   /** Schedules that were cancelled, perhaps by a device that is disconnecting their mailbox. */
   withdrawn: SharedDraftSchedule[];
@@ -91,8 +92,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       userId,
       client,
       providers: DEFAULT_PROVIDERS,
-      drafts: [],
-      missing: [],
+      drafts: new Map(),
+      former: new Map(),
       withdrawn: [],
       ...NO_SCHEDULING,
       migrationPaused: false,
@@ -114,7 +115,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       const before = session.schedules.find((job) => job.operationId === operationId)?.state ?? 'sent';
       if (state !== 'sent' || before === 'sent' || receipt?.rejectedCount) continue;
       const account = accountOfDrafts(profile, connectionId, session);
-      const letter = session.drafts.find(({ id }) => id === draftId)?.content;
+      const letter = session.drafts.get(draftId)?.content;
       if (account && letter) onSent(account.id, letter);
     }
   }
@@ -142,15 +143,15 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
           ({ operationId }) => !open.some((job) => job.operationId === operationId),
         );
       }
-      const listed = new Set(drafts.map(({ id }) => id));
-      const missing = [...session.missing, ...session.drafts].filter(({ id }) => !listed.has(id));
-      Object.assign(session, { drafts, missing, ...scheduling });
+      const former = new Map([...session.former, ...session.drafts]);
+      Object.assign(session, { drafts, former, ...scheduling });
       return true;
     } catch (error) {
       if (isMissing(error)) {
-        const missing = [...session.missing, ...session.drafts];
+        const former = new Map([...session.former, ...session.drafts]);
         const hasKeptDrafts = session.enabled;
-        Object.assign(session, { enabled: false, error: undefined, drafts: [], missing, ...NO_SCHEDULING });
+        const none = { drafts: new Map(), ...NO_SCHEDULING };
+        Object.assign(session, { enabled: false, error: undefined, former, ...none });
         // A service that had drafts until now may only have a fault. It is believed at its second answer.
         return !hasKeptDrafts;
       }
@@ -238,7 +239,7 @@ export function noteChange(
   draft: SharedDraftRecord,
   schedule?: SharedDraftSchedule,
 ): void {
-  session.drafts = [draft, ...session.drafts.filter(({ id }) => id !== draft.id)];
+  session.drafts.set(draft.id, draft);
   if (schedule) {
     const others = session.schedules.filter(({ operationId }) => operationId !== schedule.operationId);
     session.schedules = [schedule, ...others];
@@ -247,34 +248,27 @@ export function noteChange(
   expectChanges(session);
 }
 
-/** Returns whether a text is the one that a window shows with this revision. */
-export function isShown(
-  session: DraftSession | undefined,
-  { id, revision, writing }: { id: string; revision: number; writing?: string | undefined },
-  shownRevision: number,
-): boolean {
-  const last = session?.shown.get(id);
-  const isOther = last?.revision === revision && last.writing && writing && last.writing !== writing;
-  return revision === shownRevision && !isOther;
+/** Removes a letter from the service. */
+export async function removeThere(
+  session: DraftSession,
+  draft: Parameters<DraftClient['remove']>[0],
+): Promise<void> {
+  noteChange(session, await session.client.remove(draft));
 }
 
-/** Has the service send the letter, and marks it as sent without waiting for the next list. */
+/** Has the service send the letter, unless it has done so already. Marks it as sent without waiting for the next list. */
 export async function sendNow(
   session: DraftSession,
   draft: SharedDraftRecord,
   sender?: Parameters<DraftClient['send']>[1],
 ): Promise<DeliveryResult> {
-  const result = await session.client.send(draft, sender);
+  const isSent = draft.state === 'sent';
+  const result = isSent ? earlierDelivery(draft.receipt) : await session.client.send(draft, sender);
   noteChange(session, { ...draft, state: 'sent' });
   return result;
 }
 
-export function tellSent(session: DraftSession, sent: SharedDraftRecord): DeliveryResult {
-  noteChange(session, sent);
-  return earlierDelivery(sent.receipt);
-}
-
-export function expectChanges(session: DraftSession): void {
+function expectChanges(session: DraftSession): void {
   session.changes += 1;
   session.nextRefresh = 0;
 }

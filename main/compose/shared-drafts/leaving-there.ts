@@ -6,7 +6,7 @@ import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
-import { type DraftSession, type DraftSessions, sendNow, tellSent } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, sendNow } from './draft-session.ts';
 import { connectionFor } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
@@ -23,56 +23,44 @@ type Dependencies = LettersHere & {
 /** Sends or schedules letters of this computer through the service, if that keeps the drafts of their mailbox. */
 export function createLeavingThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
   /**
-   * Stores the text on the service, where other computers and restored profiles can find out whether it was sent.
-   * `isUnattended`: the schedule sends it, and no user can be asked.
+   * Brings the letter to the mailbox that it leaves from. Other computers and restored profiles can find out there
+   * whether it was sent. Without a record it is not on the service. `isUnattended`: no user can be asked.
    */
-  async function storeLetter(
+  async function bring(
     session: DraftSession,
     draft: StoredDraft,
-    connectionId: string,
+    connectionId: string | undefined,
     isUnattended = false,
-  ): Promise<{ draft: StoredDraft; record: SharedDraftRecord }> {
-    const found = await letters.storeText(session, draft, connectionId);
-    const { record } = found;
-    if (record && !found.isOther) return { draft, record };
-    const ownId = await letters.separate(draft, found, connectionId);
+  ): Promise<{ draft: StoredDraft; record?: SharedDraftRecord | undefined }> {
+    const { there } = draft;
+    const { isOther, record } = await letters.bring(session, draft, connectionId);
+    if (!isOther) return { draft, record };
+    if (there && there.connectionId !== connectionId) throw unconfirmedSending();
+    const own = await letters.separate(draft, { isOther, record }, connectionId);
+    if (!own || own.sending || isUnattended) throw unconfirmedSending();
     // From now on the user sees two drafts and decides which of them to send.
-    const isWrittenOn = record?.state === 'draft' && draft.there;
-    if (isWrittenOn && !isUnattended) throw new SharedDraftError('draft_conflict');
-    const own = ownId && draftOf(await load(), ownId);
-    if (isUnattended || !own || own.sending) throw unconfirmedSending();
-    return storeLetter(session, own, connectionId);
+    if (there) throw new SharedDraftError('draft_conflict');
+    return bring(session, own, connectionId);
   }
 
-  /** Removes the letter from the service if it belongs to another mailbox there than the one that it is sent from. */
-  async function leaveFormerPlace(session: DraftSession, draft: StoredDraft, connectionId?: string) {
-    if (!draft.there || draft.there.connectionId === connectionId) return;
-    const { isOther } = await letters.withdraw(session, draft);
-    if (isOther) throw unconfirmedSending();
-  }
-
-  async function sendFrom(
+  async function sendRecord(
     session: DraftSession,
-    stored: StoredDraft,
-    connectionId: string,
+    { id, accountId }: StoredDraft,
+    record: SharedDraftRecord,
     scheduled: ScheduledSend | undefined,
   ): Promise<DeliveryResult> {
-    const { draft, record } = await storeLetter(session, stored, connectionId, scheduled !== undefined);
-    if (record.state === 'sent') return tellSent(session, record);
-    if (record.state !== 'draft') throw unconfirmedSending();
-    await changeDraft(mutate, { id: draft.id }, (own) => {
+    if (record.state !== 'draft' && record.state !== 'sent') throw unconfirmedSending();
+    await changeDraft(mutate, { id }, (own) => {
       own.there = placeOf(record);
       own.sending = { is: 'asked' };
     });
     const displayName = scheduled?.senderDisplayName;
     const sending = sendNow(session, record, displayName === undefined ? undefined : { displayName });
-    try {
-      return await withTrueCause(draft.accountId, sending);
-    } catch (error) {
-      const code = errorCode(error);
-      const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code ?? '');
-      throw isOpen ? unconfirmedSending(error as Error) : error;
-    }
+    return withTrueCause(accountId, sending).catch((error: Error) => {
+      const code = errorCode(error) ?? '';
+      const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code);
+      throw isOpen ? unconfirmedSending(error) : error;
+    });
   }
 
   /** Has the service send the letter. Returns undefined if this computer has to, and then withdraws it there. */
@@ -95,9 +83,8 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     if (session.enabled === false && draft.there?.is !== 'known') return undefined;
     const connectionId = connectionFor(await load(), draft, session);
     try {
-      await leaveFormerPlace(session, draft, connectionId);
-      if (connectionId === undefined) return undefined;
-      return await sendFrom(session, draft, connectionId, scheduled);
+      const { draft: own, record } = await bring(session, draft, connectionId, scheduled !== undefined);
+      return record && (await sendRecord(session, own, record, scheduled));
     } catch (error) {
       if (errorCode(error) === 'draft_migration_paused' && !scheduled) {
         // The last list didn't tell yet that the service takes no drafts of this computer.
@@ -120,9 +107,8 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     const connectionId = connectionFor(profile, draft, session);
     if (!connectionId || !isScheduledThere(profile, connectionId, session)) return undefined;
     requireSendable(draft);
-    await leaveFormerPlace(session, draft, connectionId);
-    const { draft: own, record } = await storeLetter(session, draft, connectionId);
-    await letters.settle(session, own, record);
+    const { draft: own, record } = await bring(session, draft, connectionId);
+    if (record) await letters.settle(session, own, record);
     return record;
   }
 

@@ -6,7 +6,7 @@ import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
-import type { DraftSession, DraftSessions } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, removeThere } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import type { LetterMoves } from './move-letter.ts';
 import { nextStep, type Step } from './next-step.ts';
@@ -70,7 +70,7 @@ export function createLetterPass(dependencies: Dependencies) {
     const { there } = copy;
     const record = await session.client.find(there.id);
     if (record && isLeftOver(there, record)) {
-      await letters.remove(session, record);
+      await removeThere(session, record);
       accountsChanged();
     }
     await mutate((profile) => {

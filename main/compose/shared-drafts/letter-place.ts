@@ -1,5 +1,4 @@
 import type { Departure } from '../../../shared/compose/draft.ts';
-import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import {
   isUntouched,
@@ -8,46 +7,44 @@ import {
   type Place,
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
-import { type DraftSession, isShown } from './draft-session.ts';
-import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
+import type { DraftSession } from './draft-session.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
 /**
- * Compares the service's record of a letter with what this computer knows of it. 'none': there has never been a
- * record. 'own': nobody has changed it since this computer last read or wrote it. 'same': its text equals the one
- * here. 'other': another device has changed, sent, scheduled or deleted it.
+ * Returns whether another device has changed, sent, scheduled or deleted the letter since this computer last read or
+ * wrote it. Otherwise this computer may change or remove the record.
  */
-type Standing = 'none' | 'own' | 'same' | 'other';
-
-/** Decides whether this computer may change or remove the record. */
-export function standing(
-  place: Place,
-  record: SharedDraftRecord | undefined,
-  text?: SharedDraftManifest,
-): Standing {
+export function isChangedThere(place: Place, record: SharedDraftRecord | undefined): boolean {
   const { revision = 0, seen, writings = [] } = knownPlace(place) ?? {};
-  if (!record) return revision === 0 ? 'none' : 'other';
-  if (record.connectionId !== place.connectionId) return 'other';
-  if (text && record.content && sameJson(text, record.content)) return 'same';
+  if (!record) return revision > 0;
   const { writing } = record;
   const isSeen = seen === undefined ? record.revision === revision : writing === seen;
   const isKnown = isSeen || (writing !== undefined && writings.includes(writing));
-  return record.state === 'draft' && isKnown ? 'own' : 'other';
+  return !isKnown || record.state !== 'draft' || record.connectionId !== place.connectionId;
 }
 
 /** Returns whether the draft is as it came from the service, and that has a newer text now. */
-export function isOutdated(draft: StoredDraft, record: SharedDraftRecord | undefined): boolean {
+export function isOutdated(draft: StoredDraft, record: SharedDraftRecord): boolean {
   const { revision = 0 } = knownPlace(draft.there) ?? {};
-  if (!record || !isUntouched(draft)) return false;
   // After the service was restored from a backup, its text may also be older.
-  return record.revision > revision || (record.revision === revision && record.state !== 'draft');
+  const isNewer = record.revision > revision || (record.revision === revision && record.state !== 'draft');
+  return isNewer && isUntouched(draft);
 }
 
 /** Returns whether the record of a letter that was sent or deleted here can be removed without losing a text. */
 export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolean {
   const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
-  return isDoubted || standing(there, record) === 'own';
+  return isDoubted || !isChangedThere(there, record);
+}
+
+/** Returns whether the text of this place is the one that a window shows with `shownRevision`. */
+export function isShown(session: DraftSession | undefined, place: Place, shownRevision: number): boolean {
+  const { revision = 0, seen } = knownPlace(place) ?? {};
+  const last = session?.shown.get(place.id);
+  const isOther = last?.revision === revision && last.writing && seen && last.writing !== seen;
+  return revision === shownRevision && !isOther;
 }
 
 /** Throws `draft_conflict` if the draft here has another text than the composer was opened with. */
@@ -56,10 +53,8 @@ export function requireSeen(
   revision: number | undefined,
   session: DraftSession | undefined,
 ): void {
-  if (!draft?.there || revision === undefined) return;
-  const { revision: known = 0, seen: writing } = knownPlace(draft.there) ?? {};
-  const isSeen = isShown(session, { id: draft.there.id, revision: known, writing }, revision);
-  if (!isSeen) throw new SharedDraftError('draft_conflict');
+  if (!draft?.there || revision === undefined || isShown(session, draft.there, revision)) return;
+  throw new SharedDraftError('draft_conflict');
 }
 
 /** Returns where the service has the draft, or where it will be stored after moving to this connection. */

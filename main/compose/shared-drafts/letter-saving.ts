@@ -33,8 +33,7 @@ export function createLetterSaving(dependencies: Dependencies) {
     // The last list may not tell yet that the original was sent.
     const original = copyFrom && session?.client.find(copyFrom.id).catch(() => undefined);
     const source =
-      (original && (await within(SAVE_WAIT_MS, original))) ??
-      session?.drafts.find((draft) => draft.id === (copyFrom?.id ?? id));
+      (original && (await within(SAVE_WAIT_MS, original))) ?? session?.drafts.get(copyFrom?.id ?? id);
     // A copy of a letter that was sent or scheduled would be sent a second time.
     if (copyFrom && (source?.state === 'uncertain' || departureOf(source))) throw refusalOf(source);
     const account = profile.accounts.find((entry) => entry.id === accountId);
@@ -73,7 +72,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       if (!(await moveAll())) return undefined;
       const profile = await load();
       const now = turns.whereIs(id);
-      const record = session.drafts.find((draft) => draft.id === now.id);
+      const record = session.drafts.get(now.id);
       // A text that was separated from a sent letter stays on this computer.
       const own = draftOf(profile, now.id);
       return own ? publicDraft(own, profile) : record && publicSharedDraft(record, profile, session);

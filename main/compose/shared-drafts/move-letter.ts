@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service-clock.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import { attachmentReference } from '../drafts/draft-attachments.ts';
 import type { Whereabouts } from '../drafts/letter-turns.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import {
@@ -26,8 +25,8 @@ import {
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
-import { type DraftSession, noteChange } from './draft-session.ts';
-import { departureOf, destinationOf, isOutdated, refusalOf, standing } from './letter-place.ts';
+import { type DraftSession, noteChange, removeThere } from './draft-session.ts';
+import { departureOf, destinationOf, isChangedThere, isOutdated, refusalOf } from './letter-place.ts';
 import { nextStep } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
@@ -45,87 +44,78 @@ export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */
 export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
-  /** Stores the text on the service, unless another device has changed the letter. The draft stays here. */
-  async function storeText(
-    session: DraftSession,
-    draft: StoredDraft,
-    connectionId: string,
-    isAgain = false,
-  ): Promise<Found> {
+  async function storeText(session: DraftSession, draft: StoredDraft, connectionId: string): Promise<Found> {
     const place = destinationOf(draft, session.userId, connectionId);
     const { id } = place;
     const isMigration = id !== draft.id;
     const record = await session.client.find(id);
-    const { revision = 0, content: known } = record ?? {};
+    const { revision = 0, writing, content: known } = record ?? {};
     const migrationId = known?.migrationId ?? (isMigration ? id : undefined);
-    const profile = await load();
-    const letter = publicDraft(draft, profile);
+    const { attachments, ...letter } = publicDraft(draft, await load());
     const content: SharedDraftManifest = {
       ...draftContent(letter),
-      attachments: letter.attachments.map(attachmentReference),
+      attachments,
       ...(migrationId !== undefined && { migrationId }),
     };
-    const found = standing(place, record, content);
-    if (found === 'same' || found === 'other') return { isOther: found === 'other', record };
-    const isThere = ({ id }: DraftAttachmentRef) => known?.attachments.some((file) => file.id === id);
-    const added = localDrafts.attachments.ofDraft(draft).filter((file) => !isThere(file));
-    const form = { id, connectionId, baseRevision: revision, content, isMigration };
-    const onSealed = async (writing: string) => {
-      const now = placeOf({ id, connectionId, revision, writing: record?.writing });
-      const writings = [...(knownPlace(place)?.writings ?? []), writing].slice(-MAX_WRITINGS);
-      const there = { ...place, ...now, writings };
-      await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
-    };
-    try {
-      const saved = await session.client.save({ ...form, files: added, onSealed });
-      return { isOther: false, record: saved };
-    } catch (error) {
-      // Another device has saved meanwhile, or an earlier save of this computer has arrived late.
-      if (isAgain || errorCode(error) !== 'draft_conflict') throw error;
-      return storeText(session, draftOf(await load(), draft.id) ?? draft, connectionId, true);
-    }
-  }
-
-  /** Returns false if another device has changed the letter first. */
-  async function remove(session: DraftSession, record: SharedDraftRecord): Promise<boolean> {
-    const { id, revision, state, operationId } = record;
-    try {
-      const doubted = state === 'uncertain' ? operationId : undefined;
-      noteChange(session, await session.client.remove(id, revision, doubted));
-      return true;
-    } catch (error) {
-      if (error instanceof SharedDraftError && error.status === 409) return false;
-      throw error;
-    }
-  }
-
-  /** Removes the letter from the service, so that no other device can send it any more. */
-  async function withdraw(session: DraftSession, draft: StoredDraft): Promise<Found> {
-    const { there } = draft;
-    if (there?.is !== 'known') return { isOther: false };
-    const record = await session.client.find(there.id);
-    const isOther = standing(there, record) === 'other';
-    if (isOther || !record) return { isOther, record };
-    await localDrafts.bringFiles(draft);
-    const isRemoved = await remove(session, record);
-    if (!isRemoved) return { isOther: true, record: await session.client.find(there.id) };
-    await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
-    return { isOther: false };
+    if (record?.connectionId === connectionId && sameJson(content, known)) return { isOther: false, record };
+    if (isChangedThere(place, record)) return { isOther: true, record };
+    const isThere = (fileId: string) => known?.attachments.some((file) => file.id === fileId);
+    const saved = await session.client.save({
+      id,
+      connectionId,
+      baseRevision: revision,
+      content,
+      files: localDrafts.attachments.ofDraft(draft).filter((file) => !isThere(file.id)),
+      isMigration,
+      async onSealed(sealed) {
+        const writings = [...(knownPlace(place)?.writings ?? []), sealed].slice(-MAX_WRITINGS);
+        const there = { ...place, ...placeOf({ id, connectionId, revision, writing }), writings };
+        await changeDraft(mutate, { id: draft.id }, (own) => void Object.assign(own, { there }));
+      },
+    });
+    return { isOther: false, record: saved };
   }
 
   /**
-   * Makes a separate letter of the draft here, which will move to `connectionId`. Returns its new id, or undefined if
-   * it was changed meanwhile.
+   * Removes the letter from a mailbox there that it no longer belongs to, so that no other device can send it, and
+   * stores the text for `connectionId`. Does neither if another device has changed the letter. The draft stays here.
+   */
+  async function bring(
+    session: DraftSession,
+    draft: StoredDraft,
+    connectionId: string | undefined,
+    isAgain = false,
+  ): Promise<Found> {
+    const { there } = draft;
+    try {
+      if (there && there.connectionId !== connectionId) {
+        const record = there.is === 'known' ? await session.client.find(there.id) : undefined;
+        if (isChangedThere(there, record)) return { isOther: true, record };
+        await localDrafts.bringFiles(draft);
+        if (record) await removeThere(session, record);
+        await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
+      }
+      return connectionId === undefined ? { isOther: false } : await storeText(session, draft, connectionId);
+    } catch (error) {
+      // Another device has saved meanwhile, or an earlier save of this computer has arrived late.
+      if (isAgain || !(error instanceof SharedDraftError) || error.status !== 409) throw error;
+      return bring(session, draftOf(await load(), draft.id) ?? draft, connectionId, true);
+    }
+  }
+
+  /**
+   * Makes a separate letter of the draft here, which will move to `connectionId`. Returns undefined if the draft is
+   * gone.
    */
   async function separate(
     draft: StoredDraft,
     { record, isOther }: Found = { isOther: false },
     connectionId?: string,
-  ): Promise<string | undefined> {
+  ): Promise<StoredDraft | undefined> {
     const { id: formerId, there } = draft;
     const lost = await localDrafts.bringFiles(draft);
     const id = randomUUID();
-    const isDone = await changeDraft(mutate, draft, (own, profile) => {
+    await changeDraft(mutate, draft, (own, profile) => {
       // The record there now belongs to another letter, which this one must not remove.
       if (isOther) delete own.there;
       else leavePlace(profile, own);
@@ -144,7 +134,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (item && isOther) stopTransfer(item);
       turns.moved(formerId, { id });
     });
-    return isDone ? id : undefined;
+    return draftOf(await load(), id);
   }
 
   async function schedule(
@@ -220,9 +210,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   }
 
   return {
-    remove,
-    storeText,
-    withdraw,
+    bring,
     separate,
     settle,
 
@@ -234,28 +222,29 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (!draft || step?.does !== 'move') return false;
       const { connectionId, item } = step;
       const { there } = draft;
-      // The composer that waits for this save still has the text. A draft here would be a second letter.
-      const known = knownPlace(there);
       try {
+        const operationId = item?.cloudTransfer?.operationId;
+        const taken = operationId && (await session.client.findSchedule(operationId));
+        if (taken) return await settle(session, draft, taken.draft, taken.schedule);
+        // In another mailbox it becomes another letter, which moves there next.
         const isElsewhere = there && there.connectionId !== connectionId;
-        if (item?.cloudTransfer && !isElsewhere) {
-          const found = await session.client.findSchedule(item.cloudTransfer.operationId);
-          if (found) return await settle(session, draft, found.draft, found.schedule);
-        }
-        const found = isElsewhere
-          ? await withdraw(session, draft)
-          : await storeText(session, draft, connectionId);
+        const found = await bring(session, draft, isElsewhere ? undefined : connectionId);
         const { record } = found;
         // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        // A text typed after the letter was sent, scheduled or removed becomes a separate draft.
-        const isLocked = record !== undefined && !departureOf(record);
-        if (isOther && known && isAwaited() && isLocked) throw refusalOf(record);
-        if (isOther && known && !item && isOutdated(draft, record)) return await forget(draft, known);
-        if (isOther || !record)
-          return (await separate(draft, { isOther, record }, connectionId)) !== undefined;
-        if (!item || record.state !== 'draft') return await settle(session, draft, record);
-        return await schedule(session, draft, item, record);
+        if (record && !isOther) {
+          const isScheduled = item && record.state === 'draft';
+          return await (isScheduled
+            ? schedule(session, draft, item, record)
+            : settle(session, draft, record));
+        }
+        if (record && there?.is === 'known' && !item) {
+          // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
+          // typed after the letter was sent or scheduled becomes a separate draft.
+          if (isAwaited() && !departureOf(record)) throw refusalOf(record);
+          if (isOutdated(draft, record)) return await forget(draft, there);
+        }
+        return (await separate(draft, { isOther, record }, connectionId)) !== undefined;
       } catch (error) {
         if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);

@@ -5,7 +5,7 @@ import { scheduleOf } from '../drafts/profile-drafts.ts';
 import type { StoredDraft } from '../drafts/stored-draft.ts';
 import { isStranded } from '../schedule/cloud-transfer.ts';
 import type { DraftSession } from './draft-session.ts';
-import { connectionFor, standing } from './letter-place.ts';
+import { connectionFor, isChangedThere } from './letter-place.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isScheduledThere } from './shared-mailboxes.ts';
 
@@ -29,8 +29,8 @@ export function nextStep(
   if (there && sending?.is === 'asked') return { does: 'ask' };
   const move = moveOf(profile, draft, session);
   if (move || !there) return move;
-  const record = session.drafts.find(({ id, state }) => id === there.id && state === 'draft');
-  const isOther = record && !sending && standing(there, record) === 'other';
+  const record = session.drafts.get(there.id);
+  const isOther = record?.state === 'draft' && !sending && isChangedThere(there, record);
   return isOther ? { does: 'separate', record } : { does: 'stay' };
 }
 

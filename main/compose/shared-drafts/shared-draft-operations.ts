@@ -1,8 +1,9 @@
 import type { DeliveryResult, PublicDraft, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
+import { placeOf } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
-import { type DraftSessions, isShown, noteChange, sendNow, tellSent } from './draft-session.ts';
-import { refusalOf } from './letter-place.ts';
+import { type DraftSessions, noteChange, removeThere, sendNow } from './draft-session.ts';
+import { isShown, refusalOf } from './letter-place.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-mailboxes.ts';
@@ -33,9 +34,10 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
     const draft = await session.client.get(draftId);
     if (draft.state === 'sending') throw new SharedDraftError('draft_sending');
     // Another device has sent exactly this text.
-    if (draft.state === 'sent' && draft.revision === revision) return tellSent(session, draft);
+    if (draft.state === 'sent' && draft.revision === revision) return sendNow(session, draft);
     const isOfAccount = draftsConnection(await load(), accountId, session) === draft.connectionId;
-    if (draft.state !== 'draft' || !isShown(session, draft, revision) || !isOfAccount) throw refusalOf(draft);
+    if (draft.state !== 'draft' || !isShown(session, placeOf(draft), revision) || !isOfAccount)
+      throw refusalOf(draft);
     return sendNow(session, draft);
   }
 
@@ -50,14 +52,16 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       return publicSharedDraft(draft, await load(), session);
     },
 
-    async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
+    async deleteDraft(seen: { id: string; revision: number; operationId?: string }) {
+      const { id, revision } = seen;
       const session = await sessions.require();
       const { client } = session;
       // A draft that can't be opened can still be deleted.
       const record = await client.find(id).catch(() => undefined);
-      if (record && !isShown(session, record, revision)) throw new SharedDraftError('draft_conflict');
+      if (record && !isShown(session, placeOf(record), revision))
+        throw new SharedDraftError('draft_conflict');
       if (record?.state === 'sent') throw new SharedDraftError('draft_sent');
-      noteChange(session, await client.remove(id, revision, operationId));
+      await removeThere(session, seen);
     },
 
     sendMessage: (seen: SeenLetter) => withTrueCause(seen.accountId, send(seen)),
@@ -70,7 +74,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       const record = await client.get(id);
       const profile = await load();
       const sender = accountOfDrafts(profile, record.connectionId, session);
-      if (record.state !== 'draft' || !isShown(session, record, revision) || !sender) {
+      if (record.state !== 'draft' || !isShown(session, placeOf(record), revision) || !sender) {
         throw new SharedDraftError(record.state === 'sent' ? 'draft_sent' : 'draft_conflict');
       }
       if (!isScheduledThere(profile, record.connectionId, session)) {

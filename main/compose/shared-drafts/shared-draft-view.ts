@@ -75,7 +75,7 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
       const account = profile.accounts.find(
         (entry) => ownedConnection(entry, session.userId) === connectionId,
       );
-      const draft = session.drafts.find(({ id }) => id === draftId);
+      const draft = session.drafts.get(draftId);
       return {
         draftId,
         operationId,
@@ -107,7 +107,7 @@ export function sharedDraftState(
   /** The letter was sent or deleted here and is still to be removed from the service. */
   const isLeft = (record: SharedDraftRecord) =>
     profile.leftCopies?.some(({ there }) => there.id === record.id && isLeftOver(there, record));
-  const shown = session.drafts.filter((record) => !isHere(record) && !isLeft(record));
+  const shown = [...session.drafts.values()].filter((record) => !isHere(record) && !isLeft(record));
   return {
     enabled,
     schedulingEnabled,
