@@ -22,3 +22,6 @@ export const MAX_LIST_VERIFY_UIDS = 512;
 
 export const MAIL_LIST_TIMEOUT_MS = 25_000;
 export const ALL_FOLDERS_LIST_TIMEOUT_MS = 45_000;
+
+/** The time in which a provider may store its own copy of a sent letter. */
+export const OWN_COPY_MS = 20_000;

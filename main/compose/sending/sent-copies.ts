@@ -6,6 +6,7 @@ import { createGrowingPauses } from '../../kit/growing-pauses.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
+import { OWN_COPY_MS } from '../../mail/mail-limits.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mayBeReadLater } from '../drafts/draft-attachments.ts';
@@ -24,8 +25,6 @@ declare module '../../profile/profile-document.ts' {
 }
 
 const PAUSE_MS = 60_000;
-/** The time in which a provider may file its own copy. */
-const OWN_COPY_MS = 20_000;
 /** The longest pause between two tries if the server refuses the copy, perhaps because the mailbox is full. */
 const LONGEST_PAUSE_MS = 60 * 60_000;
 

@@ -143,6 +143,11 @@ test('a copy that Outlook stores under another id is neither duplicated nor sent
   expect(await sentCopies()).toHaveLength(before + 1);
   await expect(sendMessage(context, sender, once)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   expect(outlook.received).toHaveLength(1);
+
+  // The copy also tells that a letter whose answer was lost has left.
+  outlook.onMessage = 'drop';
+  expect(await sendMessage(context, sender, letter)).toMatchObject({ sentCopySaved: true });
+  expect(await sentCopies()).toHaveLength(before + 2);
 });
 
 test.each(['Итого:\nсвет', 'Total:\nlight', 'Total and light:\nлето'])(

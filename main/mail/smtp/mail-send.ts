@@ -6,10 +6,10 @@ import { type DirectAccount, directAccount, noteAccessFailure } from '../mail-co
 import type { Delivery, OutgoingMessage } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
-import { ownCopyOf, requireUnsent } from './sent-folder.ts';
+import { hasOwnCopy, ownCopyOf, requireUnsent } from './sent-folder.ts';
 import { bytesAsStream } from './slices.ts';
 import { type SmtpTransport, smtpTransport } from './smtp-connection.ts';
-import { type HandedOver, smtpSendError } from './smtp-send-error.ts';
+import { type HandedOver, smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
 /** Sends a letter. The copy is stored in a separate step, whose failure can't cause a second delivery. */
 export async function sendMessage(
@@ -27,8 +27,14 @@ export async function sendMessage(
   }
   const { messageId, raw: source } = letter;
   if (message.onceAs !== undefined) await requireUnsent(context, account, messageId, message, signal);
-  const recipients = await deliver(context, account, letter, signal);
   const ownCopy = ownCopyOf(account);
+  const recipients = await deliver(context, account, letter, signal).catch(async (error: unknown) => {
+    const mayBeProved = error instanceof UnconfirmedDelivery && ownCopy !== 'never';
+    if (mayBeProved && (await hasOwnCopy(context, account, messageId, signal))) return undefined;
+    throw error;
+  });
+  // The answer was lost, so it isn't known which recipients the server has refused.
+  if (!recipients) return { messageId, accepted: [], rejected: [], sentCopySaved: true };
   if (ownCopy === 'at once') return { messageId, ...recipients, sentCopySaved: true };
   const copy = { messageId, source, ...(ownCopy === 'soon' && { mayComeByItself: true as const }) };
   return { messageId, ...recipients, sentCopySaved: false, copy };

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { PRESETS } from '../../../shared/accounts/presets.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
@@ -7,6 +8,7 @@ import { isServerRefusal } from '../imap/imap-failure.ts';
 import { type DirectAccount, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
 import { createFolder } from '../mail-folders.ts';
+import { OWN_COPY_MS } from '../mail-limits.ts';
 import type { OutgoingMessage, SentCopy } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { UnconfirmedDelivery } from './smtp-send-error.ts';
@@ -15,6 +17,9 @@ import { UnconfirmedDelivery } from './smtp-send-error.ts';
 const LOOK_MS = 3_000;
 /** The time limit for checking the Sent folder for a scheduled letter, when no user waits. */
 const LONG_LOOK_MS = 60_000;
+
+/** The pause between two looks for the provider's own copy. */
+const LOOK_AGAIN_MS = 2_000;
 
 /**
  * Only the newest letters are searched. Without an index, a server reads each letter: 50,000 take up to 7 s, this
@@ -46,19 +51,46 @@ export async function requireUnsent(
   { isUnattended }: OutgoingMessage,
   stopped?: AbortSignal,
 ): Promise<void> {
-  const deadline = AbortSignal.timeout(isUnattended ? LONG_LOOK_MS : LOOK_MS);
+  const limit = isUnattended ? LONG_LOOK_MS : LOOK_MS;
+  const isSent = await isInSent(context, account, messageId, limit, stopped).catch((cause: unknown) => {
+    // If the server has no such folder or refuses the search, a retry won't help.
+    const isAnswered = cause instanceof UserError || isServerRefusal(cause);
+    if (!isUnattended || isAnswered) return false;
+    throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
+  });
+  if (isSent) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
+}
+
+/**
+ * Waits until the provider has stored its own copy of a letter whose answer was lost. Returns false if none has come in
+ * time. Until then, a look into the Sent folder would tempt the user to send the letter again.
+ */
+export async function hasOwnCopy(
+  context: MailServiceContext,
+  account: DirectAccount,
+  messageId: string,
+  stopped?: AbortSignal,
+): Promise<boolean> {
+  const end = performance.now() + OWN_COPY_MS;
+  while (performance.now() < end && !stopped?.aborted) {
+    await pause(LOOK_AGAIN_MS);
+    if (await isInSent(context, account, messageId, LOOK_MS, stopped).catch(() => false)) return true;
+  }
+  return false;
+}
+
+function isInSent(
+  context: MailServiceContext,
+  account: DirectAccount,
+  messageId: string,
+  limit: number,
+  stopped: AbortSignal | undefined,
+): Promise<boolean> {
+  const deadline = AbortSignal.timeout(limit);
   const signal = stopped ? AbortSignal.any([deadline, stopped]) : deadline;
   const look = async (client: ImapClient) =>
     isAmongNewest(client, account, await resolveFolder(client, 'Sent'), messageId);
-  const isSent = await withClient(context, account, look, { signal, onlyReads: true }).catch(
-    (cause: unknown) => {
-      // If the server has no such folder or refuses the search, a retry won't help.
-      const isAnswered = cause instanceof UserError || isServerRefusal(cause);
-      if (!isUnattended || isAnswered) return false;
-      throw new UnreachedServer('Не удалось проверить папку «Отправленные».', { cause });
-    },
-  );
-  if (isSent) throw new UnconfirmedDelivery('Письмо уже есть в папке «Отправленные».');
+  return withClient(context, account, look, { signal, onlyReads: true });
 }
 
 /** Stores the letter in the Sent folder, unless the server or an earlier attempt has done so. */
