@@ -1,15 +1,21 @@
+import type { MailFolder } from '../../shared/mail/folder.ts';
+
 /**
  * Call it while the entry of a mailbox or folder still exists. The returned function finds the entry's successor: the
- * same folder under its new name or place, or else the next entry.
+ * same folder under its new name or place, or else the next entry. `folders` are all folders, because only those in
+ * sight have entries.
  */
-export function successorOf(entry: Element | null): () => HTMLElement | undefined {
+export function successorOf(
+  entry: Element | null,
+  folders: readonly MailFolder[] = [],
+): () => HTMLElement | undefined {
   const pane = entry?.closest('[data-pane=rail], [data-pane=folders]');
   const entries = () =>
     [...(pane?.querySelectorAll<HTMLElement>('button') ?? [])].filter(
       ({ className }) => className === entry?.className,
     );
   const before = entries();
-  const names = new Set(before.map(({ title }) => title));
+  const names = new Set([...before.map(({ title }) => title), ...folders.map(({ path }) => path)]);
   const index = entry instanceof HTMLElement ? before.indexOf(entry) : -1;
   return () => {
     const now = index < 0 ? [] : entries();

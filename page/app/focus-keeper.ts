@@ -3,6 +3,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, topDialog } from '../kit/focus.ts';
 import { focusedControl } from '../kit/kept-focus.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
+import { selectedAccountFolders } from '../model/known-folders.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -24,7 +25,7 @@ export function FocusKeeper() {
     function remember({ target }: FocusEvent) {
       if (!(target instanceof Element) || target.closest('dialog')) return;
       focused.current = target;
-      successor.current = successorOf(target);
+      successor.current = successorOf(target, selectedAccountFolders(workspace.get()));
       const key = target.closest<HTMLElement>('[data-message]')?.dataset.message;
       if (key) place.current = { key, messages: workspace.view().messages };
     }

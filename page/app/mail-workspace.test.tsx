@@ -91,26 +91,35 @@ test('the focus moves on when its element is removed, and returns when it was on
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
-test('after renaming a folder, it has the focus', async () => {
+test('after renaming a folder it has the focus, after deleting one the next has it', async () => {
   await page.viewport(1440, 900);
   const folder = (path: string) => ({
     ...{ path, name: path, delimiter: '/', specialUse: null, selectable: true },
     ...{ protected: path === 'INBOX', canCreateChild: true, total: 0, unread: 0 },
   });
-  let name = 'Счета';
+  // Not all of them fit into the window.
+  let names = Array.from({ length: 100 }, (_, index) => `Зал ${100 + index}`);
   await open({
-    listFolders: async () => ['INBOX', ...[name, 'Проекты'].toSorted()].map(folder),
-    renameMailFolder: async (input) => {
-      name = input.name;
+    listFolders: async () => ['INBOX', ...names.toSorted()].map(folder),
+    renameMailFolder: async ({ path, name }) => {
+      names = names.with(names.indexOf(path), name);
       return { path: name };
+    },
+    deleteMailFolder: async ({ path }) => {
+      names = names.filter((name) => name !== path);
     },
   });
   await button('anna@example.test').click();
-  await button('Счета').click({ button: 'right' });
+  await button('Зал 105').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Переименовать папку' }).click();
   await expect.element(page.getByLabelText('Название папки')).toHaveFocus();
   await userEvent.keyboard('Акты{Enter}');
   await expect.element(button('Акты')).toHaveFocus();
+
+  await button('Зал 106').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Удалить папку' }).click();
+  await button('Удалить').click();
+  await expect.element(button('Зал 107')).toHaveFocus();
 });
 
 test('a range of letters can be selected with the mouse and deleted with a key', async () => {
