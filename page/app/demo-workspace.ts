@@ -9,8 +9,8 @@ import { followView } from './start-workspace.ts';
 
 /** A second workspace with made-up letters, shown in place of the user's own, which keeps running in the background. */
 export function createDemoWorkspace(own: Workspace, mail: MailService): Workspace {
-  const { setDemo, changeAppearance } = own;
-  const demo = { ...createWorkspace(mail), setDemo, changeAppearance };
+  const { setDemo, changeAppearance, refreshStateSnapshot } = own;
+  const demo = { ...createWorkspace(mail), setDemo, changeAppearance, refreshStateSnapshot };
   demo.set({ ...sharedWith(own.get()), demo: true, starting: false });
   return demo;
 }

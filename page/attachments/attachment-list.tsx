@@ -15,7 +15,7 @@ type Props = {
   /** The message with these files. */
   message: LetterRef;
   attachments: readonly AttachmentInfo[];
-  /** False in the demo and while the letter is still loading: then the files can only be saved one by one. */
+  /** False while the letter is still loading: then the files can only be saved one by one. */
   available: boolean;
   /** True while events are being imported into the calendar. */
   importing: boolean;

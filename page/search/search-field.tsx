@@ -67,7 +67,7 @@ export function SearchField() {
           <SlidersHorizontal />
         </IconButton>
       )}
-      {view.liveList && !view.emptyGlobalSearch && hasSearchCriteria(view.criteria) && (
+      {view.desktop && view.liveList && !view.emptyGlobalSearch && hasSearchCriteria(view.criteria) && (
         <SaveSearchControl
           suggestedName={defaultSavedSearchName(view.criteria)}
           onSave={workspace.search.saveSearch}
