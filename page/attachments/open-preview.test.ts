@@ -104,6 +104,18 @@ test.each([
   await expect(preview.render(canvas, 1, 400, never)).rejects.toThrow('Вложение уже закрыто.');
 });
 
+test('after the process of a PDF has ended, no page can be drawn', async () => {
+  const data = scannedPdf(FAX_FILTER, atob(FAX));
+  const preview = await openAttachmentPreview({ data, contentType: '' }, never);
+  if (preview.kind !== 'pdf') throw new Error('not a PDF');
+  // The shell reports the end of a frame's process with this event.
+  const frame = () => document.querySelector('iframe[src$="pdf.html"]');
+  frame()?.dispatchEvent(new Event('error'));
+  await expect.poll(frame).toBeNull();
+  const canvas = document.createElement('canvas');
+  await expect(preview.render(canvas, 1, 400, never)).rejects.toThrow('Не удалось открыть PDF.');
+});
+
 test('a page is drawn at the requested size, within a memory limit', () => {
   const letter = { width: 612, height: 792 };
   expect(pageScale(letter, 1200)).toBeCloseTo(1.961, 3);

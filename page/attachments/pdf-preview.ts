@@ -36,7 +36,6 @@ export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: Abor
     pages,
     close: frame.close,
     async render(canvas, number, width, caller) {
-      if (frame.ended.aborted) throw new DOMException('Вложение уже закрыто.', 'AbortError');
       if (!(width > 0 && width < Number.POSITIVE_INFINITY)) throw unsupportedPreview();
       const density = Math.min(Math.max(window.devicePixelRatio || 1, 1), 2);
       const drawn = await limited(caller, frame.ask('draw', { number, width: width * density }));
