@@ -36,7 +36,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   const sources = sourcesOf(input);
   if (isProvisional(input)) {
     const findPlace = createPlaceFinder(jobs);
-    if (sources.map(findPlace).some(isProvisional)) throw unknownPlace();
+    if (sources.some((source) => isProvisional(findPlace(source)))) throw unknownPlace();
   }
   const destination = target === undefined ? undefined : latestPath(jobs, target);
   const messages = sources.map((source): QueuedMessage => {

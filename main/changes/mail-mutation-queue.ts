@@ -140,9 +140,9 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
 
     /** Returns the current place on the server of a message shown in a listing. */
     placeOnServer(profile: ProfileDocument, account: MailAccount, shown: LetterPlace): LetterPlace {
-      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown));
-      if (isProvisional(place)) throw unknownPlace();
       const letter = readKnownLetter(shown.letter);
+      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown), letter);
+      if (isProvisional(place)) throw unknownPlace();
       return { ...place, ...(letter && { letter }) };
     },
 

@@ -37,7 +37,9 @@ export async function readyJob(
   const jobs = jobsOf(profile, account);
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
-  const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
+  const places: MessagePlace[] = job.messages.map(({ source, summary, letter = summary }) =>
+    findPlace(source, letter),
+  );
   const isHere = (place: MessagePlace) => isPresentNumber(account, place);
   await findLost(server, account, job.messages, places);
 

@@ -82,6 +82,7 @@ export async function listThread(
     collectThread(client, {
       sourceFolder: await referredFolder(client, ref),
       uid,
+      letter: ref.letter,
       validateSource: (client) => assertMailboxEpoch(client, ref.uidValidity),
       serialize: (folder, row, epoch) => serializeMessage(account, folder, row, epoch),
     });

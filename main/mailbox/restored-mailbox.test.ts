@@ -104,7 +104,10 @@ test.each([
   const { page, stored, onServer } = program;
   const listed = await stored();
   expect(subjects(listed)).toEqual(['lost 3', 'lost 2', 'lost 1', 'b', 'a']);
-  const lost = listed.slice(1, 3);
+  const [binned, ...lost] = listed.slice(0, 3);
+  // Lists show this change for two minutes, but not on the letter that gets the number.
+  if (binned) await page.batchMessages([{ ...refOf(binned), action: 'trash' }]);
+  await expect.poll(page.status).toMatchObject({ pending: 0 });
   await server.restore(user.email);
   const arrived = names.map((name, index) => (index === 1 ? nameless(name, 2) : letter(name)));
   await server.addMessages(user.email, folder, arrived);
@@ -123,6 +126,7 @@ test.each([
     const ref = refOf(summary);
     const { account, mail, reminders } = program;
     await expect(page.readMessage(ref)).rejects.toThrow(STALE);
+    await expect(page.listThread(ref)).rejects.toThrow(STALE);
     await expect(page.getAttachmentPreview({ ...ref, index: 0 })).rejects.toThrow(STALE);
     await expect(page.saveAttachment({ ...ref, index: 0 })).rejects.toThrow(STALE);
     await expect(page.readAttachments(account, ref, [0])).rejects.toThrow(STALE);

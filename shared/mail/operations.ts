@@ -28,7 +28,7 @@ export const mailOperations = {
   listMessages: operation<MailListQuery, CursorListing>(),
   batchMessages: operation<MailAction[], MailActionResult[]>(),
   readMessage: operation<LetterRef & { listedRead?: boolean }, FormattedMessage>(),
-  listThread: operation<MessageRef, ThreadListing>(),
+  listThread: operation<LetterRef, ThreadListing>(),
   updateMessage: operation<MessageRef & FlagChanges & { summary?: MutationSummary }, void>(),
   moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),
   dismissMailMutationError: operation<void, void>(),
