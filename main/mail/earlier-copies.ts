@@ -6,6 +6,7 @@ const LATER_ARRIVALS = 500;
 /** How many other messages to expect between the copies of two computers. */
 const OTHERS_BETWEEN = 100;
 const IDENTITY = {
+  flags: true,
   internalDate: true,
   size: true,
   headers: [
@@ -30,11 +31,9 @@ export async function latestMessages(
   try {
     const { exists, uidValidity } = await client.openMailbox(folder, { readOnly: true });
     const first = Math.max(1, exists - count - LATER_ARRIVALS + 1);
-    const rows = exists > 0 ? await client.fetchBySequence(`${first}:*`, { ...IDENTITY, flags: true }) : [];
-    // Messages marked for deletion don't count as copies.
-    const staying = rows.filter(({ flags }) => !flags?.has('\\Deleted'));
+    const rows = exists > 0 ? await client.fetchBySequence(`${first}:*`, IDENTITY) : [];
     const byIdentity = new Map<string, number[]>();
-    for (const [uid, identity] of await identitiesOf(client, staying)) {
+    for (const [uid, identity] of await identitiesOf(client, rows.filter(isStaying))) {
       byIdentity.set(identity, [...(byIdentity.get(identity) ?? []), uid]);
     }
     return { uidValidity, byIdentity };
@@ -71,7 +70,7 @@ export async function removeSecondCopies(
   if (copies.length === 0) return [];
   await client.openMailbox(folder);
   const first = Math.max(1, Math.min(...copies) - copies.length - OTHERS_BETWEEN);
-  const rows = await client.fetch(`${first}:${Math.max(...copies)}`, IDENTITY);
+  const rows = (await client.fetch(`${first}:${Math.max(...copies)}`, IDENTITY)).filter(isStaying);
   const own = new Set(copies);
   const others = new Map<string, number>();
   const second: number[] = [];
@@ -82,6 +81,9 @@ export async function removeSecondCopies(
   if (second.length > 0) await client.remove(second);
   return second;
 }
+
+/** Messages marked for deletion don't count as copies. */
+const isStaying = ({ flags }: FetchedMessage) => !flags?.has('\\Deleted');
 
 /**
  * Builds a key that identifies each letter. Without a Message-ID, the text is part of the key. Letters that can't be

@@ -4,6 +4,7 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
+import { withClient } from './mail-connection.ts';
 import { listMessages } from './mail-list.ts';
 import type { BatchInput, MessagePage } from './mail-provider.ts';
 import { mailServiceContext } from './mail-service-context.ts';
@@ -168,6 +169,19 @@ test('letters moved by two computers at once are not duplicated', async () => {
   const options = { folder: 'Other', exactFolder: true, headersOnly: true, limit: 100 };
   const { messages } = (await listMessages(context, there, options)) as MessagePage;
   expect(messages.map(({ subject }) => subject).toSorted()).toEqual([...uids.map(String), 'old'].toSorted());
+});
+
+test('a moved letter is kept beside a former copy of it that is marked for deletion', async () => {
+  const letter = { source: 'Subject: moved\r\nMessage-ID: <a@x>\r\n\r\n', receivedAt: new Date(0) };
+  const destination = `${folder}, новая`;
+  for (const path of [folder, destination]) await server.addMessages(user.email, path, [letter]);
+  await withClient(context, account, async (client) => {
+    await client.openMailbox(destination);
+    await client.addFlags([1], ['\\Deleted']);
+  });
+  const { undo } = await batch({ uids: [4], action: 'move', destination, othersDoIt: true });
+  expect(undo).toMatchObject([{ sourceUid: 4, uid: 2 }]);
+  expect(await contents(destination)).toEqual(['moved', 'moved']);
 });
 
 test('one message moves to the folder with the role, and a missing one is reported', async () => {
