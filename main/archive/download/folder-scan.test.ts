@@ -31,7 +31,7 @@ const path = 'INBOX';
 type Copy = Pick<FolderStep, 'archive' | 'account' | 'wasTouched'> & { mail: MailProvider };
 
 /** Updates the copy from the server until nothing is left to do, like the download does once a minute. */
-async function scanToEnd({ mail, account, archive, ...copy }: Copy): Promise<ImapFolderState> {
+async function scanToEnd({ mail, account, archive, ...copy }: Copy) {
   const folders: ListedFolder[] = await mail.listFolders(account);
   const listed = folders.find((folder) => folder.path === path)?.version;
   const { signal } = new AbortController();
@@ -39,8 +39,9 @@ async function scanToEnd({ mail, account, archive, ...copy }: Copy): Promise<Ima
   const requests = { retriesFailures: false, wanted: [], myTurn: async () => {} };
   const callbacks = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
   const step = { archive, mail, account, path, signal, listed, ...requests, ...callbacks, ...copy };
-  while ((await scanFolder(step)) === 'more');
-  return (await archive.getFolder(account.id, path)) as ImapFolderState;
+  let end = await scanFolder(step);
+  while (end === 'more') end = await scanFolder(step);
+  return { end, state: (await archive.getFolder(account.id, path)) as ImapFolderState };
 }
 
 test.each([
@@ -69,9 +70,17 @@ test.each([
       openings += 1;
       return mail.withArchiveMailbox(...folder);
     };
-    const scan = (wasTouched = false) => {
+    let end: string | undefined;
+    const scan = async (wasTouched = false) => {
       openings = 0;
-      return scanToEnd({ archive, mail: { ...mail, withArchiveMailbox }, account, wasTouched });
+      const scanned = await scanToEnd({
+        archive,
+        mail: { ...mail, withArchiveMailbox },
+        account,
+        wasTouched,
+      });
+      end = scanned.end;
+      return scanned.state;
     };
     const state = await scan();
     const copyOf = (uid: number) => archive.get({ accountId: account.id, folder: path, uid, ...state });
@@ -108,12 +117,12 @@ test.each([
     expect(await copyOf(2)).toBeNull();
     expect((await copyOf(3))?.subject).toBe('3');
 
-    const now = (await archive.getFolder(account.id, path)) as ImapFolderState;
+    const now = await scan();
     const failed = [{ uid: 4, retryAt: Date.now() + 60_000 }];
     await archive.setFolder(account.id, path, { ...now, failed });
     await scan();
-    // The folder is looked at again soon, to retry the message.
-    expect(openings).toBe(1);
+    // The folder needn't be opened yet, but the next step comes soon, to retry the message.
+    expect({ openings, end }).toEqual({ openings: staysClosed ? 0 : 1, end: 'done' });
 
     await mail.testConnection(account).catch(() => {});
     await expect.poll(() => server.log()).toContain(`hdr_count=${LETTERS + 1} `);
@@ -131,7 +140,7 @@ test('a letter deleted elsewhere soon after its arrival is deleted here, even wh
     await server.addMessages(user.email, path, [{ source: `Subject: ${uid}\r\n\r\nТекст\r\n` }]);
     await scanToEnd({ archive, mail, account });
   }
-  const { uidValidity } = await scanToEnd({ archive, mail, account });
+  const { uidValidity } = (await scanToEnd({ archive, mail, account })).state;
   const { messages } = await archive.listPage(account.id, path, uidValidity);
   expect(messages.map(({ subject }) => subject)).toEqual(['4', '2', '1']);
 });

@@ -13,6 +13,7 @@ import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
 import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
 import type { Allowance } from './daily-traffic.ts';
+import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
 import { NewestMessages } from './newest-messages.ts';
@@ -90,7 +91,8 @@ export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
     onForeignCopy();
     return 'done';
   }
-  if (stored && isAsListed(stored, step)) return 'unchanged';
+  // Failed messages are retried after some minutes, much sooner than an unchanged folder is looked at.
+  if (stored && isAsListed(stored, step)) return stored.failed.length > 0 ? 'done' : 'unchanged';
   let scan = undefined as FolderScan | undefined;
   const askedAt = performance.now();
   const fetch = async (window: ArchiveMailboxWindow) => {
@@ -119,8 +121,7 @@ function isAsListed(
 ): boolean {
   const { uidValidity, headUid, backfillTo, ready, followed, auditTo, auditAfter, failed } = state;
   const isWhole = ready && backfillTo === 0 && auditTo === 0 && !isPauseOver(auditAfter, AUDIT_MS);
-  // Failed messages are retried after some minutes, much sooner than an unchanged folder is looked at.
-  const isWanted = retriesFailures || wanted.length > 0 || failed.length > 0;
+  const isWanted = retriesFailures || wanted.length > 0 || new FailedMessages(failed).due().length > 0;
   if (!listed || !followed || !isWhole || isWanted || wasTouched) return false;
   const { modseq, exists } = followed;
   return isDeepStrictEqual(listed, { uidValidity, headUid, modseq, exists });
