@@ -265,6 +265,18 @@ test('the newest messages come first, and a gap between UIDs costs one request',
   expect(folder.questions).toBeLessThan(12);
 });
 
+test('new mail in a folder that was emptied elsewhere costs only some requests', async () => {
+  const folder = new ScriptedFolder(range(1, 40).map((number) => number * 100));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  folder.questions = 0;
+  folder.messages = new Map([[30_000, 'Subject: new']]);
+  sync.wake('a', 'INBOX');
+  await expect.poll(() => archive.areStored([testMessage(30_000)])).toEqual([true]);
+  await wholeCopy(sync);
+  expect(folder.questions).toBeLessThan(12);
+});
+
 test('a renamed folder keeps its stored letters, and a deleted one is removed', async () => {
   const folder = new ScriptedFolder(range(1, 30));
   folder.paths = ['INBOX', 'Дела'];
