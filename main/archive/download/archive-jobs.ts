@@ -51,7 +51,7 @@ export class ArchiveJobs {
     for (const { path, version } of folders) {
       const job = this.#folders.get(accountId)?.get(path);
       if (!job) continue;
-      if (version && job.listed && !isDeepStrictEqual(version, job.listed)) job.dueAt = 0;
+      if (version && !isDeepStrictEqual(version, job.listed)) job.dueAt = 0;
       job.listed = version;
     }
   }
