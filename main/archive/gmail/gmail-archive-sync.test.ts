@@ -163,42 +163,47 @@ test('the download starts again if all letters get new UIDs meanwhile', async ()
   await expectSame(computer);
 });
 
-test('letters are not mixed up after an older index of UIDs is restored', async () => {
-  const folder = temporaryFolder('index');
-  onTestFinished(folder.remove);
-  const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
-  const computer = await openComputer({ indexFile: join(now, 'index.sqlite') });
-  const { mailbox, mail, stored, account } = computer;
-  /** One run of the program, in which a new letter arrives. */
-  const run = async () => {
+test.each(['INBOX', 'Работа'])(
+  'letters in "%s" are not mixed up after an older index of UIDs is restored',
+  async (path) => {
+    const folder = temporaryFolder('index');
+    onTestFinished(folder.remove);
+    const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
+    const computer = await openComputer({ indexFile: join(now, 'index.sqlite') });
+    const { mailbox, mail, stored, account } = computer;
     mailbox.receive({ source: plainLetter() });
-    const sync = computer.start();
-    await wholeCopy(sync);
-    await expectSame(computer);
-    await sync.stop();
-    await computer.close();
-  };
-  await run();
-  await cp(now, backup, { recursive: true });
-  await run();
-  await run();
-  await rm(now, { recursive: true });
-  await cp(backup, now, { recursive: true });
+    const labelIds = [path === 'INBOX' ? path : mailbox.labels.add(path).id];
+    /** One run of the program, in which a new letter arrives. */
+    const run = async () => {
+      mailbox.receive({ source: plainLetter(), labelIds });
+      const sync = computer.start();
+      await wholeCopy(sync);
+      await expectSame(computer);
+      await sync.stop();
+      await computer.close();
+    };
+    await run();
+    await cp(now, backup, { recursive: true });
+    await run();
+    await run();
+    await rm(now, { recursive: true });
+    await cp(backup, now, { recursive: true });
 
-  // The newest letter gets the UID that another letter has in the copy.
-  const [, deleted] = mailbox.newestFirst();
-  mailbox.deleteForever(deleted?.id ?? '');
-  const { messages } = await mail.listMessages(account, { folder: 'INBOX' });
-  const sync = computer.start();
-  const copies = () =>
-    Promise.all(messages.map(async (summary) => (await stored.archive.get(summary))?.emailId));
-  await expect.poll(copies).toEqual(messages.map(({ emailId }) => emailId));
-  await wholeCopy(sync);
-  for (const summary of messages) {
-    const copy = await stored.archive.openRaw(summary);
-    expect(copy && (await buffer(copy)).toString()).toBe(mailbox.message(summary.emailId ?? '').source);
-  }
-});
+    // The newest letter gets the UID that another letter has in the copy.
+    const [, deleted] = mailbox.newestFirst();
+    mailbox.deleteForever(deleted?.id ?? '');
+    const { messages } = await mail.listMessages(account, { folder: path });
+    const sync = computer.start();
+    const copies = () =>
+      Promise.all(messages.map(async (summary) => (await stored.archive.get(summary))?.emailId));
+    await expect.poll(copies).toEqual(messages.map(({ emailId }) => emailId));
+    await wholeCopy(sync);
+    for (const summary of messages) {
+      const copy = await stored.archive.openRaw(summary);
+      expect(copy && (await buffer(copy)).toString()).toBe(mailbox.message(summary.emailId ?? '').source);
+    }
+  },
+);
 
 test("changes are read from Gmail's history; after a lost history or renamed labels nothing is downloaded again", async () => {
   const computer = await openComputer();

@@ -43,18 +43,21 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   }
 }
 
-/** Returns true if Gmail's letters have other UIDs than in the copy, after an older index was restored. */
+/**
+ * Returns true if Gmail's letters have other UIDs than in the copy, after an older index was restored. It lacks the
+ * highest UIDs, so the letter with the highest one is compared.
+ */
 async function hasOtherNumbers(
   { archive, mail, account, signal }: GmailStep,
   { labels, epoch }: GmailArchiveCheckpoint,
 ): Promise<boolean> {
-  for (const { path } of labels) {
-    const [newest] = (await archive.listPage(account.id, path, epoch, { limit: 1 })).messages;
-    if (!newest?.emailId) continue;
-    const [found] = await mail.archiveInspect(account, { ids: [newest.emailId], labels }, signal);
-    return found?.uid !== newest.uid;
-  }
-  return false;
+  const pages = await Promise.all(
+    labels.map(({ path }) => archive.listPage(account.id, path, epoch, { limit: 1 })),
+  );
+  const [latest] = pages.flatMap(({ messages }) => messages).sort((one, other) => other.uid - one.uid);
+  if (!latest?.emailId) return false;
+  const [found] = await mail.archiveInspect(account, { ids: [latest.emailId], labels }, signal);
+  return found?.uid !== latest.uid;
 }
 
 async function storedCheckpoint({ archive, account }: GmailStep): Promise<GmailArchiveCheckpoint | null> {
