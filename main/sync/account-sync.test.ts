@@ -355,7 +355,9 @@ test('an accounts file can be opened on another computer, but only with its pass
   onTestFinished(() => rm(folder, { recursive: true }));
   files = [join(folder, 'Velmora-accounts.velmora')];
   const passphrase = 'длинная фраза';
-  expect(await computer({ accounts: [mailbox('a'), mailbox('b')] }).exportVault({ passphrase })).toBe(true);
+  const imap = { host: 'new.example.org', port: 993, secure: true };
+  const accounts = [mailbox('a'), mailbox('b', { imap })];
+  expect(await computer({ accounts }).exportVault({ passphrase })).toBe(true);
   expect((await stat(files[0] ?? '')).mode & 0o777).toBe(0o600);
 
   const other = computer({ accounts: [mailbox('b', { displayName: 'Другой' })] });
@@ -372,6 +374,10 @@ test('an accounts file can be opened on another computer, but only with its pass
   );
   expect(await other.applyTransfer(keep)).toEqual({ added: 1, replaced: 0, kept: 1 });
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
+  const { id = '' } = (await other.importVault({ passphrase })) ?? {};
+  await other.applyTransfer({ id, replaceEmails: ['b@mail.ru'] });
+  // The old server still answers, but the user has chosen the account in the file.
+  expect((await other.store.load()).accounts[0]).toMatchObject({ displayName: 'b', imap });
 
   expect(await computer({}).exportVault({ passphrase })).toBe(true);
   expect(await other.importVault({ passphrase })).toMatchObject({ accounts: [] });

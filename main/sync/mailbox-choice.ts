@@ -19,14 +19,14 @@ export type MailboxPlan = Omit<AccountsPlan, 'differing'> & {
   open: string[];
 };
 type CheckFailure = { protocol?: string; authenticationFailed?: boolean };
-/** `isNewer`: only the other side has changed the sign-in. */
+/** `prefersTheirs`: only the other side has changed the sign-in, or the user has chosen it. */
 export type ChooseSignIn = (
   ours: MailAccount,
   theirs: MailAccount,
-  isNewer: boolean,
+  prefersTheirs: boolean,
 ) => Promise<MailAccount | undefined>;
 
-/** Lets the mail server decide between two sign-ins. It tries the newer one first, or ours if both are new. */
+/** Lets the mail server decide between two sign-ins. It tries the preferred one first. */
 export function createSignInChoice(testConnection: MailProvider['testConnection']): ChooseSignIn {
   /** The time until which a refused sign-in isn't tried again. */
   const refused = new Map<string, number>();
@@ -48,10 +48,10 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
     }
   }
 
-  return async (ours, theirs, isNewer) => {
+  return async (ours, theirs, prefersTheirs) => {
     // These accounts don't replace a sign-in of this computer.
     if (!theirs.password || ours.cloudConnection) return theirs;
-    for (const account of isNewer ? [theirs, ours] : [ours, theirs]) {
+    for (const account of prefersTheirs ? [theirs, ours] : [ours, theirs]) {
       const isOpen = await opens({ ...account, id: ours.id });
       if (isOpen !== false) return isOpen ? account : undefined;
     }

@@ -65,7 +65,7 @@ export function createTransfer(context: AccountSyncContext) {
   async function withWorkingSignIn({ key, account }: TransferEntry): Promise<TransferEntry['account']> {
     const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
     if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
-    return withLookOf((await chooseSignIn(ours, account, false)) ?? ours, account);
+    return withLookOf((await chooseSignIn(ours, account, true)) ?? ours, account);
   }
 
   return {

@@ -59,7 +59,6 @@ export function planMerge(
   const theirs = projectRemote(document, mailboxes);
   const profile = { ...stored };
   joinSameGroups(profile, theirs.accountGroups ?? [], refs);
-  const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
   const lineage = readLineage(document.lineage);
   const setBack = isReset ? undefined : setBackTo(record ?? {}, { revision, lineage });
@@ -72,6 +71,7 @@ export function planMerge(
   const accounts = Object.fromEntries([...refs].map(([accountId, id]) => [id, accountId]));
   const agreedFor = [...mailboxes].filter((id) => !record?.accounts || record.accounts[id] === accounts[id]);
   const base = setBack === 'known' ? theirs : projectRemote(known, new Set(agreedFor));
+  const native = projectNative(profile, participants);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, theirs });
   const versions = { base, own, theirs };
   const copied = agreedInCopy(profile, refs, document);
@@ -114,7 +114,7 @@ export function planMerge(
   const applied = isReset
     ? theirs
     : changedSettings(former, SHARED_SETTINGS, projectRemote(former, mailboxes), agreedWith(here));
-  const changesProfile = !sameJson(here, native);
+  const changesProfile = !isSharedAlike(stored, after);
   const changesDocument = !sameJson(next, document);
   // Other clients keep unknown members, so the marks survive their writes.
   const mark = hash('sha256', stableJson([revision, next])).slice(0, 16);
@@ -142,7 +142,7 @@ export function planMerge(
     record: agreed,
     changesProfile,
     changesDocument,
-    isSettled: !changesDocument && sameJson(record, agreed) && isSharedAlike(stored, after),
+    isSettled: !changesDocument && !changesProfile && sameJson(record, agreed),
     write: { mark, own: agreedWith(own) },
   };
 }

@@ -141,6 +141,18 @@ test('equal groups and searches of two computers are merged, and groups containi
   for (const { load, settings } of [here, there]) expect(settings.error(await load())).toBeUndefined();
 });
 
+test('the page learns that a group has taken the id of an equal one of another computer', async () => {
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  for (const [index, device] of [here, there].entries()) {
+    const group = { id: [GROUP, SEARCH][index] ?? '', name: 'Работа', parentId: null, accountIds: [] };
+    await device.mutate((profile) => void Object.assign(profile, { accountGroups: [group] }));
+    device.changes = 0;
+    await device.settings.refresh(true);
+  }
+  expect((await there.load()).accountGroups).toMatchObject([{ id: GROUP }]);
+  expect([here.changes, there.changes]).toEqual([0, 1]);
+});
+
 test('a group can be deleted even if it contains a mailbox that only other computers have', async () => {
   await here.mutate((profile) => {
     profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-2'] }];
