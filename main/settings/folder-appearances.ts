@@ -1,7 +1,7 @@
 import { type Badge, normalizeBadge } from '../../shared/accounts/badge.ts';
 import type { FolderAppearances } from '../../shared/mail/folder.ts';
 import { validPath } from '../../shared/mail/folder.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, unlessRefused } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedEntries } from './mailbox-scope.ts';
 import { folderAppearanceScope, readSharedEntries, withSharedEntry } from './mailbox-scope.ts';
@@ -61,10 +61,8 @@ export function cleanFolderAppearances(value: unknown, keepResets = false): Appe
 }
 
 function readMark(path: string, appearance: unknown): Badge | undefined {
-  try {
+  return unlessRefused(() => {
     validPath(path);
     return isRecord(appearance) ? normalizeBadge(appearance) : undefined;
-  } catch {
-    return undefined;
-  }
+  });
 }

@@ -2,6 +2,7 @@ import {
   type MailboxAppearance,
   normalizeMailboxAppearance,
 } from '../../shared/accounts/mailbox-appearance.ts';
+import { unlessRefused } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedEntries } from './mailbox-scope.ts';
 import { accountRefs, readSharedEntries } from './mailbox-scope.ts';
@@ -24,12 +25,8 @@ export function mailboxAppearances(profile: ProfileDocument): Record<string, Mai
   if (!token || dataKeyLocked) return {};
   return Object.fromEntries(
     [...accountRefs(profile)].flatMap(([accountId, connectionId]) => {
-      try {
-        const look = storedMailboxAppearance(profile, connectionId);
-        return Object.keys(look).length > 0 ? [[accountId, look]] : [];
-      } catch {
-        return [];
-      }
+      const look = unlessRefused(() => storedMailboxAppearance(profile, connectionId));
+      return look && Object.keys(look).length > 0 ? [[accountId, look]] : [];
     }),
   );
 }

@@ -5,7 +5,7 @@ import {
   MAX_TEMPLATES,
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
-import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isRecord, type JsonRecord, unlessRefused } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { inputText } from '../kit/input-text.ts';
 
@@ -30,13 +30,12 @@ export function validatePreferences(input: { signature?: unknown; templates?: un
 /** The valid part of settings that another program version may have written. */
 export function usablePreferences({ signature, templates }: JsonRecord): Preferences {
   const usable: Preferences = { signature: '', templates: [] };
-  const take = (more: { signature?: unknown; templates?: unknown }) => {
-    try {
-      Object.assign(usable, validatePreferences({ ...usable, ...more }));
-    } catch {
-      // An invalid part is skipped, and the rest is kept.
-    }
-  };
+  // An invalid part is skipped, and the rest is kept.
+  const take = (more: { signature?: unknown; templates?: unknown }) =>
+    Object.assign(
+      usable,
+      unlessRefused(() => validatePreferences({ ...usable, ...more })),
+    );
   take({ signature });
   take({ templates });
   if (usable.templates.length > 0 || !Array.isArray(templates)) return usable;

@@ -1,4 +1,4 @@
-import { isRecord } from '../records.ts';
+import { isRecord, unlessRefused } from '../records.ts';
 import { isLine, isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 import { type Badge, normalizeBadge } from './badge.ts';
@@ -97,10 +97,10 @@ export function accountsInGroup<Account extends { id: string }>(
 }
 
 function readAccountGroup(stored: unknown): AccountGroup | undefined {
-  try {
-    if (!isRecord(stored)) return undefined;
-    return { id: accountGroupId(stored.id), ...accountGroupFields(stored), ...normalizeBadge(stored) };
-  } catch {
-    return undefined;
-  }
+  if (!isRecord(stored)) return undefined;
+  return unlessRefused(() => ({
+    id: accountGroupId(stored.id),
+    ...accountGroupFields(stored),
+    ...normalizeBadge(stored),
+  }));
 }

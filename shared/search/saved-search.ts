@@ -1,7 +1,7 @@
 import { accountGroupId } from '../accounts/account-group.ts';
 import { isFolderPath } from '../mail/message.ts';
 import { searchDay } from '../mail/search-day.ts';
-import { hasOnly, isRecord, type JsonRecord } from '../records.ts';
+import { hasOnly, isRecord, type JsonRecord, unlessRefused } from '../records.ts';
 import { isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
@@ -134,12 +134,8 @@ function readText(value: unknown, label: string, max: number): string {
 }
 
 function readSavedSearch(entry: unknown): SavedSearch | undefined {
-  try {
-    if (!isRecord(entry) || !hasOnly(entry, ['id', 'name', 'criteria']) || !isLowerCaseUuid(entry.id)) {
-      return undefined;
-    }
-    return { id: entry.id, name: searchName(entry.name), criteria: searchCriteria(entry.criteria) };
-  } catch {
-    return undefined;
-  }
+  if (!isRecord(entry) || !hasOnly(entry, ['id', 'name', 'criteria'])) return undefined;
+  const { id, name, criteria } = entry;
+  if (!isLowerCaseUuid(id)) return undefined;
+  return unlessRefused(() => ({ id, name: searchName(name), criteria: searchCriteria(criteria) }));
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/records.ts';
+import { isRecord, unlessRefused } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 
 export type OAuthClient = { clientId: string; clientSecret: string };
@@ -38,11 +38,7 @@ export function isClientSecret(value: unknown): value is string {
 }
 
 export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return unlessRefused(() => JSON.parse(text));
 }
 
 function projectNumber(clientId: string): string | undefined {

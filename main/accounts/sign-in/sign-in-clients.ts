@@ -1,5 +1,5 @@
 import type { BrowserSignInProvider } from '../../../shared/accounts/account.ts';
-import { isRecord } from '../../../shared/records.ts';
+import { isRecord, unlessRefused } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { mailOAuthConfiguration } from '../sign-in-servers.ts';
 import { isClientSecret, isGoogleClientId } from './google-client.ts';
@@ -84,9 +84,5 @@ function clientConfiguration(
 }
 
 function checkedId(provider: BrowserSignInProvider, clientId: unknown): { clientId: string } | undefined {
-  try {
-    return mailOAuthConfiguration(provider, { clientId });
-  } catch {
-    return undefined;
-  }
+  return unlessRefused(() => mailOAuthConfiguration(provider, { clientId }));
 }
