@@ -45,7 +45,8 @@ test('damaged and duplicate groups are dropped on reading; a group with a missin
 });
 
 test("a group is created, keeps its badge when edited, and can't be moved into itself", async () => {
-  const profile = profileWith([group(1, null), group(2, 1), group(3, 2)]);
+  // Only another program version can read the parent of the last group.
+  const profile = profileWith([group(1, null), group(2, 1), group(3, 2), group(4, 9)]);
   const { saveAccountGroup } = createAccountGroups({ mutate: async (change) => change(profile) });
 
   const created = await saveAccountGroup({
@@ -61,6 +62,7 @@ test("a group is created, keeps its badge when edited, and can't be moved into i
   expect(await saveAccountGroup({ ...created, emoji: ' ' })).not.toHaveProperty('emoji');
 
   const stored = structuredClone(profile.accountGroups);
+  expect(stored).toContainEqual(group(4, 9));
   await expect(saveAccountGroup({ ...group(1, 3) })).rejects.toThrow('Нельзя вложить группу');
   await expect(saveAccountGroup({ ...group(7, null) })).rejects.toThrow('Группа аккаунтов не найдена.');
   await expect(saveAccountGroup({ ...group(1, null, ['gone']) })).rejects.toThrow(

@@ -5,6 +5,7 @@ import {
   accountGroupId,
   groupDescendants,
   publicAccountGroups,
+  storedAccountGroups,
 } from '../../shared/accounts/account-group.ts';
 import { type Badge, normalizeBadge } from '../../shared/accounts/badge.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
@@ -35,9 +36,11 @@ export function createAccountGroups({ mutate }: Dependencies) {
           throw new UserError('Почтовый аккаунт для группы не найден.');
         }
         const saved: AccountGroup = { id, ...fields, ...keptBadge(existing, input), ...badge };
+        // The other groups keep their stored parents, which only another program version may be able to read.
+        const stored = storedAccountGroups(profile);
         profile.accountGroups = existing
-          ? groups.map((group) => (group === existing ? saved : group))
-          : [...groups, saved];
+          ? stored.map((group) => (group.id === id ? saved : group))
+          : [...stored, saved];
         return structuredClone(saved);
       });
     },

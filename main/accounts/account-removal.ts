@@ -1,4 +1,4 @@
-import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
+import { storedAccountGroups } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { ScheduledMailView } from '../../shared/compose/scheduled-mail.ts';
 import { isRecord } from '../../shared/records.ts';
@@ -92,7 +92,7 @@ function forgetAccount(profile: ProfileDocument, accountId: string): void {
   delete profile.folderAppearances?.[accountId];
   delete profile.formerSignIns?.[accountId];
   delete profile.carriedCopies?.[accountId];
-  if (profile.accountGroups) profile.accountGroups = publicAccountGroups(profile);
+  if (profile.accountGroups) profile.accountGroups = storedAccountGroups(profile);
 }
 
 function isOf(accountId: string): (entry: unknown) => boolean {
