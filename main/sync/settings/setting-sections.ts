@@ -24,21 +24,21 @@ export const mergeSections = <Settings extends object>(
     }),
   ) as Settings;
 
-/** Merges settings for both sides. Returns the paths of all values that the user must decide about. */
+/** Merges settings for both sides. Returns all values that the user must decide about. */
 export function mergeForBoth<Settings extends object>(
   settings: Sections<Merged>,
   versions: Versions<Settings>,
   terms: Pick<MergeTerms, 'isFirst' | 'isUnread' | 'beside'>,
   decide: Decide,
 ) {
-  const open = new Map<string, Way>();
+  const open = new Map<string, { way: Way; versions: Versions<unknown> }>();
   const resultFor = (side: 'own' | 'theirs') =>
     mergeSections(settings, versions, {
       ...terms,
       side,
       choose(given, way, isFull) {
         const decision = decide(given, way, isFull);
-        if (decision === 'open') open.set(nameOf(way), way);
+        if (decision === 'open') open.set(nameOf(way), { way, versions: given });
         return given[decision === 'own' || decision === 'theirs' ? decision : side];
       },
     });

@@ -82,7 +82,11 @@ export function planSettings(
     const changed = SECTIONS.filter(([name, { empty }]) => !sameJson(after[name], before[name] ?? empty));
     return Object.fromEntries(changed.map(([name]) => [name, after[name]]));
   };
-  return { pull: changes(own, merged.own), push: changes(copy, merged.theirs), conflicts: merged.open };
+  return {
+    pull: changes(own, merged.own),
+    push: changes(copy, merged.theirs),
+    conflicts: merged.open.map(({ way }) => way),
+  };
 }
 
 /** Returns which side changed a value, or undefined if the server copy doesn't contain it. */

@@ -1,6 +1,5 @@
 import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
-import type { JsonRecord } from '../../../shared/records.ts';
 import { entriesBeside, isLeftOut } from '../../kit/json-changes.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
@@ -14,7 +13,7 @@ import { SharedSettingsConflict, type Side } from '../settings/settings-conflict
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
 import { hashesOf } from '../settings/single-things.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import type { Versions, Way } from '../settings/three-way.ts';
+import type { Way } from '../settings/three-way.ts';
 import { agreedInCopy } from './agreed-in-copy.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 import {
@@ -93,7 +92,7 @@ export function planMerge(
     };
     return mergeForBoth(SHARED_SETTINGS, versions, { isFirst, isUnread, beside }, decide);
   }
-  const { own: here, theirs: there, conflict } = settleConflict(merge, versions, resolution);
+  const { own: here, theirs: there, conflict } = settleConflict(merge, resolution);
   // Storing an agreement now would make the rest of the older document look like changes.
   if (conflict && setBack) throw conflict;
   const next = changedSettings(document, SHARED_SETTINGS, theirs, there);
@@ -152,17 +151,16 @@ type Merged = ReturnType<typeof mergeForBoth<WorkspaceProjection>>;
 /** Applies the user's choice if it is for this conflict. */
 function settleConflict(
   merge: (answer?: Side) => Merged,
-  { base, own, theirs }: Versions<WorkspaceProjection>,
   resolution: Resolution | undefined,
 ): Merged & { conflict: SharedSettingsConflict | undefined } {
   const found = merge();
   if (found.open.length === 0) return { ...found, conflict: undefined };
-  const names = [...new Set(found.open.map(([name = '']) => name))];
-  const asked = [base, own, theirs].map((settings) => names.map((name) => (settings as JsonRecord)[name]));
-  const fingerprint = hash('sha256', stableJson([names, asked]));
+  const fingerprint = hash('sha256', stableJson(found.open));
   if (resolution?.fingerprint === fingerprint) return { ...merge(resolution.side), conflict: undefined };
-  const labels = names.map((name) => settingsInDocument[name as keyof WorkspaceProjection].label);
-  return { ...found, conflict: new SharedSettingsConflict(fingerprint, labels) };
+  const labels = found.open.map(
+    ({ way: [name] }) => settingsInDocument[name as keyof WorkspaceProjection].label,
+  );
+  return { ...found, conflict: new SharedSettingsConflict(fingerprint, [...new Set(labels)]) };
 }
 
 /** Stores the result of a plan. Returns false if the profile has changed; the next plan recognises the write. */

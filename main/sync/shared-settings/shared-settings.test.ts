@@ -86,6 +86,21 @@ test('a choice between two versions is refused if they have changed since the qu
   expect(await query(there)).toBe('договор');
 });
 
+test('the first answer counts, even if the question came together with other changes', async () => {
+  await here.edit(search('счёт'));
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  await there.mutate((profile) => {
+    search('отчёт')(profile);
+    profile.savedSearches?.push({ id: GROUP, name: 'Акты', criteria: { folder: 'INBOX', query: 'акт' } });
+  });
+  await there.settings.refresh(true);
+  await here.mutate(search('договор'));
+  await here.settings.refresh(true);
+  expect((await here.load()).savedSearches).toHaveLength(2);
+  await here.settings.operations.resolveWorkspaceConflict('windows');
+  expect(await query(here)).toBe('договор');
+});
+
 test('two computers can give different searches the same name', async () => {
   for (const { settings } of [here, there]) await settings.refresh(true);
   for (const [index, { mutate }] of [here, there].entries()) {
