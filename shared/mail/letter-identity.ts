@@ -4,10 +4,10 @@ import { messageIds } from './thread-links.ts';
 /** Longer ids are cut when a letter is recorded. */
 export const MAX_MESSAGE_ID = 384;
 
-/** The Message-ID by which letters are compared; empty if there is none. */
+/** The Message-ID by which letters are compared; empty if there is none. Some sources give it without its brackets. */
 export function comparedId({ messageId = '' }: KnownLetter): string {
   const noted = messageId.slice(0, MAX_MESSAGE_ID);
-  return messageIds(noted)[0] ?? noted.trim();
+  return (messageIds(noted)[0] ?? noted).replace(/[<>\s]+/g, '');
 }
 
 /** The second in which a letter was written. It distinguishes letters without a Message-ID. */
