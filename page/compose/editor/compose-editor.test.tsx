@@ -282,7 +282,7 @@ test('text from a web page or a spreadsheet keeps its form only in a letter with
     ]);
 });
 
-test('a list pasted into a sentence keeps its numbers, and a pasted heading joins the sentence', async () => {
+test('a list pasted into a sentence keeps its numbers, and a pasted heading or cell joins the sentence', async () => {
   const letter = await openEditor({ blocks: [paragraph('Нужно: сегодня')] });
   await field('Текст письма').click();
   await userEvent.keyboard('{Home}{ArrowRight>7/}');
@@ -290,12 +290,14 @@ test('a list pasted into a sentence keeps its numbers, and a pasted heading join
   await userEvent.keyboard('1 ');
   await navigator.clipboard.write([new ClipboardItem({ 'text/html': '<h2>раз</h2>', 'text/plain': 'раз ' })]);
   await userEvent.keyboard('{Control>}v{/Control}');
+  // A spreadsheet copies a single cell as a table.
+  paste({ 'text/html': '<table><tr><td>42</table>', 'text/plain': '42\r\n' });
   await expect
     .poll(letter.blocks)
     .toEqual([
       paragraph('Нужно: '),
       { type: 'numbered-list', items: ['свет', 'звук'] },
-      paragraph('1 раз сегодня'),
+      paragraph('1 раз 42сегодня'),
     ]);
 });
 

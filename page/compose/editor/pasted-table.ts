@@ -29,6 +29,6 @@ export function readCells(
   }
   const width = Math.max(0, ...rows.map((row) => row.length));
   const isLine = rows.length < 2 || width < 2;
-  if (width === 0 || (isLine && table.querySelector('h1, h2, h3, ul, ol'))) return undefined;
+  if (rows.length * width < 2 || (isLine && table.querySelector('h1, h2, h3, ul, ol'))) return undefined;
   return rows.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ''));
 }
