@@ -21,7 +21,7 @@ const REAL_STANDARD_IDS = ['INBOX', 'Sent', 'Archive', 'Trash', 'Junk'] as const
 export type RealStandardFolderId = (typeof REAL_STANDARD_IDS)[number];
 
 type ResolvedFolders = ReadonlyMap<RealStandardFolderId, MailFolder>;
-/** Of thousands of folders they are not looked for at every press. */
+/** Cached, because they are needed at every click and a mailbox may have thousands of folders. */
 const known = new WeakMap<readonly MailFolder[], ResolvedFolders>();
 
 /** The account's real folder for each standard folder that it has. */
