@@ -2,7 +2,7 @@ import type { MailFolder } from '../../shared/mail/folder.ts';
 
 /**
  * Call it while the entry of a mailbox or folder still exists. The returned function finds the entry's successor: the
- * same folder under its new name or place, or else the next entry. `folders` are all folders, because only those in
+ * same folder, also under its new name or place, or else the next entry. `folders` are all folders, because only those in
  * sight have entries.
  */
 export function successorOf(
@@ -19,7 +19,9 @@ export function successorOf(
   const index = entry instanceof HTMLElement ? before.indexOf(entry) : -1;
   return () => {
     const now = index < 0 ? [] : entries();
-    const next = now.find(({ title }) => !names.has(title)) ?? now[index] ?? now.at(-1);
+    // React draws an entry anew when a folder above it comes or goes.
+    const same = now.find(({ title }) => title === before[index]?.title);
+    const next = same ?? now.find(({ title }) => !names.has(title)) ?? now[index] ?? now.at(-1);
     return next?.checkVisibility() ? next : undefined;
   };
 }

@@ -91,7 +91,7 @@ test('the focus moves on when its element is removed, and returns when it was on
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
-test('after renaming a folder it has the focus, after deleting one the next has it', async () => {
+test('the focus follows its folder, and goes to the next one after a deletion', async () => {
   await page.viewport(1440, 900);
   const folder = (path: string) => ({
     ...{ path, name: path, delimiter: '/', specialUse: null, selectable: true },
@@ -99,7 +99,12 @@ test('after renaming a folder it has the focus, after deleting one the next has 
   });
   // Not all of them fit into the window.
   let names = Array.from({ length: 100 }, (_, index) => `Зал ${100 + index}`);
+  let changeElsewhere: () => void = () => {};
   await open({
+    onAccountsChanged(listener) {
+      changeElsewhere = () => listener({ accountId: testAccount.id });
+      return () => {};
+    },
     listFolders: async () => ['INBOX', ...names.toSorted()].map(folder),
     renameMailFolder: async ({ path, name }) => {
       names = names.with(names.indexOf(path), name);
@@ -120,6 +125,13 @@ test('after renaming a folder it has the focus, after deleting one the next has 
   await page.getByRole('menuitem', { name: 'Удалить папку' }).click();
   await button('Удалить').click();
   await expect.element(button('Зал 107')).toHaveFocus();
+
+  for (const added of 'абвгдежзиклм') {
+    names = [...names, `Зал 100${added}`];
+    changeElsewhere();
+    await expect.element(button(`Зал 100${added}`)).toBeInTheDocument();
+    await expect.element(button('Зал 107')).toHaveFocus();
+  }
 });
 
 test('a range of letters can be selected with the mouse and deleted with a key', async () => {
