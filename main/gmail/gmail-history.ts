@@ -11,7 +11,7 @@ const FIELDS =
   'labelsAdded(message(id),labelIds),labelsRemoved(message(id),labelIds))';
 const CHANGES = ['messagesAdded', 'messagesDeleted', 'labelsAdded', 'labelsRemoved'];
 
-export type GmailHistoryPage = GmailChangesPage & {
+type GmailHistoryPage = GmailChangesPage & {
   /** The ids of messages that are new in the mailbox or the inbox. */
   arrivals: ReadonlySet<string>;
 };

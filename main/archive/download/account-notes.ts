@@ -2,7 +2,7 @@ import type { MailArchive } from '../store/mail-archive.ts';
 import { intactRecord } from './intact-record.ts';
 
 /** Data about an account that must survive a restart, besides its folders. */
-export type AccountNote = {
+type AccountNote = {
   /** Folders that the server no longer lists. Their letters may still be needed under a new folder name. */
   removedFolders?: string[];
   /** The bytes downloaded in each of the last hours. The keys are hours since 1970. */

@@ -43,7 +43,7 @@ export async function localCatalog(
 }
 
 /** Returns the state of a folder's copy if it belongs to the account's current mailbox. */
-export async function localState(
+async function localState(
   { archive }: LocalMail,
   account: MailAccount,
   path: string,

@@ -7,7 +7,7 @@ import { type DayAllowance, newAllowance, type RecurrenceRule, readRule } from '
 import { describedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
 
 /** Some files contain several calendars. */
-export type CalendarFile = { method: string; events: CalendarSeries[] };
+type CalendarFile = { method: string; events: CalendarSeries[] };
 export type CalendarSeries = { main: EventPart; changes: EventPart[] };
 
 /** A VEVENT. Dates are parsed on demand, so that an invalid one only affects its own event. */
