@@ -170,7 +170,7 @@ test.each(['INBOX', 'Работа'])(
     onTestFinished(folder.remove);
     const [now, backup] = ['now', 'backup'].map((name) => join(folder.path, name)) as [string, string];
     const computer = await openComputer({ indexFile: join(now, 'index.sqlite') });
-    const { mailbox, mail, stored, account } = computer;
+    const { google, mailbox, mail, stored, account } = computer;
     mailbox.receive({ source: plainLetter() });
     const labelIds = [path === 'INBOX' ? path : mailbox.labels.add(path).id];
     /** One run of the program, in which a new letter arrives. */
@@ -193,7 +193,11 @@ test.each(['INBOX', 'Работа'])(
     const [, deleted] = mailbox.newestFirst();
     mailbox.deleteForever(deleted?.id ?? '');
     const { messages } = await mail.listMessages(account, { folder: path });
+    const restore = google.always('GET /messages/{id}', refused(500));
     const sync = computer.start();
+    await statusWith(sync, ({ error }) => error !== undefined);
+    restore();
+    sync.wake();
     const copies = () =>
       Promise.all(messages.map(async (summary) => (await stored.archive.get(summary))?.emailId));
     await expect.poll(copies).toEqual(messages.map(({ emailId }) => emailId));

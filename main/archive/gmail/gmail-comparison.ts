@@ -25,14 +25,14 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   let checkpoint = isCurrentCheckpoint(account, stored) ? stored : undefined;
   const isUpToDate = checkpoint?.phase === 'history' && !checkpoint.page && checkpoint.pageToken === null;
   if (!checkpoint || job.retriesFailures || step.isCatalogInvalidated() || isUpToDate) {
-    const isFirstLook = job.refreshedAt === undefined;
     const catalog = await step.getCatalog();
     const isSame =
       checkpoint &&
       !job.retriesFailures &&
       !catalogChanged(checkpoint, catalog) &&
-      !(isFirstLook && (await hasOtherNumbers(step, checkpoint)));
+      (job.areUidsChecked || !(await hasOtherNumbers(step, checkpoint)));
     if (!checkpoint || !isSame) checkpoint = await startFull(step, catalog);
+    job.areUidsChecked = true;
   }
   try {
     return await continueFrom(step, checkpoint);

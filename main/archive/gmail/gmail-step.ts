@@ -9,6 +9,8 @@ export type GmailArchiveJob = DownloadJob & {
   /** True if the next step continues the last one. */
   isUnderWay: boolean;
   failures: number;
+  /** Set once the UIDs in the copy have been compared with Gmail's since the program started. */
+  areUidsChecked?: boolean;
   /** The letter at which the last steps failed. */
   obstacle?: { id: string; tries: number };
 };
