@@ -238,6 +238,25 @@ test('a later invitation also updates a meeting in the other calendar, local or 
   expect(await listed()).toEqual(['Отчёт 26T10 всем', 'Отчёт 27T18 всем', 'Врач 30T09 всем']);
 });
 
+test('a meeting that was edited or deleted leaves no former version in the other calendar', async () => {
+  const doctor = (sent: number, day: number) =>
+    calendar.importBuffer(invitation(sent, 'UID:doctor', `DTSTART;VALUE=DATE:202612${day}`, 'SUMMARY:Врач'));
+  const listed = () => calendar.api.listCalendarEvents({ month: '2026-12' });
+  for (const earlier of [user, undefined]) {
+    signedInAs = earlier;
+    await doctor(20, 28);
+    signedInAs = earlier ? undefined : user;
+    await doctor(21, 29);
+    signedInAs = user;
+    const [latest] = await listed();
+    if (!latest) throw new Error('The meeting is there');
+    await calendar.api.saveCalendarEvent({ ...latest, title: 'Врач с Анной' });
+    expect(await titles()).toEqual([earlier ? 'Врач с Анной' : 'Врач с Анной (общее)']);
+    await calendar.api.deleteCalendarEvent(latest.id);
+    expect(await titles()).toEqual([]);
+  }
+});
+
 test('a series that is moved while signed out is listed and copied without its old dates', async () => {
   const series = (sent: number, start: string, ...lines: string[]) =>
     calendar.importBuffer(

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CalendarEvent, CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
+import { withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { Vault } from '../accounts/vault.ts';
 import { MAX_VAULT_BYTES } from '../accounts/vault-data.ts';
@@ -110,8 +111,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       const [{ events }, handle] = await (cacheOnly
         ? Promise.all([readLocal(), shared.lastKnown()])
         : readBoth());
-      // Events that were copied to the open shared calendar are listed from there.
-      const local = events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
+      const local = notCopied(events, handle);
       const ids = new Set(local.map(({ id }) => id));
       const there = handle?.events ?? [];
       const listed = [
@@ -131,14 +131,14 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
         const index = events.findIndex((known) => known?.id === id);
         const old = events[index];
         if (!old) throw new UserError('Событие календаря не найдено.');
-        const { sourceKey, sharedCalendarOwner } = old;
+        const { sourceKey, source, sharedCalendarOwner } = old;
         // After an edit while signed out, the event no longer counts as copied. Otherwise the shared version would
         // hide the edit.
         const isStillCopied = !isLocal || isDeepStrictEqual(normalizeEvent(old), event);
         events[index] = {
           ...event,
           id,
-          ...(sourceKey !== undefined && { sourceKey }),
+          ...withoutAbsent({ sourceKey, source }),
           ...(sharedCalendarOwner !== undefined && isStillCopied && { sharedCalendarOwner }),
         };
         return { ...event, id };
@@ -146,16 +146,21 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     },
 
     async deleteCalendarEvent(id) {
-      const remove = () =>
-        change((events) => {
-          const index = events.findIndex((event) => event?.id === id);
-          if (index < 0) throw new UserError('Событие календаря уже удалено.');
-          events.splice(index, 1);
-        }, id);
-      await remove();
-      // An event edited while signed out still has its former version in the shared calendar.
-      const known = await shared.lastKnown();
-      if (known?.events.some((event) => event?.id === id)) await remove();
+      const deleted = await change((events, isLocal) => {
+        const index = events.findIndex((event) => event?.id === id);
+        if (index < 0) throw new UserError('Событие календаря уже удалено.');
+        return { isLocal, versions: events.splice(index, 1) };
+      }, id);
+      // The other calendar may have former versions of the event, which were not listed.
+      const remaining = (events: readonly StoredEvent[]) =>
+        withoutOutdated(events, deleted.versions).filter((event) => event?.id !== id);
+      const handle = await shared.lastKnown();
+      const others = deleted.isLocal ? (handle?.events ?? []) : notCopied((await readLocal()).events, handle);
+      const left = new Set(remaining(others));
+      const former = others.find((event) => !left.has(event));
+      if (former) {
+        await change((events) => events.splice(0, events.length, ...remaining(events)), former.id);
+      }
     },
 
     async previewCalendarCopy() {
@@ -204,6 +209,10 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
 }
 
 export type Calendar = ReturnType<typeof createCalendar>;
+
+/** Events that were copied to the open shared calendar are listed from there. */
+const notCopied = (events: readonly StoredEvent[], handle: { userId: string } | undefined) =>
+  events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
 
 const calendarFull = () => new UserError('Календарь вмещает до 500 событий.');
 
