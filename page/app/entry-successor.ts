@@ -15,13 +15,14 @@ export function successorOf(
       ({ className }) => className === entry?.className,
     );
   const before = entries();
-  const names = new Set([...before.map(({ title }) => title), ...folders.map(({ path }) => path)]);
+  const names = new Set(before.map(({ title }) => title));
+  const isNew = ({ title }: HTMLElement) => !names.has(title) && !folders.some(({ path }) => path === title);
   const index = entry instanceof HTMLElement ? before.indexOf(entry) : -1;
   return () => {
     const now = index < 0 ? [] : entries();
     // React draws an entry anew when a folder above it comes or goes.
     const same = now.find(({ title }) => title === before[index]?.title);
-    const next = same ?? now.find(({ title }) => !names.has(title)) ?? now[index] ?? now.at(-1);
+    const next = same ?? now.find(isNew) ?? now[index] ?? now.at(-1);
     return next?.checkVisibility() ? next : undefined;
   };
 }
