@@ -190,6 +190,19 @@ test('after a new UIDVALIDITY the check starts again, and an outdated check chan
   expect(notices).toEqual(['Письмо 2 / Борис']);
 });
 
+test('after the server was restored from a backup, its new letters are sorted and announced again', async () => {
+  state.mailRules = [rule()];
+  for (const uid of [1, 2, 3]) arrive(uid);
+  await poll();
+  inbox.length = 1;
+  await poll();
+  arrive(2, { from: { name: 'Shop', address: 'a@shop.ru' } });
+  arrive(3);
+  await poll();
+  expect(changes).toMatchObject([{ uids: [2] }]);
+  expect(notices).toEqual(['Письмо 3 / Борис']);
+});
+
 test('three hundred new letters are all sorted and announced in one check, even if a rule changes meanwhile', async () => {
   state.mailRules = [rule()];
   await poll();

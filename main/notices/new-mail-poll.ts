@@ -209,8 +209,9 @@ function checkpoints(
   page: InboxNotificationPage,
 ): { afterNotifications: Checkpoint; afterRules: Checkpoint } {
   const head: Checkpoint = page.head ?? page.position;
+  // A server restored from a backup continues with lower UIDs.
   const kept = (checkpoint: Checkpoint | undefined, isKept: boolean) =>
-    isKept && checkpoint?.uidValidity === head.uidValidity ? checkpoint : head;
+    isKept && checkpoint?.uidValidity === head.uidValidity && checkpoint.uid <= head.uid ? checkpoint : head;
   return {
     afterNotifications: kept(before?.afterNotifications, before?.notificationsEnabled === true),
     // Letters that are still waiting arrived before the rules were changed.
