@@ -4,7 +4,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import { hasBegunAnew, withNext } from './lineage.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
-import { hashesOf } from './settings/single-things.ts';
+import { hashesOf } from './settings/settings-plan.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 
@@ -69,8 +69,8 @@ function resetBaselines(profile: ProfileDocument): Baselines {
 }
 
 export function alikeOn(accounts: readonly MailAccount[], settings: SyncSettings = {}) {
-  const [known, things] = [fingerprints(accounts), hashesOf(settings)];
-  return { base: { local: known, remote: known }, settingsBase: { local: things, remote: things } };
+  const [known, hashes] = [fingerprints(accounts), hashesOf(settings)];
+  return { base: { local: known, remote: known }, settingsBase: { local: hashes, remote: hashes } };
 }
 
 export function noteAgreement(

@@ -5,7 +5,7 @@ import { isPauseOver } from '../kit/pause-over.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AccountsPlan, type DifferingAccount, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
 import { refFor } from './settings/settings-in-copy.ts';
-import type { Compared, SettingsPlan } from './settings/single-things.ts';
+import type { Compared, SettingsPlan } from './settings/settings-plan.ts';
 import { isWithin } from './settings/three-way.ts';
 
 const PATIENCE_MS = 15_000;

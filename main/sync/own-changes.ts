@@ -1,7 +1,7 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baseline, fingerprints } from './account-auto-sync.ts';
 import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
-import { hashesOf } from './settings/single-things.ts';
+import { hashesOf } from './settings/settings-plan.ts';
 import { wayOf } from './settings/three-way.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */

@@ -14,7 +14,7 @@ import { setBackTo } from './lineage.ts';
 import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
 import { isOneOf, lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
 import { captureSyncSettings, normalizeSyncSettings } from './settings/settings-in-copy.ts';
-import type { SettingsPlan } from './settings/single-things.ts';
+import type { SettingsPlan } from './settings/settings-plan.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
 

@@ -9,7 +9,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { isSetUpAlike } from './account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { captureSyncSettings } from './settings/settings-in-copy.ts';
-import type { Section } from './settings/single-things.ts';
+import type { Section } from './settings/settings-plan.ts';
 import { type SyncSettings, settingsInCopy } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';

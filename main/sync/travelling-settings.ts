@@ -16,13 +16,13 @@ import {
   refFor,
 } from './settings/settings-in-copy.ts';
 import {
-  agreedThings,
+  agreedValues,
   type Compared,
-  inSingleThings,
+  inSingleValues,
   planSettings,
-  reviewedThings,
+  reviewedValues,
   type SettingsPlan,
-} from './settings/single-things.ts';
+} from './settings/settings-plan.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import type { Way } from './settings/three-way.ts';
 
@@ -93,7 +93,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
         if (!isApart || !accountGroups) return changed;
         return { ...changed, accountGroups: withoutUnusedGroups(accountGroups, before, local) };
       };
-      const agreed = inSingleThings(base, captured, normalizeSyncSettings(copied, accounts));
+      const agreed = inSingleValues(base, captured, normalizeSyncSettings(copied, accounts));
       const { pull, push, conflicts } = planSettings(withAll(own, copy), withAll(copy, own), agreed, {
         ...terms,
         ...termsFor(copied, copy),
@@ -113,14 +113,14 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
     },
 
     agreed: (previous: Baseline | undefined, copied: JsonRecord | undefined, planned: Compared = {}) =>
-      agreedThings(
+      agreedValues(
         previous,
         { own, planned: { ...own, ...planned }, copy: ofBoth(copied ?? {}, accounts) },
         travels,
       ),
     reviewed(previous: Baseline | undefined, copied: JsonRecord) {
       const copy = ofBoth(copied, accounts);
-      return reviewedThings(previous, own, copy, termsFor(copied, copy));
+      return reviewedValues(previous, own, copy, termsFor(copied, copy));
     },
   };
 }

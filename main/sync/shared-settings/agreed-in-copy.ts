@@ -1,7 +1,7 @@
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MailboxRefs } from '../settings/setting-contract.ts';
 import { captureSyncSettings, refFor } from '../settings/settings-in-copy.ts';
-import { hashesOf, hashOf } from '../settings/single-things.ts';
+import { hashesOf, hashOf } from '../settings/settings-plan.ts';
 import { nameOf, type Versions, type Way, wayOf } from '../settings/three-way.ts';
 import { ONLY_COPIED } from '../travelling-settings.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';

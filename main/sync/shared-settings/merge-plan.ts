@@ -11,7 +11,7 @@ import { idOf, type Participants } from '../settings/setting-contract.ts';
 import { changedSettings, type Decide, mergeForBoth, mergeSections } from '../settings/setting-sections.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/settings-in-copy.ts';
-import { hashesOf } from '../settings/single-things.ts';
+import { hashesOf } from '../settings/settings-plan.ts';
 import { settingsInDocument, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import type { Way } from '../settings/three-way.ts';
 import { agreedInCopy } from './agreed-in-copy.ts';

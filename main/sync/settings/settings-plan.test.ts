@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Compared, hashesOf, planSettings, reviewedThings } from './single-things.ts';
+import { type Compared, hashesOf, planSettings, reviewedValues } from './settings-plan.ts';
 
 const named = (displayName?: string): Compared =>
   displayName === undefined ? {} : { mailboxes: { home: { displayName } } };
@@ -30,6 +30,6 @@ test.each<Case>([
   if (does === 'push') expect(plan.push).toEqual({ mailboxes: {}, ...own });
   if (does === 'pull') expect(plan.pull).toEqual({ mailboxes: {}, ...copy });
 
-  const reviewed = planSettings(own, copy, reviewedThings(known, own, copy, terms), terms);
+  const reviewed = planSettings(own, copy, reviewedValues(known, own, copy, terms), terms);
   expect(reviewed.conflicts).toEqual([]);
 });

@@ -111,13 +111,13 @@ function changedBy(
 }
 
 /** Returns the new baselines. Settings in `planned` that aren't stored here yet stay changes of the other side. */
-export function agreedThings(
+export function agreedValues(
   { local: formerHere, remote: formerThere }: Baseline = NOTHING,
   { own, planned, copy }: { own: Compared; planned: Compared; copy: Compared },
   travels: Travels,
 ): Baseline {
   const [here, meant, there] = [hashesOf(own), hashesOf(planned), hashesOf(copy)];
-  const things = thingsOf(copy);
+  const values = valuesOf(copy);
   const next: Baseline = { local: {}, remote: {} };
   const note = (name: string, local: string | undefined, remote: string | undefined) => {
     if (local !== undefined) next.local[name] = local;
@@ -127,7 +127,7 @@ export function agreedThings(
     const isKnown = name in formerHere || name in formerThere;
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
-    else if (isKnown || travels(wayOf(name), things.get(name)?.value))
+    else if (isKnown || travels(wayOf(name), values.get(name)?.value))
       note(name, formerHere[name], formerThere[name]);
     // The copy has an old value. The empty hash marks ours as changed, in case it returns to the copy.
     else if (here[name] !== undefined) note(name, '', there[name]);
@@ -136,7 +136,7 @@ export function agreedThings(
 }
 
 /** Returns the baselines after the user has reviewed the differences, which then count as settled. */
-export function reviewedThings(
+export function reviewedValues(
   previous: Baseline = NOTHING,
   own: Compared,
   copy: Compared,
@@ -144,7 +144,7 @@ export function reviewedThings(
 ): Baseline {
   const next = { local: { ...previous.local }, remote: { ...previous.remote } };
   const { conflicts } = planSettings(own, copy, previous, terms);
-  visitThings(own, copy, (way, { own: here, theirs: there }) => {
+  visitValues(own, copy, (way, { own: here, theirs: there }) => {
     if (sameJson(here, there) || !conflicts.some((conflict) => isWithin(way, conflict))) return;
     next.local[nameOf(way)] = hashOf(here);
     next.remote[nameOf(way)] = hashOf(there);
@@ -153,7 +153,7 @@ export function reviewedThings(
 }
 
 /** Converts the baselines of earlier versions, which had one hash for each section, if this is unchanged. */
-export function inSingleThings(
+export function inSingleValues(
   base: Baseline | undefined,
   own: SyncSettings,
   copy: SyncSettings = {},
@@ -173,27 +173,27 @@ export function inSingleThings(
 }
 
 type Hashes = Record<string, string>;
-type Things = ReadonlyMap<string, { value: unknown; hash: string }>;
+type Values = ReadonlyMap<string, { value: unknown; hash: string }>;
 
 /** Caches the last result, because most runs compare the same settings, which can be thousands. */
-let latest: { things: Things; settings: Compared } | undefined;
-function thingsOf(settings: Compared): Things {
-  if (latest && sameJson(latest.settings, settings)) return latest.things;
-  const things = new Map<string, { value: unknown; hash: string }>();
-  visitThings(settings, settings, (way, { own: value }) => {
-    if (value !== undefined) things.set(nameOf(way), { value, hash: hashOf(value) });
+let latest: { values: Values; settings: Compared } | undefined;
+function valuesOf(settings: Compared): Values {
+  if (latest && sameJson(latest.settings, settings)) return latest.values;
+  const values = new Map<string, { value: unknown; hash: string }>();
+  visitValues(settings, settings, (way, { own: value }) => {
+    if (value !== undefined) values.set(nameOf(way), { value, hash: hashOf(value) });
   });
-  latest = { settings: structuredClone(settings), things };
-  return things;
+  latest = { settings: structuredClone(settings), values };
+  return values;
 }
 
 export const hashOf = (value: unknown) => hashJson({ value });
 
 /** Returns the hash of each single value by its path. */
 export const hashesOf = (settings: Compared): Hashes =>
-  Object.fromEntries([...thingsOf(settings)].map(([name, { hash }]) => [name, hash]));
+  Object.fromEntries([...valuesOf(settings)].map(([name, { hash }]) => [name, hash]));
 
-function visitThings(
+function visitValues(
   own: Compared,
   copy: Compared,
   visit: (way: Way, versions: Versions<unknown>) => void,
