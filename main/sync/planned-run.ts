@@ -38,6 +38,8 @@ export type PlannedRun = {
   known: Baselines;
   accounts: MailboxPlan;
   settings: SettingsPlan;
+  /** The settings of the server copy after the run. */
+  nextSettings: JsonRecord | undefined;
 };
 
 export async function planRun(
@@ -60,18 +62,16 @@ export async function planRun(
     : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
   const accounts = planAccounts(profile.accounts, remote.accounts, known.base, isPublished);
-  const settings = travellingSettings(profile, accountsOfBoth(accounts)).plan(
-    remote.settings,
-    known.settingsBase,
-    {
-      isFirst: !known.base,
-      keepsUnchanged: session.dataGeneration !== undefined && isPublished,
-    },
-  );
+  const travelling = travellingSettings(profile, accountsOfBoth(accounts));
+  const settings = travelling.plan(remote.settings, known.settingsBase, {
+    isFirst: !known.base,
+    keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+  });
+  const nextSettings = travelling.pushed(remote.settings, settings.push);
   const settled = await settleMailboxes(accounts, settings, chooseSignIn);
   const unread = profile.accounts.filter((account) => isOneOf(remote.unread, account));
   settled.open.push(...unread.map(({ email }) => email.toLowerCase()));
-  return { started, profile, read, remote, known, accounts: settled, settings };
+  return { started, profile, read, remote, known, accounts: settled, settings, nextSettings };
 }
 
 function baselinesOfOlder(
@@ -103,11 +103,10 @@ export function isSameLocal(now: ProfileDocument, { profile, accounts }: Planned
   );
 }
 
-/** Returns the baselines once the copy has these settings. With `awaited`, incoming changes aren't stored here yet. */
+/** Returns the baselines once the service has the planned copy. With `awaited`, incoming changes aren't stored here yet. */
 export function agreedBy(
-  { known, accounts, settings }: PlannedRun,
+  { known, accounts, settings, nextSettings }: PlannedRun,
   profile: ProfileDocument,
-  nextSettings: JsonRecord | undefined,
   { awaited }: { awaited: boolean },
 ) {
   const { open, pull, remoteAfter } = accounts;

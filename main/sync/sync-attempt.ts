@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -31,7 +30,6 @@ import { applySyncSettings } from './settings/settings-in-copy.ts';
 import { settingsInCopy } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import { takeAccounts } from './taken-accounts.ts';
-import { travellingSettings } from './travelling-settings.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -40,11 +38,7 @@ const MAX_ROUNDS = 3;
 /** The number of runs that wait for the list of connected mailboxes. */
 const PATIENCE = 3;
 
-type NextCopy = {
-  revision: number;
-  seal: string | undefined;
-  settings: JsonRecord | undefined;
-};
+type NextCopy = { revision: number; seal: string | undefined };
 
 /** Returns the function that syncs with the server copy once. `forced` ignores the pause after a failure. */
 export function createSyncAttempt(context: AccountSyncContext) {
@@ -125,45 +119,41 @@ export function createSyncAttempt(context: AccountSyncContext) {
 
   /** Sends this computer's changes, if there are any, and returns the resulting server copy. */
   async function writeServerCopy(run: PlannedRun): Promise<NextCopy> {
-    const { read, remote, accounts } = run;
-    const settings = travellingSettings(run.profile, accountsOfBoth(accounts)).pushed(
-      remote.settings,
-      run.settings.push,
-    );
+    const { read, remote, accounts, nextSettings } = run;
     const isSame =
       isDeepStrictEqual(fingerprints(accounts.remoteAfter), fingerprints(remote.accounts)) &&
-      isDeepStrictEqual(settings ?? {}, remote.settings ?? {});
-    if (!isSame) return push(run, settings);
+      isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {});
+    if (!isSame) return push(run);
     if (accounts.pull.length + Object.keys(run.settings.pull).length > 0) {
       const again = checkRemote(await request(run.started.session, '/v1/vault'));
       if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
         throw new UserError('Серверная копия изменилась.', { code: 'SYNC_COPY_CHANGED' });
       }
     }
-    return { revision: read.revision, seal: sealOf(read.payload), settings };
+    return { revision: read.revision, seal: sealOf(read.payload) };
   }
 
-  async function push(run: PlannedRun, settings: JsonRecord | undefined): Promise<NextCopy> {
-    const { read, remote, accounts } = run;
+  async function push(run: PlannedRun): Promise<NextCopy> {
+    const { read, remote, accounts, nextSettings: settings } = run;
     const { session } = run.started;
     const lineage = lineageOf(remote, read);
     const next = { accounts: accounts.remoteAfter, unread: remote.unread, settings, lineage };
     const payload = await encryptedRemoteVault(next, session.vaultKey ?? '');
-    const agreed = agreedBy(run, run.profile, settings, { awaited: true });
+    const agreed = agreedBy(run, run.profile, { awaited: true });
     // Recorded first, so that our own copy isn't mistaken for changes of another computer if the answer is lost.
     await mutateUnchanged(run, (profile) => {
       profile.syncCopiesWritten = withWrite(profile.syncCopiesWritten, { seal: payload.tag, ...agreed });
     });
     const body = { baseRevision: read.revision, payload };
     const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-    return { revision, seal: payload.tag, settings };
+    return { revision, seal: payload.tag };
   }
 
   /** Stores the result. If the profile has changed meanwhile, the next run recognises our copy. */
   async function commit(run: PlannedRun, next: NextCopy): Promise<void> {
     await mutateUnchanged(run, (profile) => {
       takeOver(profile, run);
-      const agreed = agreedBy(run, profile, next.settings, { awaited: false });
+      const agreed = agreedBy(run, profile, { awaited: false });
       noteAgreement(profile, next, { ...agreed, published: true });
       Object.assign(profile.sync?.auto ?? {}, questions(run));
     });

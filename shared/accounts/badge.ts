@@ -29,9 +29,14 @@ export function normalizeEmoji(value: unknown): string | undefined {
   return emoji;
 }
 
+/** Thousands of folders can have the same few emojis. */
+const knownEmojis = new Set<string>();
+
 /** Compiled here at the first use, not when the program starts, because that takes 15 ms. */
 function isOneEmoji(text: string): boolean {
-  return /^(?:\p{RGI_Emoji}|\p{Extended_Pictographic})$/v.test(text);
+  const isKnown = knownEmojis.has(text) || /^(?:\p{RGI_Emoji}|\p{Extended_Pictographic})$/v.test(text);
+  if (isKnown) knownEmojis.add(text);
+  return isKnown;
 }
 
 /** Returns the record's badge, without members for missing values. */

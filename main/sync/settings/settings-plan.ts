@@ -1,5 +1,5 @@
 import type { MailboxLook } from '../../accounts/mail-account.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import { copyJson, sameJson } from '../../kit/json-document.ts';
 import { type Baseline, hashJson } from '../account-auto-sync.ts';
 import type { SyncedSetting } from './setting-contract.ts';
 import { type Decide, mergeForBoth, mergeSections } from './setting-sections.ts';
@@ -117,7 +117,7 @@ export function agreedValues(
   travels: Travels,
 ): Baseline {
   const [here, meant, there] = [hashesOf(own), hashesOf(planned), hashesOf(copy)];
-  const values = valuesOf(copy);
+  const { values } = valuesOf(copy);
   const next: Baseline = { local: {}, remote: {} };
   const note = (name: string, local: string | undefined, remote: string | undefined) => {
     if (local !== undefined) next.local[name] = local;
@@ -127,7 +127,7 @@ export function agreedValues(
     const isKnown = name in formerHere || name in formerThere;
     if (here[name] === there[name]) note(name, here[name], there[name]);
     else if (meant[name] === there[name]) note(name, here[name], formerThere[name]);
-    else if (isKnown || travels(wayOf(name), values.get(name)?.value))
+    else if (isKnown || travels(wayOf(name), values.get(name)))
       note(name, formerHere[name], formerThere[name]);
     // The copy has an old value. The empty hash marks ours as changed, in case it returns to the copy.
     else if (here[name] !== undefined) note(name, '', there[name]);
@@ -173,25 +173,25 @@ export function inSingleValues(
 }
 
 type Hashes = Record<string, string>;
-type Values = ReadonlyMap<string, { value: unknown; hash: string }>;
+type Values = { values: ReadonlyMap<string, unknown>; hashes: Hashes };
 
 /** Caches the last result, because most runs compare the same settings, which can be thousands. */
-let latest: { values: Values; settings: Compared } | undefined;
+let latest: (Values & { settings: Compared }) | undefined;
 function valuesOf(settings: Compared): Values {
-  if (latest && sameJson(latest.settings, settings)) return latest.values;
-  const values = new Map<string, { value: unknown; hash: string }>();
+  if (latest && sameJson(latest.settings, settings)) return latest;
+  const values = new Map<string, unknown>();
   visitValues(settings, settings, (way, { own: value }) => {
-    if (value !== undefined) values.set(nameOf(way), { value, hash: hashOf(value) });
+    if (value !== undefined) values.set(nameOf(way), value);
   });
-  latest = { settings: structuredClone(settings), values };
-  return values;
+  const hashes = Object.fromEntries([...values].map(([name, value]) => [name, hashOf(value)]));
+  latest = { settings: copyJson(settings), values, hashes };
+  return latest;
 }
 
 export const hashOf = (value: unknown) => hashJson({ value });
 
 /** Returns the hash of each single value by its path. */
-export const hashesOf = (settings: Compared): Hashes =>
-  Object.fromEntries([...valuesOf(settings)].map(([name, { hash }]) => [name, hash]));
+export const hashesOf = (settings: Compared): Hashes => valuesOf(settings).hashes;
 
 function visitValues(
   own: Compared,

@@ -15,12 +15,14 @@ export function agreedInCopy(profile: ProfileDocument, refs: MailboxRefs, docume
   const known = profile.sync?.auto?.settingsBase?.local ?? {};
   const shared = profile.workspaceSync?.accounts ?? {};
   const ids = new Map(profile.accounts.map((account) => [refs.get(account.id), refFor(account)]));
-  const isNew = (way: Way) => way.some((step) => ids.has(step) && !(step in shared));
+  const added = new Set([...ids.keys()].filter((id) => id !== undefined && !(id in shared)));
+  const isNew = (way: Way) => way.some((step) => added.has(step));
   const deletedThere = Array.isArray(document.deletedInCopy) ? document.deletedInCopy : [];
 
   return {
     /** Returns the paths of all values that were deleted before their mailbox was shared. */
     deleted(): unknown[] {
+      if (added.size === 0) return deletedThere;
       const present = hashesOf(captureSyncSettings(profile));
       const connections = new Map([...ids].map(([id, ref]) => [ref, id]));
       const deletedHere = Object.keys(known).flatMap((name) => {
