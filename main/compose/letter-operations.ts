@@ -59,7 +59,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   /** Lets a second press fail at once, instead of waiting for the first sending. */
   const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
-  const save = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
+  const save = createLetterSaving({ ...parts, onKept: () => pass.startNow() });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -141,7 +141,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
           );
         } finally {
           sending.delete(draftId);
-          void pass.startNow();
+          pass.startNow();
         }
       },
 
@@ -150,7 +150,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         await withLetter({ draftId, seen: revision }, localDrafts.deleteDraft, (id, known) =>
           shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
         );
-        void pass.startNow();
+        pass.startNow();
       },
 
       async getSharedDraft(draftId) {

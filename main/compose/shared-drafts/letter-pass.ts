@@ -78,17 +78,10 @@ export function createLetterPass(dependencies: Dependencies) {
     });
   }
 
-  async function removeAllLeft(session: DraftSession): Promise<void> {
-    for (const copy of (await load()).leftCopies ?? []) {
-      // The next pass tries again.
-      await removeLeft(session, copy).catch(() => {});
-    }
-  }
-
   async function settleDrafts(session: DraftSession): Promise<void> {
     let hasChanged = false;
     let hasFailed = false;
-    for (const draftId of waiting(await load(), session)) {
+    for (const { id: draftId } of (await load()).drafts ?? []) {
       const profile = await load();
       if (!sameDataKey(session.sync, profile.sync)) break;
       const draft = draftOf(profile, draftId);
@@ -118,9 +111,6 @@ export function createLetterPass(dependencies: Dependencies) {
     if (hasChanged || hasFailed) accountsChanged();
   }
 
-  const waiting = (profile: ProfileDocument, session: DraftSession): string[] =>
-    (profile.drafts ?? []).flatMap((draft) => (stepOf(profile, session, draft) ? [draft.id] : []));
-
   const passes = createPeriodicLoop(async () => {
     const profile = await load();
     const session = sessions.select(profile);
@@ -128,12 +118,16 @@ export function createLetterPass(dependencies: Dependencies) {
     await sessions.refresh(session);
     // A draft can't be sent while it moves, and on a dead line that would last until the time-out.
     if (!session.enabled || session.error !== undefined) return;
-    await removeAllLeft(session);
+    for (const copy of profile.leftCopies ?? []) {
+      // The next pass tries again.
+      await removeLeft(session, copy).catch(() => {});
+    }
     await settleDrafts(session);
   }, PASS_SPACING_MS);
 
   function hasWork(profile: ProfileDocument, session: DraftSession): boolean {
-    return Boolean(profile.leftCopies?.length) || waiting(profile, session).length > 0;
+    const { leftCopies = [], drafts = [] } = profile;
+    return leftCopies.length > 0 || drafts.some((draft) => stepOf(profile, session, draft));
   }
 
   return {
@@ -144,10 +138,9 @@ export function createLetterPass(dependencies: Dependencies) {
       else session.migrationError = undefined;
     },
 
-    /** Removes at once what the service still has of letters that were just sent or deleted here. */
-    async startNow(): Promise<void> {
-      const session = sessions.select(await load());
-      if (session?.enabled) await removeAllLeft(session);
+    /** Doesn't wait for the next pass: the service may still have a letter that was just sent or deleted here. */
+    startNow(): void {
+      passes.stop();
       passes.start();
     },
   };

@@ -58,34 +58,31 @@ export function createLetterSaving(dependencies: Dependencies) {
     return draft;
   }
 
-  /** Moves the draft to the service and returns its new state. Returns undefined if that takes too long. */
-  async function moveSoon(id: string): Promise<PublicDraft | undefined> {
+  /** Moves the draft to the service. If that takes too long, it goes on in the background. */
+  async function moveSoon(id: string): Promise<void> {
     let isAwaited = true;
-    const arriving = sessions.require().then(async (session) => {
-      const move = () => letters.move(session, id, () => isAwaited);
-      /** Text typed during a slow save is moved at once, otherwise other devices would show an unfinished letter. */
-      const moveAll = async (known?: string): Promise<boolean> => {
-        if (await turns.take(id, move)) return true;
-        const written = draftOf(await load(), id)?.updatedAt;
-        return written !== undefined && written !== known && moveAll(written);
-      };
-      if (!(await moveAll())) return undefined;
-      const profile = await load();
-      const now = turns.whereIs(id);
-      const record = session.drafts.get(now.id);
-      // A text that was separated from a sent letter stays on this computer.
-      const own = draftOf(profile, now.id);
-      return own ? publicDraft(own, profile) : record && publicSharedDraft(record, profile, session);
-    });
+    const moving = sessions
+      .require()
+      .then((session) => turns.take(id, () => letters.move(session, id, () => isAwaited)));
     try {
-      return await within(SAVE_WAIT_MS, arriving);
+      await within(SAVE_WAIT_MS, moving);
     } catch (error) {
-      // The text is stored here and will be moved in the background.
-      if (draftOf(await load(), id)) return undefined;
-      throw error;
+      // If the text is still here, it will be moved in the background.
+      if (!draftOf(await load(), id)) throw error;
     } finally {
       isAwaited = false;
     }
+  }
+
+  /** Returns the letter from this computer, or from the service after it has moved there. */
+  async function find(letter: string): Promise<PublicDraft | undefined> {
+    const profile = await load();
+    const { id } = turns.whereIs(letter);
+    const own = draftOf(profile, id);
+    if (own) return publicDraft(own, profile);
+    const session = sessions.latest(profile);
+    const record = session?.drafts.get(id);
+    return record && session && publicSharedDraft(record, profile, session);
   }
 
   return async function save(input: Draft): Promise<PublicDraft> {
@@ -96,9 +93,10 @@ export function createLetterSaving(dependencies: Dependencies) {
       const draft = draftOf(profile, id);
       if (!draft && (shared || revision !== undefined)) {
         const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
-        const arrived = await moveSoon(id);
-        if (!arrived) onKept();
-        return arrived ?? begun;
+        await moveSoon(id);
+        const saved = (await find(id)) ?? begun;
+        if (!saved.shared) onKept();
+        return saved;
       }
       requireSeen(draft, input.revision, sessions.latest(profile));
       try {

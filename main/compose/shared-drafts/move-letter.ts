@@ -234,9 +234,12 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
         if (record && !isOther) {
           const isScheduled = item && record.state === 'draft';
-          return await (isScheduled
+          const isDone = await (isScheduled
             ? schedule(session, draft, item, record)
             : settle(session, draft, record));
+          // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
+          const isTyped = !isDone && draftOf(await load(), draftId)?.updatedAt !== draft.updatedAt;
+          return isDone || (isTyped && (await this.move(session, draftId, isAwaited)));
         }
         if (record && there?.is === 'known' && !item) {
           // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
