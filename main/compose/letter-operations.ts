@@ -8,22 +8,21 @@ import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';
 import type { LettersHere } from './drafts/local-drafts.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf } from './drafts/profile-drafts.ts';
-import { publicDraft, typedRecipients } from './drafts/stored-draft.ts';
+import { typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
 import { GONE } from './sending/leaving.ts';
 import { createKeepLetters } from './shared-drafts/bring-home.ts';
 import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './shared-drafts/draft-session.ts';
-import { createLeavingThere } from './shared-drafts/leaving-there.ts';
+import {
+  createLeavingThere,
+  type LeavingThereDependencies,
+  type SeenLetter,
+} from './shared-drafts/leaving-there.ts';
 import { createLetterPass } from './shared-drafts/letter-pass.ts';
 import { requireSeen } from './shared-drafts/letter-place.ts';
 import { createLetterSaving } from './shared-drafts/letter-saving.ts';
 import { createLetterMoves } from './shared-drafts/move-letter.ts';
-import {
-  createSharedDraftOperations,
-  type SeenLetter,
-  type SharedDraftDependencies,
-} from './shared-drafts/shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
 
 /** The longest wait for the service. The page is notified when a slower list arrives. */
@@ -35,7 +34,7 @@ export type LetterOperationsDependencies = LettersHere & {
   fetchImpl: typeof fetch;
   /** Called when the page has to load the state again. */
   accountsChanged: () => void;
-  connectionTrouble: SharedDraftDependencies['connectionTrouble'];
+  connectionTrouble: LeavingThereDependencies['connectionTrouble'];
 };
 
 /** `seen` is the revision on the service that the composer shows, if it knows one. */
@@ -53,13 +52,12 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   });
   const letters = createLetterMoves(dependencies);
   const parts = { ...dependencies, sessions, letters };
-  const shared = createSharedDraftOperations(parts);
-  const leavingThere = createLeavingThere({ ...parts, withTrueCause: shared.withTrueCause });
+  const leavingThere = createLeavingThere(parts);
   const pass = createLetterPass(parts);
   /** Lets a second press fail at once, instead of waiting for the first sending. */
   const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
-  const save = createLetterSaving({ ...parts, onKept: () => pass.startNow() });
+  const saving = createLetterSaving({ ...parts, onKept: () => pass.startNow() });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -95,7 +93,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   }
 
   async function sendShared(seen: SeenLetter): Promise<DeliveryResult> {
-    const result = await shared.sendMessage(seen);
+    const result = await leavingThere.sendSeen(seen);
     await remember(seen.accountId, result.accepted);
     return result;
   }
@@ -107,7 +105,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   }
 
   return {
-    sendThere: leavingThere.send,
+    sendThere: leavingThere.sendDraft,
     /** Ends connections of mailboxes, or all when the user signs out, after copying their letters to this computer. */
     keepLetters: createKeepLetters(parts),
 
@@ -125,11 +123,11 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
     },
 
     operations: {
-      saveDraft: (input) => save({ ...input, id: input.id ?? randomUUID() }),
+      saveDraft: (input) => saving.save({ ...input, id: input.id ?? randomUUID() }),
 
       async sendMessage(input) {
         const { revision, isRepeated } = input;
-        const draftId = input.draftId ?? (await save({ ...input, id: randomUUID() })).id;
+        const draftId = input.draftId ?? (await saving.save({ ...input, id: randomUUID() })).id;
         const moved = 'Откройте общий черновик перед отправкой.';
         if (sending.has(draftId)) throw new UserError(GONE);
         sending.add(draftId);
@@ -148,28 +146,22 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       async deleteDraft(input) {
         const { id: draftId, revision, operationId } = typeof input === 'string' ? { id: input } : input;
         await withLetter({ draftId, seen: revision }, localDrafts.deleteDraft, (id, known) =>
-          shared.deleteDraft({ id, revision: known, ...(operationId && { operationId }) }),
+          saving.deleteThere({ id, revision: known, ...(operationId && { operationId }) }),
         );
         pass.startNow();
       },
 
-      async getSharedDraft(draftId) {
-        const { id } = turns.whereOnService(draftId);
-        const profile = await load();
-        const draft = draftOf(profile, id);
-        return draft ? publicDraft(draft, profile) : shared.getSharedDraft(id);
-      },
+      getSharedDraft: saving.open,
       ...createDraftRecovery(parts),
 
       async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
-        const scheduleThere = (id: string, revision: number) =>
-          shared.scheduleDraft({ id, revision, sendAt });
         const scheduleHere = async (id: string) => {
-          const record = await leavingThere.moveForScheduling(id);
-          if (record) return scheduleThere(record.id, record.revision);
-          return schedule.operations.scheduleDraft({ id, sendAt });
+          const isScheduledThere = await leavingThere.scheduleDraft(id, sendAt);
+          return isScheduledThere ? undefined : schedule.operations.scheduleDraft({ id, sendAt });
         };
-        return withLetter({ draftId, seen, isRepeated }, scheduleHere, scheduleThere);
+        return withLetter({ draftId, seen, isRepeated }, scheduleHere, (id, revision) =>
+          leavingThere.scheduleSeen(id, revision, sendAt),
+        );
       },
 
       async listScheduledMail() {
@@ -184,13 +176,15 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       },
 
       async rescheduleScheduledMail(input) {
-        const { operationId, revision = 0 } = input;
-        if (operationId !== undefined) return shared.changeSchedule({ ...input, operationId, revision });
+        const { operationId, revision = 0, sendAt } = input;
+        if (operationId !== undefined) {
+          return leavingThere.changeSchedule({ ...input, operationId, revision }, sendAt);
+        }
         return turns.take(input.draftId, () => schedule.operations.rescheduleScheduledMail(input));
       },
 
       async cancelScheduledMail(input) {
-        if (typeof input !== 'string') return shared.changeSchedule(input);
+        if (typeof input !== 'string') return leavingThere.changeSchedule(input);
         const profile = await load();
         // The letter has just moved to the service, which would send it although it seems to be taken back.
         if (!scheduleOf(profile, input) && hasMoved(profile, turns, input)) throw changedSchedule();

@@ -3,12 +3,12 @@ import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { within } from '../../kit/within.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { LetterTurns } from '../drafts/letter-turns.ts';
-import type { LettersHere } from '../drafts/local-drafts.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
-import { type DraftSession, type DraftSessions, NOT_LISTED, noteChange } from './draft-session.ts';
+import { type DraftSession, NOT_LISTED, noteChange } from './draft-session.ts';
 import { isChangedThere } from './letter-place.ts';
+import type { Letters } from './move-letter.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { ownedConnection } from './shared-mailboxes.ts';
 
@@ -16,8 +16,6 @@ import { ownedConnection } from './shared-mailboxes.ts';
 const FILES_WAIT_MS = 30_000;
 /** The same for the list of the drafts. */
 const LIST_WAIT_MS = 10_000;
-
-type Dependencies = LettersHere & { sessions: DraftSessions };
 
 /** Copies a letter of the service to this computer. If both have changed, the copy stands beside the draft. */
 function takeHome(
@@ -56,7 +54,7 @@ type Ending = {
 export type KeepLetters = ReturnType<typeof createKeepLetters>;
 
 /** Copies letters to this computer before it can no longer list them. */
-export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }: Dependencies) {
+export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }: Letters) {
   async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
     for (const { content } of records) {
       // Without a network only the names of the files are kept. Their content comes after the next sign-in.
@@ -91,11 +89,10 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     // The user has been told of these, so the next call must not report them again.
     session.withdrawn = [];
     if (isEndedThere || !connectionIds) return;
-    for (const { id, revision, state } of records) {
-      const { operationId, scheduleRevision } = jobs.get(id) ?? {};
-      if (state !== 'scheduled' || operationId === undefined) continue;
-      const change = { baseRevision: revision, operationId, scheduleRevision };
-      const cancelling = session.client.cancelSchedule(id, change);
+    for (const { id, state } of records) {
+      const job = jobs.get(id);
+      if (state !== 'scheduled' || !job) continue;
+      const cancelling = session.client.changeSchedule(job, undefined);
       await cancelling.then(({ draft, schedule }) => noteChange(session, draft, schedule)).catch(() => {});
     }
   }

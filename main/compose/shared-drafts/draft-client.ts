@@ -53,7 +53,11 @@ type SaveInput = DraftRef & {
 };
 /** `displayName` is the sender name at the time of scheduling. */
 type ScheduledSender = { displayName?: string | undefined };
-type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
+/** The latest version of a schedule that this computer knows. */
+export type ScheduleVersion = Pick<
+  SharedDraftSchedule,
+  'draftId' | 'revision' | 'operationId' | 'scheduleRevision'
+>;
 type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
@@ -254,8 +258,12 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       }
     },
     findSchedule,
-    reschedule: (id: string, change: ScheduleChange & { sendAt: string }) => askSchedule('PATCH', id, change),
-    cancelSchedule: (id: string, change: ScheduleChange) => askSchedule('DELETE', id, change),
+    /** Changes the time of a scheduled letter. Without a new time it becomes a draft again. */
+    changeSchedule(known: ScheduleVersion, sendAt: string | undefined): Promise<ScheduledDraft> {
+      const { draftId, revision: baseRevision, operationId, scheduleRevision } = known;
+      const change = { baseRevision, operationId, scheduleRevision, sendAt };
+      return askSchedule(sendAt === undefined ? 'DELETE' : 'PATCH', draftId, change);
+    },
 
     /** Only a letter that may have been sent has an operation. */
     async remove(

@@ -2,15 +2,12 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/draft-attachments.ts';
-import type { LettersHere } from '../drafts/local-drafts.ts';
 import { letterOf, type StoredDraft } from '../drafts/stored-draft.ts';
-import type { DraftSessions } from './draft-session.ts';
+import type { Letters } from './move-letter.ts';
 import { migratedId, ownedConnection } from './shared-mailboxes.ts';
 
-type Dependencies = LettersHere & { sessions: DraftSessions };
-
 /** Lists and restores the recovery copies of local drafts that have moved to the service. */
-export function createDraftRecovery({ load, mutate, turns, sessions }: Dependencies) {
+export function createDraftRecovery({ load, mutate, turns, sessions }: Letters) {
   /** Returns whether the service has sent the letter since. A restored copy would be sent a second time. */
   function hasLeft(profile: ProfileDocument, { id, accountId }: StoredDraft): boolean {
     const session = sessions.select(profile);

@@ -1,27 +1,37 @@
-import type { DeliveryResult } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
-import { type DraftSession, type DraftSessions, sendNow } from './draft-session.ts';
-import { connectionFor } from './letter-place.ts';
-import type { LetterMoves } from './move-letter.ts';
+import type { ScheduleVersion } from './draft-client.ts';
+import { type DraftSession, noteChange, sendNow } from './draft-session.ts';
+import { connectionFor, isShown, refusalOf } from './letter-place.ts';
+import type { Letters } from './move-letter.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
-import type { SharedDraftOperations } from './shared-draft-operations.ts';
-import { isScheduledThere } from './shared-mailboxes.ts';
+import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-mailboxes.ts';
 
-type Dependencies = LettersHere & {
-  sessions: DraftSessions;
-  letters: LetterMoves;
-  withTrueCause: SharedDraftOperations['withTrueCause'];
+export type LeavingThereDependencies = Letters & {
+  /** Returns the problem of a mailbox's connection that keeps the service from sending, if there is one. */
+  connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
-/** Sends or schedules letters of this computer through the service, if that keeps the drafts of their mailbox. */
-export function createLeavingThere({ load, mutate, sessions, letters, withTrueCause }: Dependencies) {
+/** A letter that only the service has, as a window shows it. */
+export type SeenLetter = SendMessageInput & { draftId: string; revision: number };
+
+/** Sends and schedules letters through the service, if that keeps the drafts of their mailbox. */
+export function createLeavingThere(dependencies: LeavingThereDependencies) {
+  const { load, mutate, sessions, letters, accountsChanged, connectionTrouble } = dependencies;
+
+  /** Replaces the refusal for a disconnected mailbox, which blames the recipients or another device. */
+  async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
+    return delivery.catch(async (error: unknown) => {
+      throw (isUnexplained(error) && (await connectionTrouble(accountId))) || error;
+    });
+  }
+
   /**
    * Brings the letter to the mailbox that it leaves from. Other computers and restored profiles can find out there
    * whether it was sent. Without a record it is not on the service. `isUnattended`: no user can be asked.
@@ -63,8 +73,11 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     });
   }
 
-  /** Has the service send the letter. Returns undefined if this computer has to, and then withdraws it there. */
-  async function send(draft: StoredDraft, scheduled?: ScheduledSend): Promise<DeliveryResult | undefined> {
+  /** Has the service send a letter of this computer. Returns undefined if this computer has to, after withdrawing it there. */
+  async function sendDraft(
+    draft: StoredDraft,
+    scheduled?: ScheduledSend,
+  ): Promise<DeliveryResult | undefined> {
     const profile = await load();
     const session = sessions.select(profile);
     const status = profile.accounts.find(({ id }) => id === draft.accountId)?.cloudConnection?.status;
@@ -89,7 +102,7 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
       if (errorCode(error) === 'draft_migration_paused' && !scheduled) {
         // The last list didn't tell yet that the service takes no drafts of this computer.
         session.migrationPaused = true;
-        return send(draftOf(await load(), draft.id) ?? draft);
+        return sendDraft(draftOf(await load(), draft.id) ?? draft);
       }
       if (!isOutOfReach(error)) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
@@ -98,19 +111,70 @@ export function createLeavingThere({ load, mutate, sessions, letters, withTrueCa
     }
   }
 
-  /** Moves a letter to the service for scheduling. Returns undefined if this computer has to schedule it. */
-  async function moveForScheduling(draftId: string): Promise<SharedDraftRecord | undefined> {
-    const profile = await load();
-    const session = sessions.select(profile);
-    const draft = draftOf(profile, draftId);
-    if (!session || !draft?.there) return undefined;
-    const connectionId = connectionFor(profile, draft, session);
-    if (!connectionId || !isScheduledThere(profile, connectionId, session)) return undefined;
-    requireSendable(draft);
-    const { draft: own, record } = await bring(session, draft, connectionId);
-    if (record) await letters.settle(session, own, record);
-    return record;
+  async function sendSeen({ draftId, revision, accountId }: SeenLetter): Promise<DeliveryResult> {
+    const session = await sessions.require();
+    const record = await session.client.get(draftId);
+    if (record.state === 'sending') throw new SharedDraftError('draft_sending');
+    // Another device has sent exactly this text.
+    if (record.state === 'sent' && record.revision === revision) return sendNow(session, record);
+    const isOfAccount = draftsConnection(await load(), accountId, session) === record.connectionId;
+    const isSeen = record.state === 'draft' && isShown(session, placeOf(record), revision);
+    if (!isSeen || !isOfAccount) throw refusalOf(record);
+    return sendNow(session, record);
   }
 
-  return { send, moveForScheduling };
+  /** Succeeds only when the service has confirmed the schedule, because all devices may be off at the time. */
+  async function scheduleSeen(id: string, revision: number, sendAt: string): Promise<undefined> {
+    const session = await sessions.require();
+    const record = await session.client.get(id);
+    const profile = await load();
+    const sender = accountOfDrafts(profile, record.connectionId, session);
+    if (record.state !== 'draft' || !isShown(session, placeOf(record), revision) || !sender) {
+      throw new SharedDraftError(record.state === 'sent' ? 'draft_sent' : 'draft_conflict');
+    }
+    if (!isScheduledThere(profile, record.connectionId, session)) {
+      throw new SharedDraftError('draft_scheduling_disabled', 503);
+    }
+    requireSendable(record.content);
+    const { draft, schedule } = await withTrueCause(sender.id, session.client.schedule(record, sendAt));
+    noteChange(session, draft, schedule);
+    accountsChanged();
+  }
+
+  return {
+    sendDraft,
+    sendSeen: (seen: SeenLetter) => withTrueCause(seen.accountId, sendSeen(seen)),
+    scheduleSeen,
+
+    /** Moves a letter of this computer to the service and schedules it there. Returns false if it has to be done here. */
+    async scheduleDraft(draftId: string, sendAt: string): Promise<boolean> {
+      const profile = await load();
+      const session = sessions.select(profile);
+      const draft = draftOf(profile, draftId);
+      if (!session || !draft?.there) return false;
+      const connectionId = connectionFor(profile, draft, session);
+      if (!connectionId || !isScheduledThere(profile, connectionId, session)) return false;
+      requireSendable(draft);
+      const { draft: own, record } = await bring(session, draft, connectionId);
+      if (!record) return false;
+      await letters.settle(session, own, record);
+      await scheduleSeen(record.id, record.revision, sendAt);
+      return true;
+    },
+
+    /** Changes the time of a letter that the service is to send. Without `sendAt` it becomes a draft again. */
+    async changeSchedule(known: ScheduleVersion, sendAt?: string): Promise<void> {
+      const session = await sessions.require();
+      const { draft, schedule } = await session.client.changeSchedule(known, sendAt);
+      await sessions.requireSame(session);
+      noteChange(session, draft, schedule);
+      accountsChanged();
+    },
+  };
+}
+
+/** Returns whether the refusal may have another reason than its text says. */
+function isUnexplained(error: unknown): boolean {
+  if (!(error instanceof SharedDraftError) || error.status === 401) return false;
+  return error.code !== 'draft_delivery_unknown' && error.code !== 'draft_sending';
 }

@@ -3,26 +3,19 @@ import { createGrowingPauses } from '../../kit/growing-pauses.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import type { LettersHere } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
-import { type DraftSession, type DraftSessions, removeThere } from './draft-session.ts';
+import { type DraftSession, removeThere } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
-import type { LetterMoves } from './move-letter.ts';
+import type { Letters } from './move-letter.ts';
 import { nextStep, type Step } from './next-step.ts';
 
 const PASS_SPACING_MS = 30_000;
 /** The longest pause between two tries to settle a letter that fails again and again. */
 const LONGEST_PAUSE_MS = 15 * 60_000;
 
-type Dependencies = LettersHere & {
-  sessions: DraftSessions;
-  letters: LetterMoves;
-  accountsChanged: () => void;
-};
-
 /** Takes the next step of every letter in the background. Removes sent and deleted ones from the service. */
-export function createLetterPass(dependencies: Dependencies) {
+export function createLetterPass(dependencies: Letters) {
   const { load, mutate, localDrafts, turns, sessions, letters, accountsChanged } = dependencies;
   /** Drafts that stay here and have all their files. */
   const complete = new Set<string>();

@@ -1,12 +1,11 @@
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/within.ts';
-import type { LettersHere } from '../drafts/local-drafts.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
-import type { DraftSessions } from './draft-session.ts';
-import { departureOf, refusalOf, requireSeen } from './letter-place.ts';
-import type { LetterMoves } from './move-letter.ts';
+import { removeThere } from './draft-session.ts';
+import { departureOf, isShown, refusalOf, requireSeen } from './letter-place.ts';
+import type { Letters } from './move-letter.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 
@@ -14,14 +13,10 @@ import { publicSharedDraft } from './shared-draft-view.ts';
 const SAVE_WAIT_MS = 1_000;
 
 type Draft = DraftInput & { id: string };
-type Dependencies = LettersHere & {
-  sessions: DraftSessions;
-  letters: LetterMoves;
-  /** Called when a draft has to be moved to the service later. */
-  onKept: () => void;
-};
+/** `onKept` is called when a draft has to be moved to the service later. */
+type Dependencies = Letters & { onKept: () => void };
 
-/** Saves drafts on this computer first, and then moves those that the service keeps. */
+/** Opens, saves and deletes letters. Each is saved on this computer first, and then moves to the service if that keeps it. */
 export function createLetterSaving(dependencies: Dependencies) {
   const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 
@@ -74,27 +69,15 @@ export function createLetterSaving(dependencies: Dependencies) {
     }
   }
 
-  /** Returns the letter from this computer, or from the service after it has moved there. */
-  async function find(letter: string): Promise<PublicDraft | undefined> {
-    const profile = await load();
-    const { id } = turns.whereIs(letter);
-    const own = draftOf(profile, id);
-    if (own) return publicDraft(own, profile);
-    const session = sessions.latest(profile);
-    const record = session?.drafts.get(id);
-    return record && session && publicSharedDraft(record, profile, session);
-  }
-
-  return async function save(input: Draft): Promise<PublicDraft> {
-    const { shared } = input;
+  async function save(input: Draft): Promise<PublicDraft> {
     for (;;) {
       const { id, revision } = turns.whereIs(input.id, input.revision);
       const profile = await load();
       const draft = draftOf(profile, id);
-      if (!draft && (shared || revision !== undefined)) {
+      if (!draft && (input.shared || revision !== undefined)) {
         const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
         await moveSoon(id);
-        const saved = (await find(id)) ?? begun;
+        const saved = (await find(turns.whereIs(id).id)) ?? begun;
         if (!saved.shared) onKept();
         return saved;
       }
@@ -107,5 +90,42 @@ export function createLetterSaving(dependencies: Dependencies) {
         if (!isGone) throw error;
       }
     }
+  }
+
+  /** Returns the letter from this computer, or else as the service was last known to have it. */
+  async function find(id: string): Promise<PublicDraft | undefined> {
+    const profile = await load();
+    const draft = draftOf(profile, id);
+    if (draft) return publicDraft(draft, profile);
+    const session = sessions.latest(profile);
+    const record = session?.drafts.get(id);
+    return record && session && publicSharedDraft(record, profile, session);
+  }
+
+  return {
+    save,
+
+    async open(letter: string): Promise<PublicDraft | undefined> {
+      const { id } = turns.whereOnService(letter);
+      if (!draftOf(await load(), id)) {
+        const session = await sessions.require();
+        const record = await session.client.find(id);
+        if (!record) return undefined;
+        session.drafts.set(id, record);
+        session.shown.set(id, record);
+      }
+      return find(id);
+    },
+
+    async deleteThere(seen: { id: string; revision: number; operationId?: string }): Promise<void> {
+      const { id, revision } = seen;
+      const session = await sessions.require();
+      // A draft that can't be opened can still be deleted.
+      const record = await session.client.find(id).catch(() => undefined);
+      if (record && !isShown(session, placeOf(record), revision))
+        throw new SharedDraftError('draft_conflict');
+      if (record?.state === 'sent') throw new SharedDraftError('draft_sent');
+      await removeThere(session, seen);
+    },
   };
 }

@@ -25,7 +25,7 @@ import {
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
-import { type DraftSession, noteChange, removeThere } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, noteChange, removeThere } from './draft-session.ts';
 import { departureOf, destinationOf, isChangedThere, isOutdated, refusalOf } from './letter-place.ts';
 import { nextStep } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
@@ -40,7 +40,14 @@ const MAX_WRITINGS = 20;
 
 /** `isOther`: another device has changed the letter on the service, so nothing was done there. */
 type Found = { isOther: boolean; record?: SharedDraftRecord | undefined };
-export type LetterMoves = ReturnType<typeof createLetterMoves>;
+
+/** Everything that the letters of this computer and of the service are reached through. */
+export type Letters = LettersHere & {
+  sessions: DraftSessions;
+  letters: ReturnType<typeof createLetterMoves>;
+  /** Called when the page has to load the state again. */
+  accountsChanged: () => void;
+};
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */
 export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
