@@ -6,7 +6,7 @@ import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
-import { type DraftSession, NOT_LISTED, noteChange } from './draft-session.ts';
+import { type DraftSession, NOT_LISTED } from './draft-session.ts';
 import { isChangedThere } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
@@ -92,8 +92,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     for (const { id, state } of records) {
       const job = jobs.get(id);
       if (state !== 'scheduled' || !job) continue;
-      const cancelling = session.client.changeSchedule(job, undefined);
-      await cancelling.then(({ draft, schedule }) => noteChange(session, draft, schedule)).catch(() => {});
+      await session.client.changeSchedule(job).catch(() => {});
     }
   }
 

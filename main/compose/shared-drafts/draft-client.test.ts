@@ -44,6 +44,7 @@ function openClient(
     vaultKey,
     ask: createDraftTransport({ load, origin, fetchImpl }).askAs(sync),
     sender: async () => ({ displayName: senderName }),
+    changed() {},
   });
 }
 
@@ -79,6 +80,7 @@ test('drafts encrypted by earlier versions can be opened', async () => {
     userId: 'u',
     vaultKey: Buffer.alloc(32, 1).toString('base64url'),
     ask: async (_, path) => (path === '/d' ? { draft: { ...draft, ciphertext } } : { sealed }),
+    changed() {},
     sender: async () => ({}),
   });
   const opened = await old.get('d');

@@ -37,6 +37,8 @@ type Dependencies = {
   sender(
     connectionId: string,
   ): Promise<{ displayName?: string | undefined; methodEpoch?: number | undefined }>;
+  /** Called with what the service has of a letter after a change. */
+  changed(draft: SharedDraftRecord, schedule?: SharedDraftSchedule): void;
 };
 
 type DraftRef = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
@@ -58,11 +60,10 @@ export type ScheduleVersion = Pick<
   SharedDraftSchedule,
   'draftId' | 'revision' | 'operationId' | 'scheduleRevision'
 >;
-type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Client of the service that keeps shared drafts. It sees only sealed data until a letter is sent. */
-export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencies) {
+export function createDraftClient({ userId, vaultKey, ask, sender, changed }: Dependencies) {
   const seal = createUserSeal(PURPOSE, { userId, vaultKey });
   /** All files that any draft has listed, including those that another device has removed since. */
   const namedFiles = new Map<string, DraftAttachmentRef & { draftId: string }>();
@@ -179,15 +180,36 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     return jsonWithBlobs({ baseRevision: draft.revision, ...form, methodEpoch, message });
   }
 
+  /** Sends at most once. Throws `draft_delivery_unknown` if the result can't be found out. */
+  async function deliver(draft: SharedDraftRecord, scheduled?: ScheduledSender): Promise<DeliveryResult> {
+    const operationId = randomUUID();
+    const body = await deliveryOf(draft, { operationId }, scheduled);
+    try {
+      const reply = await ask('POST', pathOf(draft.id, 'send'), { body });
+      const { state, receipt } = await openReply(draft.id, reply);
+      if (state === 'sending') throw new SharedDraftError('draft_sending');
+      if (state === 'sent') {
+        return isRecord(reply.result) ? { ...UNTOLD_DELIVERY, ...reply.result } : earlierDelivery(receipt);
+      }
+    } catch (error) {
+      if (isRefusal(error)) throw error;
+      const now = await get(draft.id).catch(() => undefined);
+      if (now?.state === 'sent' && now.operationId === operationId) return earlierDelivery(now.receipt);
+    }
+    throw new SharedDraftError('draft_delivery_unknown');
+  }
+
   async function askSchedule(
     method: 'POST' | 'PATCH' | 'DELETE',
     id: string,
     body: object,
-  ): Promise<ScheduledDraft> {
+  ): Promise<SharedDraftRecord> {
     const reply = await ask(method, pathOf(id, 'schedule'), { body });
     const { schedule } = reply;
     if (!isSchedule(schedule)) throw new SharedDraftError(undefined, 502);
-    return { draft: await openReply(id, reply), schedule };
+    const draft = await openReply(id, reply);
+    changed(draft, schedule);
+    return draft;
   }
 
   async function listSchedules() {
@@ -200,11 +222,12 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
   }
 
   /** Returns the letter that was scheduled with this operation, if any. */
-  async function findSchedule(operationId: string): Promise<ScheduledDraft | undefined> {
+  async function findSchedule(operationId: string): Promise<SharedDraftRecord | undefined> {
     const { schedules } = await listSchedules();
     const schedule = schedules.find((job) => job.operationId === operationId);
     const draft = schedule && (await find(schedule.draftId));
-    return draft && { draft, schedule };
+    if (draft) changed(draft, schedule);
+    return draft;
   }
 
   return {
@@ -247,7 +270,7 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
       sendAt: string,
       operationId: string = randomUUID(),
       scheduled?: ScheduledSender,
-    ): Promise<ScheduledDraft> {
+    ): Promise<SharedDraftRecord> {
       const body = await deliveryOf(draft, { operationId, sendAt }, scheduled);
       try {
         return await askSchedule('POST', draft.id, body);
@@ -259,37 +282,25 @@ export function createDraftClient({ userId, vaultKey, ask, sender }: Dependencie
     },
     findSchedule,
     /** Changes the time of a scheduled letter. Without a new time it becomes a draft again. */
-    changeSchedule(known: ScheduleVersion, sendAt: string | undefined): Promise<ScheduledDraft> {
+    changeSchedule(known: ScheduleVersion, sendAt?: string): Promise<SharedDraftRecord> {
       const { draftId, revision: baseRevision, operationId, scheduleRevision } = known;
       const change = { baseRevision, operationId, scheduleRevision, sendAt };
       return askSchedule(sendAt === undefined ? 'DELETE' : 'PATCH', draftId, change);
     },
 
     /** Only a letter that may have been sent has an operation. */
-    async remove(
-      draft: Pick<SharedDraftRecord, 'id' | 'revision' | 'operationId'>,
-    ): Promise<SharedDraftRecord> {
+    async remove(draft: Pick<SharedDraftRecord, 'id' | 'revision' | 'operationId'>): Promise<void> {
       const { id, revision: baseRevision, operationId } = draft;
-      return openReply(id, await ask('DELETE', pathOf(id), { body: { baseRevision, operationId } }));
+      const body = { baseRevision, operationId };
+      changed(await openReply(id, await ask('DELETE', pathOf(id), { body })));
     },
 
-    /** Sends at most once. Throws `draft_delivery_unknown` if the result can't be found out. */
+    /** Only reports the delivery of a letter that has been sent already. */
     async send(draft: SharedDraftRecord, scheduled?: ScheduledSender): Promise<DeliveryResult> {
-      const operationId = randomUUID();
-      const body = await deliveryOf(draft, { operationId }, scheduled);
-      try {
-        const reply = await ask('POST', pathOf(draft.id, 'send'), { body });
-        const { state, receipt } = await openReply(draft.id, reply);
-        if (state === 'sending') throw new SharedDraftError('draft_sending');
-        if (state === 'sent') {
-          return isRecord(reply.result) ? { ...UNTOLD_DELIVERY, ...reply.result } : earlierDelivery(receipt);
-        }
-      } catch (error) {
-        if (isRefusal(error)) throw error;
-        const now = await get(draft.id).catch(() => undefined);
-        if (now?.state === 'sent' && now.operationId === operationId) return earlierDelivery(now.receipt);
-      }
-      throw new SharedDraftError('draft_delivery_unknown');
+      const isSent = draft.state === 'sent';
+      const delivery = isSent ? earlierDelivery(draft.receipt) : await deliver(draft, scheduled);
+      changed({ ...draft, state: 'sent' });
+      return delivery;
     },
   };
 }

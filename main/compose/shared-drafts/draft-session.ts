@@ -1,4 +1,4 @@
-import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -7,12 +7,7 @@ import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
-import {
-  earlierDelivery,
-  type SharedDraftManifest,
-  type SharedDraftRecord,
-  type SharedDraftSchedule,
-} from './shared-draft.ts';
+import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
@@ -86,6 +81,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
         const displayName = accountSenderDisplayName(profile, account.id);
         return { displayName, methodEpoch: account.cloudConnection?.methodEpoch };
       },
+      changed: (draft, schedule) => noteChange(session, draft, schedule),
     });
     const session: DraftSession = {
       sync,
@@ -246,26 +242,6 @@ export function noteChange(
   }
   session.shown.set(draft.id, draft);
   expectChanges(session);
-}
-
-/** Removes a letter from the service. */
-export async function removeThere(
-  session: DraftSession,
-  draft: Parameters<DraftClient['remove']>[0],
-): Promise<void> {
-  noteChange(session, await session.client.remove(draft));
-}
-
-/** Has the service send the letter, unless it has done so already. Marks it as sent without waiting for the next list. */
-export async function sendNow(
-  session: DraftSession,
-  draft: SharedDraftRecord,
-  sender?: Parameters<DraftClient['send']>[1],
-): Promise<DeliveryResult> {
-  const isSent = draft.state === 'sent';
-  const result = isSent ? earlierDelivery(draft.receipt) : await session.client.send(draft, sender);
-  noteChange(session, { ...draft, state: 'sent' });
-  return result;
 }
 
 function expectChanges(session: DraftSession): void {

@@ -6,7 +6,7 @@ import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { ScheduleVersion } from './draft-client.ts';
-import { type DraftSession, noteChange, sendNow } from './draft-session.ts';
+import type { DraftSession } from './draft-session.ts';
 import { connectionFor, isShown, refusalOf } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
@@ -65,7 +65,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       own.sending = { is: 'asked' };
     });
     const displayName = scheduled?.senderDisplayName;
-    const sending = sendNow(session, record, displayName === undefined ? undefined : { displayName });
+    const sending = session.client.send(record, displayName === undefined ? undefined : { displayName });
     return withTrueCause(accountId, sending).catch((error: Error) => {
       const code = errorCode(error) ?? '';
       const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code);
@@ -116,11 +116,11 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     const record = await session.client.get(draftId);
     if (record.state === 'sending') throw new SharedDraftError('draft_sending');
     // Another device has sent exactly this text.
-    if (record.state === 'sent' && record.revision === revision) return sendNow(session, record);
+    if (record.state === 'sent' && record.revision === revision) return session.client.send(record);
     const isOfAccount = draftsConnection(await load(), accountId, session) === record.connectionId;
     const isSeen = record.state === 'draft' && isShown(session, placeOf(record), revision);
     if (!isSeen || !isOfAccount) throw refusalOf(record);
-    return sendNow(session, record);
+    return session.client.send(record);
   }
 
   /** Succeeds only when the service has confirmed the schedule, because all devices may be off at the time. */
@@ -136,8 +136,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       throw new SharedDraftError('draft_scheduling_disabled', 503);
     }
     requireSendable(record.content);
-    const { draft, schedule } = await withTrueCause(sender.id, session.client.schedule(record, sendAt));
-    noteChange(session, draft, schedule);
+    await withTrueCause(sender.id, session.client.schedule(record, sendAt));
     accountsChanged();
   }
 
@@ -165,9 +164,8 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     /** Changes the time of a letter that the service is to send. Without `sendAt` it becomes a draft again. */
     async changeSchedule(known: ScheduleVersion, sendAt?: string): Promise<void> {
       const session = await sessions.require();
-      const { draft, schedule } = await session.client.changeSchedule(known, sendAt);
+      await session.client.changeSchedule(known, sendAt);
       await sessions.requireSame(session);
-      noteChange(session, draft, schedule);
       accountsChanged();
     },
   };

@@ -5,7 +5,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
-import { type DraftSession, removeThere } from './draft-session.ts';
+import type { DraftSession } from './draft-session.ts';
 import { isLeftOver } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
 import { nextStep, type Step } from './next-step.ts';
@@ -63,7 +63,7 @@ export function createLetterPass(dependencies: Letters) {
     const { there } = copy;
     const record = await session.client.find(there.id);
     if (record && isLeftOver(there, record)) {
-      await removeThere(session, record);
+      await session.client.remove(record);
       accountsChanged();
     }
     await mutate((profile) => {

@@ -3,7 +3,6 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/within.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
-import { removeThere } from './draft-session.ts';
 import { departureOf, isShown, refusalOf, requireSeen } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
@@ -125,7 +124,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       if (record && !isShown(session, placeOf(record), revision))
         throw new SharedDraftError('draft_conflict');
       if (record?.state === 'sent') throw new SharedDraftError('draft_sent');
-      await removeThere(session, seen);
+      await session.client.remove(seen);
     },
   };
 }

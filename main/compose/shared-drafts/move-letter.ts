@@ -25,10 +25,10 @@ import {
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
-import { type DraftSession, type DraftSessions, noteChange, removeThere } from './draft-session.ts';
+import { type DraftSession, type DraftSessions, noteChange } from './draft-session.ts';
 import { departureOf, destinationOf, isChangedThere, isOutdated, refusalOf } from './letter-place.ts';
 import { nextStep } from './next-step.ts';
-import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
+import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
@@ -99,7 +99,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const record = there.is === 'known' ? await session.client.find(there.id) : undefined;
         if (isChangedThere(there, record)) return { isOther: true, record };
         await localDrafts.bringFiles(draft);
-        if (record) await removeThere(session, record);
+        if (record) await session.client.remove(record);
         await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
       }
       return connectionId === undefined ? { isOther: false } : await storeText(session, draft, connectionId);
@@ -160,8 +160,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       return item.cloudTransfer.operationId;
     });
     if (operationId === undefined) return false;
-    const scheduled = await client.schedule(record, sendAt, operationId, { displayName });
-    return settle(session, draft, scheduled.draft, scheduled.schedule);
+    return settle(session, draft, await client.schedule(record, sendAt, operationId, { displayName }));
   }
 
   function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision = 0 }: Whereabouts) {
@@ -175,7 +174,6 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     session: DraftSession,
     draft: StoredDraft,
     record: SharedDraftRecord,
-    job?: SharedDraftSchedule,
   ): Promise<boolean> {
     const { id, connectionId } = record;
     const isDone = await mutate((profile) => {
@@ -198,7 +196,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       }
       return true;
     });
-    noteChange(session, record, job);
+    noteChange(session, record);
     return isDone;
   }
 
@@ -232,7 +230,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       try {
         const operationId = item?.cloudTransfer?.operationId;
         const taken = operationId && (await session.client.findSchedule(operationId));
-        if (taken) return await settle(session, draft, taken.draft, taken.schedule);
+        if (taken) return await settle(session, draft, taken);
         // In another mailbox it becomes another letter, which moves there next.
         const isElsewhere = there && there.connectionId !== connectionId;
         const found = await bring(session, draft, isElsewhere ? undefined : connectionId);
