@@ -20,9 +20,9 @@ import {
   type SeenLetter,
 } from './shared-drafts/leaving-there.ts';
 import { createLetterPass } from './shared-drafts/letter-pass.ts';
-import { requireSeen } from './shared-drafts/letter-place.ts';
 import { createLetterSaving } from './shared-drafts/letter-saving.ts';
 import { createLetterMoves } from './shared-drafts/move-letter.ts';
+import { requireSeen } from './shared-drafts/next-step.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
 
 /** The longest wait for the service. The page is notified when a slower list arrives. */

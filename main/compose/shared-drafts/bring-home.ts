@@ -7,8 +7,8 @@ import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, NOT_LISTED } from './draft-session.ts';
-import { isChangedThere } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
+import { isChangedThere } from './next-step.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { ownedConnection } from './shared-mailboxes.ts';
 

@@ -56,10 +56,9 @@ type SaveInput = DraftRef & {
 /** `displayName` is the sender name at the time of scheduling. */
 type ScheduledSender = { displayName?: string | undefined };
 /** The latest version of a schedule that this computer knows. */
-export type ScheduleVersion = Pick<
-  SharedDraftSchedule,
-  'draftId' | 'revision' | 'operationId' | 'scheduleRevision'
->;
+export type ScheduleVersion = Pick<SharedDraftSchedule, 'draftId' | 'revision' | 'operationId'> & {
+  scheduleRevision?: number | undefined;
+};
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Client of the service that keeps shared drafts. It sees only sealed data until a letter is sent. */

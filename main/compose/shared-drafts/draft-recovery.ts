@@ -4,17 +4,16 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/draft-attachments.ts';
 import { letterOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { Letters } from './move-letter.ts';
-import { migratedId, ownedConnection } from './shared-mailboxes.ts';
+import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
 /** Lists and restores the recovery copies of local drafts that have moved to the service. */
 export function createDraftRecovery({ load, mutate, turns, sessions }: Letters) {
   /** Returns whether the service has sent the letter since. A restored copy would be sent a second time. */
   function hasLeft(profile: ProfileDocument, { id, accountId }: StoredDraft): boolean {
     const session = sessions.select(profile);
-    const account = profile.accounts.find((entry) => entry.id === accountId);
-    if (!session || !account) return false;
-    const movedTo = migratedId(session.userId, ownedConnection(account, session.userId) ?? '', id);
-    return session.drafts.get(movedTo)?.state === 'sent';
+    const connectionId = session && draftsConnection(profile, accountId, session);
+    if (!connectionId) return false;
+    return session.drafts.get(migratedId(session.userId, connectionId, id))?.state === 'sent';
   }
 
   return {

@@ -144,10 +144,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       return true;
     } catch (error) {
       if (isMissing(error)) {
-        const former = new Map([...session.former, ...session.drafts]);
         const hasKeptDrafts = session.enabled;
-        const none = { drafts: new Map(), ...NO_SCHEDULING };
-        Object.assign(session, { enabled: false, error: undefined, former, ...none });
+        Object.assign(session, { enabled: false, error: undefined, ...NO_SCHEDULING });
         // A service that had drafts until now may only have a fault. It is believed at its second answer.
         return !hasKeptDrafts;
       }

@@ -2,13 +2,13 @@ import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/d
 import { errorCode } from '../../../shared/user-error.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { changeDraft, draftOf } from '../drafts/profile-drafts.ts';
-import { placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { type Place, placeOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { ScheduleVersion } from './draft-client.ts';
 import type { DraftSession } from './draft-session.ts';
-import { connectionFor, isShown, refusalOf } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
+import { isShown, placeFor, refusalOf } from './next-step.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-mailboxes.ts';
@@ -23,7 +23,7 @@ export type SeenLetter = SendMessageInput & { draftId: string; revision: number 
 
 /** Sends and schedules letters through the service, if that keeps the drafts of their mailbox. */
 export function createLeavingThere(dependencies: LeavingThereDependencies) {
-  const { load, mutate, sessions, letters, accountsChanged, connectionTrouble } = dependencies;
+  const { load, mutate, turns, sessions, letters, accountsChanged, connectionTrouble } = dependencies;
 
   /** Replaces the refusal for a disconnected mailbox, which blames the recipients or another device. */
   async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
@@ -39,18 +39,18 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
   async function bring(
     session: DraftSession,
     draft: StoredDraft,
-    connectionId: string | undefined,
+    place: Place | undefined,
     isUnattended = false,
-  ): Promise<{ draft: StoredDraft; record?: SharedDraftRecord | undefined }> {
+  ): Promise<SharedDraftRecord | undefined> {
     const { there } = draft;
-    const { isOther, record } = await letters.bring(session, draft, connectionId);
-    if (!isOther) return { draft, record };
-    if (there && there.connectionId !== connectionId) throw unconfirmedSending();
-    const own = await letters.separate(draft, { isOther, record }, connectionId);
+    const found = await letters.bring(session, draft, place);
+    if (!found.isOther) return found.record;
+    const isElsewhere = there && there.connectionId !== place?.connectionId;
+    const own = isElsewhere ? undefined : await letters.separate(draft, found, place?.connectionId);
     if (!own || own.sending || isUnattended) throw unconfirmedSending();
     // From now on the user sees two drafts and decides which of them to send.
     if (there) throw new SharedDraftError('draft_conflict');
-    return bring(session, own, connectionId);
+    return bring(session, own, own.there);
   }
 
   async function sendRecord(
@@ -60,7 +60,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     scheduled: ScheduledSend | undefined,
   ): Promise<DeliveryResult> {
     if (record.state !== 'draft' && record.state !== 'sent') throw unconfirmedSending();
-    await changeDraft(mutate, { id }, (own) => {
+    await changeDraft(mutate, turns.whereIs(id), (own) => {
       own.there = placeOf(record);
       own.sending = { is: 'asked' };
     });
@@ -89,15 +89,15 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       const signedOut = new SharedDraftError(undefined, 401);
       throw scheduled ? new UnreachedServer(signedOut.message) : signedOut;
     }
-    if (!draft.there && !connectionFor(profile, draft, session)) return undefined;
+    if (!draft.there && !placeFor(profile, draft, session)) return undefined;
     // A waiting user isn't kept for an outdated list, because the record itself is fetched next.
     if (scheduled || !session.enabled) await sessions.refresh(session);
     // A service without drafts may still send letters. If it has ever had this one, its record is looked for.
     if (session.enabled === false && draft.there?.is !== 'known') return undefined;
-    const connectionId = connectionFor(await load(), draft, session);
+    const place = placeFor(await load(), draft, session);
     try {
-      const { draft: own, record } = await bring(session, draft, connectionId, scheduled !== undefined);
-      return record && (await sendRecord(session, own, record, scheduled));
+      const record = await bring(session, draft, place, scheduled !== undefined);
+      return record && (await sendRecord(session, draft, record, scheduled));
     } catch (error) {
       if (errorCode(error) === 'draft_migration_paused' && !scheduled) {
         // The last list didn't tell yet that the service takes no drafts of this computer.
@@ -107,7 +107,7 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       if (!isOutOfReach(error)) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;
-      throw connectionId === undefined && !isSignedOut ? unconfirmedSending() : error;
+      throw !place && !isSignedOut ? unconfirmedSending() : error;
     }
   }
 
@@ -151,12 +151,12 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       const session = sessions.select(profile);
       const draft = draftOf(profile, draftId);
       if (!session || !draft?.there) return false;
-      const connectionId = connectionFor(profile, draft, session);
-      if (!connectionId || !isScheduledThere(profile, connectionId, session)) return false;
+      const place = placeFor(profile, draft, session);
+      if (!place || !isScheduledThere(profile, place.connectionId, session)) return false;
       requireSendable(draft);
-      const { draft: own, record } = await bring(session, draft, connectionId);
+      const record = await bring(session, draft, place);
       if (!record) return false;
-      await letters.settle(session, own, record);
+      await letters.settle(session, draft, record);
       await scheduleSeen(record.id, record.revision, sendAt);
       return true;
     },

@@ -6,9 +6,8 @@ import { sameDataKey } from '../../sync/session-keeper.ts';
 import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
-import { isLeftOver } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
-import { nextStep, type Step } from './next-step.ts';
+import { isLeftOver, nextStep, type Step } from './next-step.ts';
 
 const PASS_SPACING_MS = 30_000;
 /** The longest pause between two tries to settle a letter that fails again and again. */

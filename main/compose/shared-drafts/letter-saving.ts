@@ -3,8 +3,8 @@ import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/within.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
-import { departureOf, isShown, refusalOf, requireSeen } from './letter-place.ts';
 import type { Letters } from './move-letter.ts';
+import { departureOf, isShown, refusalOf, requireSeen } from './next-step.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 

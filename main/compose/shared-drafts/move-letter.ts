@@ -26,8 +26,7 @@ import {
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
 import { type DraftSession, type DraftSessions, noteChange } from './draft-session.ts';
-import { departureOf, destinationOf, isChangedThere, isOutdated, refusalOf } from './letter-place.ts';
-import { nextStep } from './next-step.ts';
+import { departureOf, isChangedThere, isOutdated, nextStep, refusalOf } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -51,9 +50,9 @@ export type Letters = LettersHere & {
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */
 export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
-  async function storeText(session: DraftSession, draft: StoredDraft, connectionId: string): Promise<Found> {
-    const place = destinationOf(draft, session.userId, connectionId);
-    const { id } = place;
+  async function storeText(session: DraftSession, draft: StoredDraft, planned: Place): Promise<Found> {
+    const { id, connectionId } = planned;
+    const place = draft.there?.id === id ? draft.there : planned;
     const isMigration = id !== draft.id;
     const record = await session.client.find(id);
     const { revision = 0, writing, content: known } = record ?? {};
@@ -85,28 +84,28 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
 
   /**
    * Removes the letter from a mailbox there that it no longer belongs to, so that no other device can send it, and
-   * stores the text for `connectionId`. Does neither if another device has changed the letter. The draft stays here.
+   * stores the text in its `place`. Does neither if another device has changed the letter. The draft stays here.
    */
   async function bring(
     session: DraftSession,
     draft: StoredDraft,
-    connectionId: string | undefined,
+    place: Place | undefined,
     isAgain = false,
   ): Promise<Found> {
     const { there } = draft;
     try {
-      if (there && there.connectionId !== connectionId) {
+      if (there && there.connectionId !== place?.connectionId) {
         const record = there.is === 'known' ? await session.client.find(there.id) : undefined;
         if (isChangedThere(there, record)) return { isOther: true, record };
         await localDrafts.bringFiles(draft);
         if (record) await session.client.remove(record);
         await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
       }
-      return connectionId === undefined ? { isOther: false } : await storeText(session, draft, connectionId);
+      return place ? await storeText(session, draft, place) : { isOther: false };
     } catch (error) {
       // Another device has saved meanwhile, or an earlier save of this computer has arrived late.
       if (isAgain || !(error instanceof SharedDraftError) || error.status !== 409) throw error;
-      return bring(session, draftOf(await load(), draft.id) ?? draft, connectionId, true);
+      return bring(session, draftOf(await load(), draft.id) ?? draft, place, true);
     }
   }
 
@@ -225,15 +224,15 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       const draft = draftOf(profile, draftId);
       const step = draft && nextStep(profile, draft, session);
       if (!draft || step?.does !== 'move') return false;
-      const { connectionId, item } = step;
+      const { place, item } = step;
       const { there } = draft;
       try {
         const operationId = item?.cloudTransfer?.operationId;
         const taken = operationId && (await session.client.findSchedule(operationId));
         if (taken) return await settle(session, draft, taken);
         // In another mailbox it becomes another letter, which moves there next.
-        const isElsewhere = there && there.connectionId !== connectionId;
-        const found = await bring(session, draft, isElsewhere ? undefined : connectionId);
+        const isElsewhere = there && there.connectionId !== place.connectionId;
+        const found = await bring(session, draft, isElsewhere ? undefined : place);
         const { record } = found;
         // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
@@ -252,7 +251,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
           if (isAwaited() && !departureOf(record)) throw refusalOf(record);
           if (isOutdated(draft, record)) return await forget(draft, there);
         }
-        return (await separate(draft, { isOther, record }, connectionId)) !== undefined;
+        return (await separate(draft, { isOther, record }, place.connectionId)) !== undefined;
       } catch (error) {
         if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);

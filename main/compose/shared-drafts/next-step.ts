@@ -1,20 +1,27 @@
+import type { Departure } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service-clock.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import {
+  isUntouched,
+  type KnownPlace,
+  knownPlace,
+  type Place,
+  type StoredDraft,
+} from '../drafts/stored-draft.ts';
 import { isStranded } from '../schedule/cloud-transfer.ts';
 import type { DraftSession } from './draft-session.ts';
-import { connectionFor, isChangedThere } from './letter-place.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
-import { isScheduledThere } from './shared-mailboxes.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
+import { draftsConnection, isScheduledThere, migratedId } from './shared-mailboxes.ts';
 
 /** The next step of a letter on this computer, once the service can be reached. */
 export type Step =
   /** The service was to send it, and its answer is missing: ask for the result. */
   | { does: 'ask' }
   /** It moves to the service, together with its schedule if it has one. */
-  | { does: 'move'; connectionId: string; item: ScheduledMailItem | undefined }
+  | { does: 'move'; place: Place; item: ScheduledMailItem | undefined }
   /** It is sent from another mailbox now, and another device has changed the text there: they are two letters. */
   | { does: 'separate'; record: SharedDraftRecord }
   /** It stays here, with all its files: another device may delete the letter on the service. */
@@ -38,15 +45,87 @@ export function nextStep(
 function moveOf(profile: ProfileDocument, draft: StoredDraft, session: DraftSession): Step | undefined {
   // The user must be asked before a letter that may have been sent is sent again. Only this computer does that.
   if (draft.sending || draft.attachments?.some(({ isLost }) => isLost)) return undefined;
-  const connectionId = connectionFor(profile, draft, session);
+  const place = placeFor(profile, draft, session);
   // Only the first list tells for which mailboxes the service keeps drafts.
-  if (connectionId === undefined || session.enabled === undefined) return undefined;
+  if (!place || session.enabled === undefined) return undefined;
   const item = scheduleOf(profile, draft.id);
-  const move: Step = { does: 'move', connectionId, item };
+  const move: Step = { does: 'move', place, item };
   if (!item) return move;
   // The service can open the letter at its time only if it keeps the data key.
   const isInTime = session.sync.managedDataKey && Date.parse(item.sendAt) > serviceNow();
   const isOpen = item.cloudTransfer ? !isStranded(profile, item) : isInTime;
-  const mayMove = isOpen && item.status === 'pending' && isScheduledThere(profile, connectionId, session);
+  const mayMove =
+    isOpen && item.status === 'pending' && isScheduledThere(profile, place.connectionId, session);
   return mayMove ? move : undefined;
+}
+
+/**
+ * Returns whether another device has changed, sent, scheduled or deleted the letter since this computer last read or
+ * wrote it. Otherwise this computer may change or remove the record.
+ */
+export function isChangedThere(place: Place, record: SharedDraftRecord | undefined): boolean {
+  const { revision = 0, seen, writings = [] } = knownPlace(place) ?? {};
+  if (!record) return revision > 0;
+  const { writing } = record;
+  const isSeen = seen === undefined ? record.revision === revision : writing === seen;
+  const isKnown = isSeen || (writing !== undefined && writings.includes(writing));
+  return !isKnown || record.state !== 'draft' || record.connectionId !== place.connectionId;
+}
+
+/** Returns whether the draft is as it came from the service, and that has a newer text now. */
+export function isOutdated(draft: StoredDraft, record: SharedDraftRecord): boolean {
+  const { revision = 0 } = knownPlace(draft.there) ?? {};
+  // After the service was restored from a backup, its text may also be older.
+  const isNewer = record.revision > revision || (record.revision === revision && record.state !== 'draft');
+  return isNewer && isUntouched(draft);
+}
+
+/** Returns whether the record of a letter that was sent or deleted here can be removed without losing a text. */
+export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolean {
+  const isDoubted = record.state === 'uncertain' && record.revision === there.revision;
+  return isDoubted || !isChangedThere(there, record);
+}
+
+/** Returns whether the text of this place is the one that a window shows with `shownRevision`. */
+export function isShown(session: DraftSession | undefined, place: Place, shownRevision: number): boolean {
+  const { revision = 0, seen } = knownPlace(place) ?? {};
+  const last = session?.shown.get(place.id);
+  const isOther = last?.revision === revision && last.writing && seen && last.writing !== seen;
+  return revision === shownRevision && !isOther;
+}
+
+/** Throws `draft_conflict` if the draft here has another text than the composer was opened with. */
+export function requireSeen(
+  draft: StoredDraft | undefined,
+  revision: number | undefined,
+  session: DraftSession | undefined,
+): void {
+  if (!draft?.there || revision === undefined || isShown(session, draft.there, revision)) return;
+  throw new SharedDraftError('draft_conflict');
+}
+
+/** Returns where the service has the draft, or will have it. Without a place the draft stays on this computer. */
+export function placeFor(
+  profile: ProfileDocument,
+  { id, accountId, keepLocal, there }: StoredDraft,
+  session: DraftSession,
+): Place | undefined {
+  const connectionId = draftsConnection(profile, accountId, session);
+  if (keepLocal || connectionId === undefined) return undefined;
+  const place: Place =
+    there?.connectionId === connectionId
+      ? there
+      : { is: 'planned', id: migratedId(session.userId, connectionId, id), connectionId };
+  return place.id !== id && session.migrationPaused ? undefined : place;
+}
+
+/** Returns how the letter has left the drafts, if it was sent or scheduled. */
+export function departureOf(record: SharedDraftRecord | undefined): Departure | undefined {
+  const state = record?.state;
+  return state === 'scheduled' || state === 'sending' || state === 'sent' ? state : undefined;
+}
+
+/** The error for saving or copying a letter that is no longer the draft that the user sees. */
+export function refusalOf(record: SharedDraftRecord | undefined): SharedDraftError {
+  return new SharedDraftError(record?.state === 'uncertain' ? 'draft_delivery_unknown' : 'draft_conflict');
 }

@@ -4,7 +4,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { type DraftSession, NO_SCHEDULING } from './draft-session.ts';
-import { isLeftOver } from './letter-place.ts';
+import { isLeftOver } from './next-step.ts';
 import {
   receiptNotes,
   type SharedDraftManifest,
@@ -71,17 +71,13 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
       return !onTheWay.has(operationId) && !(isOver && here.has(draftId));
     })
     .map((job) => {
-      const { draftId, operationId, revision, scheduleRevision, sendAt, connectionId, state } = job;
+      const { connectionId, state, receipt, ...known } = job;
       const account = profile.accounts.find(
         (entry) => ownedConnection(entry, session.userId) === connectionId,
       );
-      const draft = session.drafts.get(draftId);
+      const draft = session.drafts.get(job.draftId);
       return {
-        draftId,
-        operationId,
-        revision,
-        sendAt,
-        ...(scheduleRevision !== undefined && { scheduleRevision }),
+        ...known,
         accountId: account?.id ?? connectionId,
         subject: draft?.content?.subject ?? 'Общий черновик',
         status: state === 'uncertain' ? ('attention' as const) : state,
@@ -98,9 +94,9 @@ export function sharedDraftState(
   profile: ProfileDocument,
   session: DraftSession | undefined,
 ): SharedDraftState {
-  if (!session) return { enabled: false, ids: [], drafts: [], ...NO_SCHEDULING };
-  const { enabled = false, schedulingEnabled, managedImapScheduling } = session;
-  const error = session.error ?? session.migrationError;
+  const error = session?.error ?? session?.migrationError;
+  const failure = error !== undefined && { error };
+  if (!session?.enabled) return { enabled: false, ids: [], drafts: [], ...NO_SCHEDULING, ...failure };
   // The list of this computer has the letter.
   const isHere = ({ id }: SharedDraftRecord) =>
     profile.drafts?.some(({ there }) => there?.id === id && there.is === 'known');
@@ -109,14 +105,12 @@ export function sharedDraftState(
     profile.leftCopies?.some(({ there }) => there.id === record.id && isLeftOver(there, record));
   const shown = [...session.drafts.values()].filter((record) => !isHere(record) && !isLeft(record));
   return {
-    enabled,
-    schedulingEnabled,
-    managedImapScheduling,
-    ids: enabled
-      ? profile.accounts.flatMap(({ id }) => (draftsConnection(profile, id, session) ? [id] : []))
-      : [],
+    enabled: true,
+    schedulingEnabled: session.schedulingEnabled,
+    managedImapScheduling: session.managedImapScheduling,
+    ids: profile.accounts.flatMap(({ id }) => (draftsConnection(profile, id, session) ? [id] : [])),
     drafts: shown.flatMap((draft) => publicSharedDraft(draft, profile, session) ?? []),
     schedules: sharedSchedules(profile, session),
-    ...(error !== undefined && { error }),
+    ...failure,
   };
 }

@@ -36,7 +36,7 @@ export type SharedDraftSchedule = {
   connectionId: string;
   operationId: string;
   revision: number;
-  scheduleRevision?: number | undefined;
+  scheduleRevision?: number;
   sendAt: string;
   state: 'pending' | 'sending' | 'sent' | 'uncertain' | 'rejected' | 'cancelled';
   receipt?: DeliveryReceipt | null;
