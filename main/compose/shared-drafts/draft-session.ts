@@ -221,7 +221,6 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       // Every operation fetches the record itself, so an outdated list is good enough.
       if (session && !session.enabled) await refresh(session);
       if (!session?.enabled) throw new SharedDraftError(undefined, 503);
-      await requireSame(session);
       return session;
     },
   };

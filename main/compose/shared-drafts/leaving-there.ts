@@ -99,11 +99,6 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
       const record = await bring(session, draft, place, scheduled !== undefined);
       return record && (await sendRecord(session, draft, record, scheduled));
     } catch (error) {
-      if (errorCode(error) === 'draft_migration_paused' && !scheduled) {
-        // The last list didn't tell yet that the service takes no drafts of this computer.
-        session.migrationPaused = true;
-        return sendDraft(draftOf(await load(), draft.id) ?? draft);
-      }
       if (!isOutOfReach(error)) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });
       const isSignedOut = error instanceof SharedDraftError && error.status === 401;
@@ -165,7 +160,6 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     async changeSchedule(known: ScheduleVersion, sendAt?: string): Promise<void> {
       const session = await sessions.require();
       await session.client.changeSchedule(known, sendAt);
-      await sessions.requireSame(session);
       accountsChanged();
     },
   };

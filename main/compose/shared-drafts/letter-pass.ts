@@ -27,19 +27,22 @@ export function createLetterPass(dependencies: Letters) {
     return step?.does === 'stay' && complete.has(draft.id) ? undefined : step;
   }
 
-  async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<boolean> {
-    if (step.does === 'ask') return settleSending(session, draft);
+  async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<unknown> {
     if (step.does === 'move') return letters.move(session, draft.id);
-    if (step.does === 'stay') return bringFilesHome(draft);
-    return (await letters.separate(draft, { record: step.record, isOther: true })) !== undefined;
+    if (step.does === 'separate') return letters.separate(draft, { record: step.record, isOther: true });
+    const isSettled = step.does === 'ask' && (await settleSending(session, draft));
+    if (isSettled || complete.has(draft.id)) return undefined;
+    const lost = await localDrafts.bringFiles(draft);
+    complete.add(draft.id);
+    return changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }
 
-  /** Asks for the result of a sending that the service has not answered. */
+  /** Asks for the result of a sending that the service has not answered. Returns false if that is still open. */
   async function settleSending(session: DraftSession, draft: StoredDraft): Promise<boolean> {
     const known = knownPlace(draft.there);
     const record = known && (await session.client.find(known.id));
     const isEnded = record?.state === 'sent' || record?.state === 'draft';
-    if (!isEnded || record.revision !== known?.revision) return bringFilesHome(draft);
+    if (!isEnded || record.revision !== known?.revision) return false;
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sending;
       if (record.state !== 'sent') return;
@@ -49,29 +52,17 @@ export function createLetterPass(dependencies: Letters) {
     });
   }
 
-  /** Fetches all files of a draft that stays here, because another device may delete the letter on the service. */
-  async function bringFilesHome(draft: StoredDraft): Promise<boolean> {
-    if (complete.has(draft.id)) return false;
-    const lost = await localDrafts.bringFiles(draft);
-    complete.add(draft.id);
-    return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
-  }
-
   /** Removes a letter that was sent or deleted here. Otherwise it would come back as a draft and could be sent again. */
   async function removeLeft(session: DraftSession, copy: LeftCopy): Promise<void> {
     const { there } = copy;
     const record = await session.client.find(there.id);
-    if (record && isLeftOver(there, record)) {
-      await session.client.remove(record);
-      accountsChanged();
-    }
+    if (record && isLeftOver(there, record)) await session.client.remove(record);
     await mutate((profile) => {
       profile.leftCopies = profile.leftCopies?.filter((other) => other.there.id !== there.id) ?? [];
     });
   }
 
   async function settleDrafts(session: DraftSession): Promise<void> {
-    let hasChanged = false;
     let hasFailed = false;
     for (const { id: draftId } of (await load()).drafts ?? []) {
       const profile = await load();
@@ -86,21 +77,18 @@ export function createLetterPass(dependencies: Letters) {
         continue;
       }
       try {
-        hasChanged = (await turns.take(draftId, () => take(session, draft, step))) || hasChanged;
+        await turns.take(draftId, () => take(session, draft, step));
         pauses.forget(text);
       } catch (error) {
-        if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
-        else if (errorCode(error) !== 'SYNC_NETWORK') {
-          hasFailed = true;
-          pauses.begin(text);
-        }
+        if (errorCode(error) === 'SYNC_NETWORK') continue;
+        hasFailed = true;
+        pauses.begin(text);
       }
     }
     session.migrationError =
       hasFailed && !session.migrationPaused
         ? 'Некоторые локальные черновики пока не перенесены. В Windows сохранены исходные копии.'
         : undefined;
-    if (hasChanged || hasFailed) accountsChanged();
   }
 
   const passes = createPeriodicLoop(async () => {
@@ -115,6 +103,7 @@ export function createLetterPass(dependencies: Letters) {
       await removeLeft(session, copy).catch(() => {});
     }
     await settleDrafts(session);
+    accountsChanged();
   }, PASS_SPACING_MS);
 
   function hasWork(profile: ProfileDocument, session: DraftSession): boolean {

@@ -103,6 +103,11 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       }
       return place ? await storeText(session, draft, place) : { isOther: false };
     } catch (error) {
+      if (errorCode(error) === 'draft_migration_paused') {
+        // The last list didn't tell yet that the service takes no drafts of this computer.
+        session.migrationPaused = true;
+        return { isOther: false };
+      }
       // Another device has saved meanwhile, or an earlier save of this computer has arrived late.
       if (isAgain || !(error instanceof SharedDraftError) || error.status !== 409) throw error;
       return bring(session, draftOf(await load(), draft.id) ?? draft, place, true);
@@ -148,7 +153,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     draft: StoredDraft,
     { sendAt, senderDisplayName: displayName }: ScheduledMailItem,
     record: SharedDraftRecord,
-  ): Promise<boolean> {
+  ): Promise<void> {
     const { client, sync, userId: ownerId } = session;
     const { connectionId } = record;
     // From now on only the service may send the letter, and each try has the same operation id.
@@ -158,8 +163,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
       return item.cloudTransfer.operationId;
     });
-    if (operationId === undefined) return false;
-    return settle(session, draft, await client.schedule(record, sendAt, operationId, { displayName }));
+    if (operationId === undefined) return;
+    await settle(session, draft, await client.schedule(record, sendAt, operationId, { displayName }));
   }
 
   function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision = 0 }: Whereabouts) {
@@ -169,34 +174,25 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   }
 
   /** Removes the draft from this computer once the service has all of it, unless it was changed meanwhile. */
-  async function settle(
-    session: DraftSession,
-    draft: StoredDraft,
-    record: SharedDraftRecord,
-  ): Promise<boolean> {
+  async function settle(session: DraftSession, draft: StoredDraft, record: SharedDraftRecord): Promise<void> {
     const { id, connectionId } = record;
-    const isDone = await mutate((profile) => {
-      const own = draftOf(profile, draft.id);
-      if (!own) return false;
+    await changeDraft(mutate, { id: draft.id }, (own, profile) => {
       // After a disconnection or a sign-out the letter could not be listed any more.
       const isListed =
         sameDataKey(session.sync, profile.sync) &&
         draftsConnection(profile, own.accountId, session) === connectionId;
       if (!isListed || own.updatedAt !== draft.updatedAt) {
         own.there = placeOf(record);
-        return false;
+        return;
       }
       handOver(profile, own, record);
       unschedule(profile, draft.id);
-      if (id !== draft.id) {
-        const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];
-        const { there: _, ...copy } = own;
-        profile.draftRecovery = [...others, copy];
-      }
-      return true;
+      if (id === draft.id) return;
+      const others = profile.draftRecovery?.filter((other) => other.id !== draft.id) ?? [];
+      const { there: _, ...copy } = own;
+      profile.draftRecovery = [...others, copy];
     });
     noteChange(session, record);
-    return isDone;
   }
 
   /** Removes a text that an open composer still has, or that has not changed since it came from the service. */
@@ -218,12 +214,12 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     separate,
     settle,
 
-    /** Returns false if the letter has changed meanwhile or has to stay on this computer. */
-    async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<boolean> {
+    /** Does nothing if the letter has to stay on this computer. */
+    async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<void> {
       const profile = await load();
       const draft = draftOf(profile, draftId);
       const step = draft && nextStep(profile, draft, session);
-      if (!draft || step?.does !== 'move') return false;
+      if (!draft || step?.does !== 'move') return;
       const { place, item } = step;
       const { there } = draft;
       try {
@@ -234,24 +230,23 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         const isElsewhere = there && there.connectionId !== place.connectionId;
         const found = await bring(session, draft, isElsewhere ? undefined : place);
         const { record } = found;
+        if (!record && !found.isOther && !isElsewhere) return;
         // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
         if (record && !isOther) {
-          const isScheduled = item && record.state === 'draft';
-          const isDone = await (isScheduled
-            ? schedule(session, draft, item, record)
-            : settle(session, draft, record));
+          if (item && record.state === 'draft') await schedule(session, draft, item, record);
+          else await settle(session, draft, record);
           // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
-          const isTyped = !isDone && draftOf(await load(), draftId)?.updatedAt !== draft.updatedAt;
-          return isDone || (isTyped && (await this.move(session, draftId, isAwaited)));
+          const now = draftOf(await load(), draftId);
+          if (now && now.updatedAt !== draft.updatedAt) await this.move(session, draftId, isAwaited);
+          return;
         }
-        if (record && there?.is === 'known' && !item) {
-          // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
-          // typed after the letter was sent or scheduled becomes a separate draft.
-          if (isAwaited() && !departureOf(record)) throw refusalOf(record);
-          if (isOutdated(draft, record)) return await forget(draft, there);
-        }
-        return (await separate(draft, { isOther, record }, place.connectionId)) !== undefined;
+        const isLocked = record && there?.is === 'known' && !item;
+        // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
+        // typed after the letter was sent or scheduled becomes a separate draft.
+        if (isLocked && isAwaited() && !departureOf(record)) throw refusalOf(record);
+        if (isLocked && isOutdated(draft, record)) await forget(draft, there);
+        else await separate(draft, { isOther, record }, place.connectionId);
       } catch (error) {
         if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
