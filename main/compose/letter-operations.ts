@@ -14,15 +14,11 @@ import { GONE } from './sending/leaving.ts';
 import { createKeepLetters } from './shared-drafts/bring-home.ts';
 import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './shared-drafts/draft-session.ts';
-import {
-  createLeavingThere,
-  type LeavingThereDependencies,
-  type SeenLetter,
-} from './shared-drafts/leaving-there.ts';
+import { createLeavingThere, type SeenLetter } from './shared-drafts/leaving-there.ts';
 import { createLetterPass } from './shared-drafts/letter-pass.ts';
 import { createLetterSaving } from './shared-drafts/letter-saving.ts';
-import { createLetterMoves } from './shared-drafts/move-letter.ts';
-import { requireSeen } from './shared-drafts/next-step.ts';
+import { createLetterMoves, type Letters } from './shared-drafts/move-letter.ts';
+import { requireShown } from './shared-drafts/next-step.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
 
 /** The longest wait for the service. The page is notified when a slower list arrives. */
@@ -32,10 +28,7 @@ export type LetterOperationsDependencies = LettersHere & {
   schedule: ScheduledMail;
   syncOrigin: string;
   fetchImpl: typeof fetch;
-  /** Called when the page has to load the state again. */
-  accountsChanged: () => void;
-  connectionTrouble: LeavingThereDependencies['connectionTrouble'];
-};
+} & Pick<Letters, 'accountsChanged' | 'connectionTrouble'>;
 
 /** `seen` is the revision on the service that the composer shows, if it knows one. */
 type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean | undefined; moved?: string };
@@ -84,7 +77,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       const profile = await load();
       const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
-      requireSeen(draft, seen, sessions.latest(profile));
+      requireShown(sessions.latest(profile), draft?.there, seen);
       // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       const separated = isRepeated && draft && (await letters.separate(draft));

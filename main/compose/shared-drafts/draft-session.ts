@@ -36,14 +36,13 @@ export type DraftSession = {
   error?: string | undefined;
   migrationPaused: boolean;
   migrationError?: string | undefined;
+  /** 0 after a change: the last list is outdated, and so is one that is on its way. */
   nextRefresh: number;
   listing?: Promise<boolean> | undefined;
   /** The save that a window shows of each letter. A service restored from a backup may reuse its revision. */
   readonly shown: Map<string, SharedDraftRecord>;
   /** Connections that are about to end: no letters are moved to them. */
   readonly ending: Set<string>;
-  /** Counts the changes made here. A list requested before the latest one is outdated. */
-  changes: number;
 };
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -71,7 +70,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       ask: (method, ...request) =>
         ask(method, ...request).finally(() => {
           // Also after a failure: the service may have made the change, or the last list may be outdated.
-          if (method !== 'GET') expectChanges(session);
+          if (method !== 'GET') session.nextRefresh = 0;
         }),
       async sender(connectionId) {
         await requireSame(session);
@@ -96,7 +95,6 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       nextRefresh: 0,
       shown: new Map(),
       ending: new Set(),
-      changes: 0,
     };
     return session;
   }
@@ -118,7 +116,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
 
   /** Returns false if the service gave no answer. */
   async function list(session: DraftSession): Promise<boolean> {
-    const { client, changes } = session;
+    const { client } = session;
     try {
       const { drafts, providers, migrationPaused } = await client.list();
       session.enabled = true;
@@ -130,7 +128,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
         return isMissing(error) ? NO_SCHEDULING : undefined;
       });
       const profile = await load();
-      if (session.changes !== changes) return true;
+      if (session.nextRefresh === 0) return true;
       if (scheduling) {
         rememberSent(session, scheduling.schedules, profile);
         const open = scheduling.schedules.filter(({ state }) => state !== 'cancelled');
@@ -157,9 +155,9 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
   /** Lists the drafts if the last list is old enough. Concurrent callers share one request. */
   function refresh(session: DraftSession): Promise<boolean> | undefined {
     if (session.listing || !isPauseOver(session.nextRefresh, REFRESH_MS, Date.now())) return session.listing;
-    const { changes } = session;
+    session.nextRefresh = Date.now();
     session.listing = list(session).finally(() => {
-      session.nextRefresh = session.changes === changes ? Date.now() + REFRESH_MS : 0;
+      if (session.nextRefresh > 0) session.nextRefresh = Date.now() + REFRESH_MS;
       session.listing = undefined;
     });
     return session.listing;
@@ -238,10 +236,5 @@ export function noteChange(
     session.schedules = [schedule, ...others];
   }
   session.shown.set(draft.id, draft);
-  expectChanges(session);
-}
-
-function expectChanges(session: DraftSession): void {
-  session.changes += 1;
   session.nextRefresh = 0;
 }

@@ -3,8 +3,9 @@ import type { LeftCopy } from '../drafts/profile-drafts.ts';
 import type { KnownPlace, Place, StoredDraft } from '../drafts/stored-draft.ts';
 import { migratedId } from './shared-mailboxes.ts';
 
-/** The members with which earlier versions noted where the service has a letter. */
-type FormerPlace = {
+/** A letter with the members by which earlier versions noted where the service has it. */
+type FormerDraft = Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there' | 'sending'> & {
+  updatedAt?: string;
   continues?: { id: string; revision: number };
   connectionId?: string;
   copies?: string[];
@@ -13,9 +14,6 @@ type FormerPlace = {
   /** A time, or the `updatedAt` of the text that the sync service was to send. */
   sendingSince?: string;
 };
-type FormerDraft = FormerPlace &
-  Pick<StoredDraft, 'id' | 'accountId' | 'keepLocal' | 'there' | 'sending'> &
-  Partial<Pick<StoredDraft, 'updatedAt'>>;
 
 /** Converts the profile of an earlier version, including the parked profiles in it. Changes the given object. */
 export function readFormerPlaces(

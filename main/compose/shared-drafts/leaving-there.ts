@@ -8,21 +8,16 @@ import type { ScheduledSend } from '../sending/leaving.ts';
 import type { ScheduleVersion } from './draft-client.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { Letters } from './move-letter.ts';
-import { isShown, placeFor, refusalOf } from './next-step.ts';
+import { placeFor, refusalOf, requireShown } from './next-step.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-mailboxes.ts';
-
-export type LeavingThereDependencies = Letters & {
-  /** Returns the problem of a mailbox's connection that keeps the service from sending, if there is one. */
-  connectionTrouble: (accountId: string) => Promise<Error | undefined>;
-};
 
 /** A letter that only the service has, as a window shows it. */
 export type SeenLetter = SendMessageInput & { draftId: string; revision: number };
 
 /** Sends and schedules letters through the service, if that keeps the drafts of their mailbox. */
-export function createLeavingThere(dependencies: LeavingThereDependencies) {
+export function createLeavingThere(dependencies: Letters) {
   const { load, mutate, turns, sessions, letters, accountsChanged, connectionTrouble } = dependencies;
 
   /** Replaces the refusal for a disconnected mailbox, which blames the recipients or another device. */
@@ -113,8 +108,8 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     // Another device has sent exactly this text.
     if (record.state === 'sent' && record.revision === revision) return session.client.send(record);
     const isOfAccount = draftsConnection(await load(), accountId, session) === record.connectionId;
-    const isSeen = record.state === 'draft' && isShown(session, placeOf(record), revision);
-    if (!isSeen || !isOfAccount) throw refusalOf(record);
+    if (record.state !== 'draft' || !isOfAccount) throw refusalOf(record);
+    requireShown(session, placeOf(record), revision);
     return session.client.send(record);
   }
 
@@ -124,9 +119,9 @@ export function createLeavingThere(dependencies: LeavingThereDependencies) {
     const record = await session.client.get(id);
     const profile = await load();
     const sender = accountOfDrafts(profile, record.connectionId, session);
-    if (record.state !== 'draft' || !isShown(session, placeOf(record), revision) || !sender) {
-      throw new SharedDraftError(record.state === 'sent' ? 'draft_sent' : 'draft_conflict');
-    }
+    if (record.state === 'sent') throw new SharedDraftError('draft_sent');
+    if (record.state !== 'draft' || !sender) throw new SharedDraftError('draft_conflict');
+    requireShown(session, placeOf(record), revision);
     if (!isScheduledThere(profile, record.connectionId, session)) {
       throw new SharedDraftError('draft_scheduling_disabled', 503);
     }

@@ -4,7 +4,7 @@ import { within } from '../../kit/within.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
 import type { Letters } from './move-letter.ts';
-import { departureOf, isShown, refusalOf, requireSeen } from './next-step.ts';
+import { departureOf, refusalOf, requireShown } from './next-step.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 
@@ -69,26 +69,23 @@ export function createLetterSaving(dependencies: Dependencies) {
   }
 
   async function save(input: Draft): Promise<PublicDraft> {
-    for (;;) {
-      const { id, revision } = turns.whereIs(input.id, input.revision);
-      const profile = await load();
-      const draft = draftOf(profile, id);
-      if (!draft && (input.shared || revision !== undefined)) {
-        const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
-        await moveSoon(id);
-        const saved = (await find(turns.whereIs(id).id)) ?? begun;
-        if (!saved.shared) onKept();
-        return saved;
-      }
-      requireSeen(draft, input.revision, sessions.latest(profile));
-      try {
-        return await localDrafts.saveDraft({ ...input, id });
-      } catch (error) {
-        // The draft has moved to the service since it was looked up above.
-        const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
-        if (!isGone) throw error;
-      }
+    const { id, revision } = turns.whereIs(input.id, input.revision);
+    const profile = await load();
+    const draft = draftOf(profile, id);
+    if (!draft && (input.shared || revision !== undefined)) {
+      const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
+      await moveSoon(id);
+      const saved = (await find(turns.whereIs(id).id)) ?? begun;
+      if (!saved.shared) onKept();
+      return saved;
     }
+    requireShown(sessions.latest(profile), draft?.there, input.revision);
+    return localDrafts.saveDraft({ ...input, id }).catch((error: unknown) => {
+      // The draft has moved to the service since it was looked up above.
+      const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
+      if (isGone) return save(input);
+      throw error;
+    });
   }
 
   /** Returns the letter from this computer, or else as the service was last known to have it. */
@@ -121,8 +118,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       const session = await sessions.require();
       // A draft that can't be opened can still be deleted.
       const record = await session.client.find(id).catch(() => undefined);
-      if (record && !isShown(session, placeOf(record), revision))
-        throw new SharedDraftError('draft_conflict');
+      requireShown(session, record && placeOf(record), revision);
       if (record?.state === 'sent') throw new SharedDraftError('draft_sent');
       await session.client.remove(seen);
     },

@@ -46,6 +46,8 @@ export type Letters = LettersHere & {
   letters: ReturnType<typeof createLetterMoves>;
   /** Called when the page has to load the state again. */
   accountsChanged: () => void;
+  /** Returns the problem of a mailbox's connection that keeps the service from sending, if there is one. */
+  connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */

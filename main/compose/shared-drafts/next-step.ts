@@ -86,22 +86,17 @@ export function isLeftOver(there: KnownPlace, record: SharedDraftRecord): boolea
   return isDoubted || !isChangedThere(there, record);
 }
 
-/** Returns whether the text of this place is the one that a window shows with `shownRevision`. */
-export function isShown(session: DraftSession | undefined, place: Place, shownRevision: number): boolean {
+/** Throws `draft_conflict` if a window with `shownRevision` shows another text than this place has. */
+export function requireShown(
+  session: DraftSession | undefined,
+  place: Place | undefined,
+  shownRevision: number | undefined,
+): void {
+  if (!place || shownRevision === undefined) return;
   const { revision = 0, seen } = knownPlace(place) ?? {};
   const last = session?.shown.get(place.id);
   const isOther = last?.revision === revision && last.writing && seen && last.writing !== seen;
-  return revision === shownRevision && !isOther;
-}
-
-/** Throws `draft_conflict` if the draft here has another text than the composer was opened with. */
-export function requireSeen(
-  draft: StoredDraft | undefined,
-  revision: number | undefined,
-  session: DraftSession | undefined,
-): void {
-  if (!draft?.there || revision === undefined || isShown(session, draft.there, revision)) return;
-  throw new SharedDraftError('draft_conflict');
+  if (revision !== shownRevision || isOther) throw new SharedDraftError('draft_conflict');
 }
 
 /** Returns where the service has the draft, or will have it. Without a place the draft stays on this computer. */
