@@ -37,7 +37,7 @@ export function inOrderOf(stored: unknown, wanted: unknown): unknown {
 export function isLeftOut(stored: unknown, reading: unknown, [step, ...rest]: readonly string[]): boolean {
   const [entries, read] = [entriesOf(stored), entriesOf(reading)];
   if (stored === undefined || stored === '' || entries?.length === 0) return false;
-  if (reading === undefined) return true;
+  if (reading === undefined || reading === '') return true;
   if (step === undefined) return false;
   if (!entries || !read || Array.isArray(stored) !== Array.isArray(reading)) return true;
   const [next, known] = [entries, read].map((all) => all.find(([key]) => key === step)?.[1]);

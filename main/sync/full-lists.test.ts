@@ -11,6 +11,7 @@ import { createSyncService, type SyncService } from '../../tests/sync-service/sy
 import { workspaceDocument } from '../../tests/sync-service/workspace-document.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { accountFolderAppearances } from '../settings/folder-appearances.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../settings/image-policies.ts';
 import { refFor } from './settings/settings-in-copy.ts';
 
@@ -333,6 +334,44 @@ test.each(cases.filter(({ more }) => more === 0))(
       if (typeof list.odd === 'object') {
         expect(list.stored(settings, ref)).toContainEqual({ ...list.odd, id: idOf(1) });
       }
+    });
+  },
+);
+
+test.each([false, true])(
+  'a signature and a folder mark that only another version can read delete none: in the document %s',
+  async (isShared) => {
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    await put(here, LISTS.templates as List, [1]);
+    await here.mutate(
+      (profile) => void Object.assign(profile, { folderAppearances: { anna: { Счета: { emoji: '📁' } } } }),
+    );
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    const odd = { signature: 'Анна '.repeat(600), emoji: '🫪🫪' };
+    const edit = (change: (entry: object, marks: object) => void) =>
+      editStored(service, here, isShared, ({ composePreferences, folderAppearances }) => {
+        const [marks = {}] = Object.values(folderAppearances as Record<string, { Счета: object }>);
+        change((composePreferences as object[])[0] ?? {}, marks);
+      });
+    await edit((entry, marks) => {
+      Object.assign(entry, { signature: odd.signature });
+      Object.assign(marks, { Счета: { emoji: odd.emoji } });
+    });
+    await settle([there, here]);
+    for (const { load } of [here, there]) {
+      const profile = await load();
+      expect(profile.composePreferences).toMatchObject([{ signature: 'Анна' }]);
+      expect(accountFolderAppearances(profile, profile.accounts[0]?.id ?? '')).toEqual({
+        Счета: { emoji: '📁' },
+      });
+    }
+    await edit((entry, marks) => {
+      expect([entry, marks]).toMatchObject([{ signature: odd.signature }, { Счета: { emoji: odd.emoji } }]);
     });
   },
 );

@@ -157,10 +157,7 @@ export const folderAppearances: SharedSetting<FolderAppearances> = ofEachMailbox
   keys: ['sharedFolderAppearances', 'folderAppearances'],
   blank: {},
   own: (profile, refs) => recordOf(refs.keys(), (id) => accountFolderAppearances(profile, id)),
-  read(marks, isShared) {
-    const usable = cleanFolderAppearances(marks, isShared);
-    return isShared ? unlessEmpty(usable) : usable;
-  },
+  read: (marks, isShared) => unlessEmpty(cleanFolderAppearances(marks, isShared)),
   merge: (versions, terms) => unlessEmpty(mergeMarks(versions, terms)),
   withoutOld(marks, { base, theirs }, { profile, accountId }) {
     const old = cleanFolderAppearances(profile.folderAppearances?.[accountId]);
