@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { within } from '../../kit/within.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { LetterTurns } from '../drafts/letter-turns.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
@@ -17,34 +16,6 @@ const FILES_WAIT_MS = 30_000;
 /** The same for the list of the drafts. */
 const LIST_WAIT_MS = 10_000;
 
-/** Copies a letter of the service to this computer. If both have changed, the copy stands beside the draft. */
-function takeHome(
-  profile: ProfileDocument,
-  turns: LetterTurns,
-  record: SharedDraftRecord,
-): StoredDraft | undefined {
-  const { id, connectionId, content, state } = record;
-  // The mailbox may count as disconnected here although another device has connected it anew.
-  const account = profile.accounts.find(({ cloudConnection }) => cloudConnection?.id === connectionId);
-  const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
-  const isOther = known?.there && isChangedThere(known.there, record);
-  if (!content || !account || (known && !isOther)) return known;
-  const { migrationId: _, displayName: __, ...letter } = content;
-  const time = writtenAt(record);
-  const draft: StoredDraft = {
-    ...letter,
-    // An open composer may use this id for a text that has become a letter of its own.
-    id: known || turns.whereIs(id).id !== id ? randomUUID() : id,
-    accountId: account.id,
-    updatedAt: time,
-    there: { ...placeOf(record), unchangedSince: time },
-    // The service can still tell how the sending ends.
-    ...((state === 'sending' || state === 'uncertain') && { sending: { is: 'asked' } }),
-  };
-  profile.drafts = [draft, ...(profile.drafts ?? [])];
-  return draft;
-}
-
 type Ending = {
   /** The connections that end. Without them the user signs out, which ends all. */
   connectionIds?: readonly string[];
@@ -55,6 +26,30 @@ export type KeepLetters = ReturnType<typeof createKeepLetters>;
 
 /** Copies letters to this computer before it can no longer list them. */
 export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }: Letters) {
+  /** Copies a letter of the service to this computer. If both have changed, the copy stands beside the draft. */
+  function takeHome(profile: ProfileDocument, record: SharedDraftRecord): StoredDraft | undefined {
+    const { id, connectionId, content, state } = record;
+    // The mailbox may count as disconnected here although another device has connected it anew.
+    const account = profile.accounts.find(({ cloudConnection }) => cloudConnection?.id === connectionId);
+    const known = profile.drafts?.find((draft) => draft.id === id || draft.there?.id === id);
+    const isOther = known?.there && isChangedThere(known.there, record);
+    if (!content || !account || (known && !isOther)) return known;
+    const { migrationId: _, displayName: __, ...letter } = content;
+    const time = writtenAt(record);
+    const draft: StoredDraft = {
+      ...letter,
+      // An open composer may use this id for a text that has become a letter of its own.
+      id: known || turns.whereIs(id).id !== id ? randomUUID() : id,
+      accountId: account.id,
+      updatedAt: time,
+      there: { ...placeOf(record), unchangedSince: time },
+      // The service can still tell how the sending ends.
+      ...((state === 'sending' || state === 'uncertain') && { sending: { is: 'asked' } }),
+    };
+    profile.drafts = [draft, ...(profile.drafts ?? [])];
+    return draft;
+  }
+
   async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
     for (const { content } of records) {
       // Without a network only the names of the files are kept. Their content comes after the next sign-in.
@@ -82,7 +77,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
         const job = jobs.get(record.id);
         const isWaiting = job?.state === 'pending' && job.revision === record.revision;
         const isScheduled = record.state === 'scheduled' || isWaiting;
-        const draft = takeHome(profile, turns, record);
+        const draft = takeHome(profile, record);
         if (draft && isScheduled) noteUnsent(profile, draft, job?.sendAt);
       }
     });

@@ -53,8 +53,7 @@ export function createLetterPass(dependencies: Letters) {
   }
 
   /** Removes a letter that was sent or deleted here. Otherwise it would come back as a draft and could be sent again. */
-  async function removeLeft(session: DraftSession, copy: LeftCopy): Promise<void> {
-    const { there } = copy;
+  async function removeLeft(session: DraftSession, { there }: LeftCopy): Promise<void> {
     const record = await session.client.find(there.id);
     if (record && isLeftOver(there, record)) await session.client.remove(record);
     await mutate((profile) => {

@@ -1,5 +1,5 @@
 import type { DeliveryResult, DraftAttachmentRef, DraftContent } from '../../../shared/compose/draft.ts';
-import { isRecord } from '../../../shared/records.ts';
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 
 type DraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
@@ -71,20 +71,17 @@ export function earlierDelivery(receipt: SharedDraftRecord['receipt']): Delivery
 
 type SealedDraft = SharedDraftRecord & { ciphertext?: unknown; attachmentIds?: unknown };
 
-export function isDraftRecord(value: unknown): value is SealedDraft {
-  if (!isRecord(value)) return false;
-  const { id, connectionId, state, revision } = value;
-  return [id, connectionId, state].every((text) => typeof text === 'string') && Number.isInteger(revision);
-}
+const hasTexts = (value: unknown, ...names: string[]): value is JsonRecord =>
+  isRecord(value) && names.every((name) => typeof value[name] === 'string');
+
+export const isDraftRecord = (value: unknown): value is SealedDraft =>
+  hasTexts(value, 'id', 'connectionId', 'state') && Number.isInteger(value.revision);
+
+export const isSchedule = (value: unknown): value is SharedDraftSchedule =>
+  hasTexts(value, 'draftId', 'connectionId', 'operationId', 'sendAt', 'state');
 
 export function isManifestOf(value: unknown, attachmentIds: unknown): value is SharedDraftManifest {
   if (!isRecord(value) || !Array.isArray(value.attachments)) return false;
   const ids = value.attachments.map((attachment) => isRecord(attachment) && attachment.id);
   return sameJson(ids, attachmentIds);
-}
-
-export function isSchedule(value: unknown): value is SharedDraftSchedule {
-  if (!isRecord(value)) return false;
-  const { draftId, connectionId, operationId, sendAt, state } = value;
-  return [draftId, connectionId, operationId, sendAt, state].every((text) => typeof text === 'string');
 }
