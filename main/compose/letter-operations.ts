@@ -50,7 +50,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
   /** Lets a second press fail at once, instead of waiting for the first sending. */
   const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
-  const saving = createLetterSaving({ ...parts, onKept: () => pass.startNow() });
+  const saving = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -132,7 +132,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
           );
         } finally {
           sending.delete(draftId);
-          pass.startNow();
+          void pass.startNow();
         }
       },
 
@@ -141,7 +141,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         await withLetter({ draftId, seen: revision }, localDrafts.deleteDraft, (id, known) =>
           saving.deleteThere({ id, revision: known, ...(operationId && { operationId }) }),
         );
-        pass.startNow();
+        void pass.startNow();
       },
 
       getSharedDraft: saving.open,

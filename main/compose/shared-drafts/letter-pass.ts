@@ -3,7 +3,7 @@ import { createGrowingPauses } from '../../kit/growing-pauses.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
-import { changeDraft, draftOf, dropDraft, type LeftCopy, scheduleOf } from '../drafts/profile-drafts.ts';
+import { changeDraft, draftOf, dropDraft, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { Letters } from './move-letter.ts';
@@ -52,13 +52,19 @@ export function createLetterPass(dependencies: Letters) {
     });
   }
 
-  /** Removes a letter that was sent or deleted here. Otherwise it would come back as a draft and could be sent again. */
-  async function removeLeft(session: DraftSession, { there }: LeftCopy): Promise<void> {
-    const record = await session.client.find(there.id);
-    if (record && isLeftOver(there, record)) await session.client.remove(record);
-    await mutate((profile) => {
-      profile.leftCopies = profile.leftCopies?.filter((other) => other.there.id !== there.id) ?? [];
-    });
+  /** Removes letters that were sent or deleted here. Otherwise they would come back as drafts and could be sent again. */
+  async function removeLeft(session: DraftSession): Promise<void> {
+    for (const { there } of (await load()).leftCopies ?? []) {
+      try {
+        const record = await session.client.find(there.id);
+        if (record && isLeftOver(there, record)) await session.client.remove(record);
+        await mutate((profile) => {
+          profile.leftCopies = profile.leftCopies?.filter((other) => other.there.id !== there.id) ?? [];
+        });
+      } catch {
+        // The next pass tries again.
+      }
+    }
   }
 
   async function settleDrafts(session: DraftSession): Promise<void> {
@@ -97,10 +103,7 @@ export function createLetterPass(dependencies: Letters) {
     await sessions.refresh(session);
     // A draft can't be sent while it moves, and on a dead line that would last until the time-out.
     if (!session.enabled || session.error !== undefined) return;
-    for (const copy of profile.leftCopies ?? []) {
-      // The next pass tries again.
-      await removeLeft(session, copy).catch(() => {});
-    }
+    await removeLeft(session);
     await settleDrafts(session);
     accountsChanged();
   }, PASS_SPACING_MS);
@@ -118,9 +121,10 @@ export function createLetterPass(dependencies: Letters) {
       else session.migrationError = undefined;
     },
 
-    /** Doesn't wait for the next pass: the service may still have a letter that was just sent or deleted here. */
-    startNow(): void {
-      passes.stop();
+    /** Removes at once what the service still has of letters that were just sent or deleted here. */
+    async startNow(): Promise<void> {
+      const session = sessions.select(await load());
+      if (session?.enabled) await removeLeft(session);
       passes.start();
     },
   };

@@ -243,11 +243,11 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
           if (now && now.updatedAt !== draft.updatedAt) await this.move(session, draftId, isAwaited);
           return;
         }
-        const isLocked = record && there?.is === 'known' && !item;
         // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
         // typed after the letter was sent or scheduled becomes a separate draft.
-        if (isLocked && isAwaited() && !departureOf(record)) throw refusalOf(record);
-        if (isLocked && isOutdated(draft, record)) await forget(draft, there);
+        const isKnown = record && there?.is === 'known' && !item;
+        if (isKnown && isAwaited() && !departureOf(record)) throw refusalOf(record);
+        if (isKnown && isOutdated(draft, record)) await forget(draft, there);
         else await separate(draft, { isOther, record }, place.connectionId);
       } catch (error) {
         if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);

@@ -33,7 +33,7 @@ export function nextStep(
   session: DraftSession,
 ): Step | undefined {
   const { there, sending } = draft;
-  if (there && sending?.is === 'asked') return { does: 'ask' };
+  if (sending?.is === 'asked') return { does: 'ask' };
   const move = moveOf(profile, draft, session);
   if (move || !there) return move;
   const record = session.drafts.get(there.id);
