@@ -19,7 +19,7 @@ declare module '../profile/profile-document.ts' {
 /** The state that this computer and the server copy last agreed on. Empty if they have never met. */
 export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
 
-export type KeptBaselines = Baselines & {
+type KeptBaselines = Baselines & {
   ownerId: string;
   dataGeneration?: string;
   revision?: number;

@@ -28,7 +28,7 @@ declare module '../profile/profile-document.ts' {
 /** The state at the start of a run. The run stores nothing if any of it has changed. */
 export type RunStart = { session: SyncSession; auto: AutoSyncState; generation: number };
 
-export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
+type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 
 export type PlannedRun = {
   started: RunStart;

@@ -2,7 +2,7 @@ import { accountGroupId } from '../accounts/account-group.ts';
 import { isFolderPath } from '../mail/message.ts';
 import { searchDay } from '../mail/search-day.ts';
 import { hasOnly, isRecord, type JsonRecord, unlessRefused } from '../records.ts';
-import { isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
+import { cutText, isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 
 /** The stored criteria of a search: empty fields are missing, and a flag is set only if true. */
@@ -24,7 +24,7 @@ export type SearchCriteria = {
 export type SavedSearch = { id: string; name: string; criteria: SearchCriteria };
 
 export const MAX_SEARCHES = 30;
-export const MAX_SEARCH_NAME = 80;
+const MAX_SEARCH_NAME = 80;
 const FLAGS = ['exactFolder', 'allFolders', 'unreadOnly', 'attachmentsOnly'] as const;
 const TEXTS = {
   query: { label: 'поисковый запрос', max: 300 },
@@ -66,7 +66,7 @@ export function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {
     let { name } = search;
     for (let number = 2; find(name); number += 1) {
       const ending = ` (${number})`;
-      name = search.name.slice(0, MAX_SEARCH_NAME - ending.length) + ending;
+      name = cutText(search.name, MAX_SEARCH_NAME - ending.length) + ending;
     }
     kept.push({ ...search, name });
   }

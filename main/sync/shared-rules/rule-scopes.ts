@@ -11,7 +11,7 @@ declare module '../../profile/profile-document.ts' {
 }
 
 /** Both parts of a change, stored before the service receives its part. */
-export type PendingRules = {
+type PendingRules = {
   userId: string;
   baseRevision: number;
   cloud: MailRule[];

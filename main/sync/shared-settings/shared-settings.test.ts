@@ -103,17 +103,18 @@ test('the first answer counts, even if the question came together with other cha
 
 test('two computers can give different searches the same name', async () => {
   for (const { settings } of [here, there]) await settings.refresh(true);
+  const start = `${'Счета '.repeat(12)}для`;
   for (const [index, { mutate }] of [here, there].entries()) {
     const criteria = { folder: 'INBOX', query: `${index}` };
     const id = [SEARCH, GROUP][index] ?? '';
     await mutate(
-      (profile) => void Object.assign(profile, { savedSearches: [{ id, name: 'Счета', criteria }] }),
+      (profile) => void Object.assign(profile, { savedSearches: [{ id, name: `${start}📁`, criteria }] }),
     );
   }
   for (const { settings } of [here, there, here]) await settings.refresh(true);
   for (const { load, settings } of [here, there]) {
     const profile = await load();
-    expect(profile.savedSearches?.map(({ name }) => name)).toEqual(['Счета', 'Счета (2)']);
+    expect(profile.savedSearches?.map(({ name }) => name)).toEqual([`${start}📁`, `${start} (2)`]);
     expect(settings.error(profile)).toBeUndefined();
   }
 });
