@@ -68,17 +68,19 @@ export function joinSameGroups(
 ): void {
   const contentOf = ({ id, accountIds, ...rest }: AccountGroup) => stableJson([rest, accountIds.toSorted()]);
   const isIn = (groups: readonly AccountGroup[], { id }: AccountGroup) => groups.some((one) => one.id === id);
+  let ours = storedAccountGroups(profile);
   // Parents come first, because equal groups must have the same parent.
   for (const twin of groupDescendants(theirs, null)) {
-    const ours = storedAccountGroups(profile);
+    if (isIn(ours, twin)) continue;
     const group = ours.find((one) => {
       const accountIds = translateIds(one.accountIds, { ids: refs });
       return !isIn(theirs, one) && contentOf({ ...one, accountIds }) === contentOf(twin);
     });
-    if (!group || isIn(ours, twin)) continue;
+    if (!group) continue;
     const { accountGroups, savedSearches, mailSignatures } = profile;
     const settings = JSON.stringify({ accountGroups, savedSearches, mailSignatures });
     Object.assign(profile, JSON.parse(settings.replaceAll(group.id, twin.id)));
+    ours = storedAccountGroups(profile);
   }
 }
 
