@@ -85,9 +85,8 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
     session.withdrawn = [];
     if (isEndedThere || !connectionIds) return;
     for (const { id, state } of records) {
-      const job = jobs.get(id);
-      if (state !== 'scheduled' || !job) continue;
-      await session.client.changeSchedule(job).catch(() => {});
+      const job = state === 'scheduled' && jobs.get(id);
+      if (job) await session.client.changeSchedule(job).catch(() => {});
     }
   }
 

@@ -68,7 +68,7 @@ export function createLeavingThere(dependencies: Letters) {
     });
   }
 
-  /** Has the service send a letter of this computer. Returns undefined if this computer has to, after withdrawing it there. */
+  /** Has the service send a letter of this computer. Returns undefined if this computer has to send it. */
   async function sendDraft(
     draft: StoredDraft,
     scheduled?: ScheduledSend,
@@ -135,7 +135,7 @@ export function createLeavingThere(dependencies: Letters) {
     sendSeen: (seen: SeenLetter) => withTrueCause(seen.accountId, sendSeen(seen)),
     scheduleSeen,
 
-    /** Moves a letter of this computer to the service and schedules it there. Returns false if it has to be done here. */
+    /** Schedules a letter of this computer on the service. Returns false if this computer has to schedule it. */
     async scheduleDraft(draftId: string, sendAt: string): Promise<boolean> {
       const profile = await load();
       const session = sessions.select(profile);

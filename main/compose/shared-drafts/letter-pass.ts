@@ -34,7 +34,7 @@ export function createLetterPass(dependencies: Letters) {
     if (isSettled || complete.has(draft.id)) return undefined;
     const lost = await localDrafts.bringFiles(draft);
     complete.add(draft.id);
-    return changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
+    return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }
 
   /** Asks for the result of a sending that the service has not answered. Returns false if that is still open. */
@@ -52,7 +52,7 @@ export function createLetterPass(dependencies: Letters) {
     });
   }
 
-  /** Removes letters that were sent or deleted here. Otherwise they would come back as drafts and could be sent again. */
+  /** Removes letters that were sent or deleted here. Otherwise they would come back and could be sent again. */
   async function removeLeft(session: DraftSession): Promise<void> {
     for (const { there } of (await load()).leftCopies ?? []) {
       try {

@@ -15,7 +15,7 @@ type Draft = DraftInput & { id: string };
 /** `onKept` is called when a draft has to be moved to the service later. */
 type Dependencies = Letters & { onKept: () => void };
 
-/** Opens, saves and deletes letters. Each is saved on this computer first, and then moves to the service if that keeps it. */
+/** Opens, saves and deletes letters. A text is saved on this computer before it moves to the service. */
 export function createLetterSaving(dependencies: Dependencies) {
   const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
 

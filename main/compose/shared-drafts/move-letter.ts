@@ -117,8 +117,8 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   }
 
   /**
-   * Makes a separate letter of the draft here, which will move to `connectionId`. Returns undefined if the draft is
-   * gone.
+   * Makes a separate letter of the draft here, which will move to `connectionId`. Returns undefined if the draft was
+   * changed meanwhile.
    */
   async function separate(
     draft: StoredDraft,

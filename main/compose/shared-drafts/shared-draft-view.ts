@@ -97,13 +97,12 @@ export function sharedDraftState(
   const error = session?.error ?? session?.migrationError;
   const failure = error !== undefined && { error };
   if (!session?.enabled) return { enabled: false, ids: [], drafts: [], ...NO_SCHEDULING, ...failure };
-  // The list of this computer has the letter.
-  const isHere = ({ id }: SharedDraftRecord) =>
-    profile.drafts?.some(({ there }) => there?.id === id && there.is === 'known');
-  /** The letter was sent or deleted here and is still to be removed from the service. */
-  const isLeft = (record: SharedDraftRecord) =>
-    profile.leftCopies?.some(({ there }) => there.id === record.id && isLeftOver(there, record));
-  const shown = [...session.drafts.values()].filter((record) => !isHere(record) && !isLeft(record));
+  const { drafts = [], leftCopies = [] } = profile;
+  /** The letter is listed here, or was sent or deleted here and is still to be removed from the service. */
+  const isHere = (record: SharedDraftRecord) =>
+    drafts.some(({ there }) => there?.id === record.id && there.is === 'known') ||
+    leftCopies.some(({ there }) => there.id === record.id && isLeftOver(there, record));
+  const shown = [...session.drafts.values()].filter((record) => !isHere(record));
   return {
     enabled: true,
     schedulingEnabled: session.schedulingEnabled,
