@@ -53,6 +53,7 @@ type SaveInput = DraftRef & {
   /** Called before anything can be stored there, so that this save is recognised later even without an answer. */
   onSealed(writing: string): Promise<void>;
 };
+type RemovedDraft = Pick<SharedDraftRecord, 'id' | 'revision' | 'operationId'> & Partial<SharedDraftRecord>;
 /** `displayName` is the sender name at the time of scheduling. */
 type ScheduledSender = { displayName?: string | undefined };
 /** The latest version of a schedule that this computer knows. */
@@ -287,10 +288,9 @@ export function createDraftClient({ userId, vaultKey, ask, sender, changed }: De
       return askSchedule(sendAt === undefined ? 'DELETE' : 'PATCH', draftId, change);
     },
 
-    /** Only a letter that may have been sent has an operation. */
-    async remove(draft: Pick<SharedDraftRecord, 'id' | 'revision' | 'operationId'>): Promise<void> {
-      const { id, revision: baseRevision, operationId } = draft;
-      const body = { baseRevision, operationId };
+    /** The operation is named only for a letter that may have been sent. */
+    async remove({ id, revision, state, operationId }: RemovedDraft): Promise<void> {
+      const body = { baseRevision: revision, ...(state !== 'draft' && { operationId }) };
       changed(await openReply(id, await ask('DELETE', pathOf(id), { body })));
     },
 

@@ -153,19 +153,18 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   async function schedule(
     session: DraftSession,
     draft: StoredDraft,
-    { sendAt, senderDisplayName: displayName }: ScheduledMailItem,
+    { sendAt, senderDisplayName: displayName, cloudTransfer }: ScheduledMailItem,
     record: SharedDraftRecord,
   ): Promise<void> {
     const { client, sync, userId: ownerId } = session;
-    const { connectionId } = record;
+    const { operationId } = cloudTransfer ?? { operationId: randomUUID() };
     // From now on only the service may send the letter, and each try has the same operation id.
-    const operationId = await mutate((profile) => {
-      const item = scheduleOf(profile, draft.id);
-      if (item?.status !== 'pending' || !sameDataKey(sync, profile.sync)) return undefined;
-      item.cloudTransfer ??= { ownerId, connectionId, operationId: randomUUID() };
-      return item.cloudTransfer.operationId;
+    const isReserved = await mutate((profile) => {
+      const item = sameDataKey(sync, profile.sync) && scheduleOf(profile, draft.id);
+      if (item) item.cloudTransfer = { ownerId, connectionId: record.connectionId, operationId };
+      return Boolean(item);
     });
-    if (operationId === undefined) return;
+    if (!isReserved) return;
     await settle(session, draft, await client.schedule(record, sendAt, operationId, { displayName }));
   }
 
@@ -201,15 +200,14 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   const forget = (draft: StoredDraft, there: Place) =>
     changeDraft(mutate, draft, (own, profile) => handOver(profile, own, there));
 
-  async function giveBack(draftId: string): Promise<void> {
-    await mutate((profile) => {
+  /** Ends the move of a schedule that the service refuses. */
+  const giveBack = (draftId: string) =>
+    mutate((profile) => {
       const item = scheduleOf(profile, draftId);
-      if (!item) return;
       // Refused because the time has come: this computer sends it now.
-      if (Date.parse(item.sendAt) <= serviceNow()) delete item.cloudTransfer;
-      else stopTransfer(item);
+      if (item && Date.parse(item.sendAt) <= serviceNow()) delete item.cloudTransfer;
+      else if (item) stopTransfer(item);
     });
-  }
 
   return {
     bring,
