@@ -374,10 +374,13 @@ test('an accounts file can be opened on another computer, but only with its pass
   );
   expect(await other.applyTransfer(keep)).toEqual({ added: 1, replaced: 0, kept: 1 });
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
-  const { id = '' } = (await other.importVault({ passphrase })) ?? {};
-  await other.applyTransfer({ id, replaceEmails: ['b@mail.ru'] });
-  // The old server still answers, but the user has chosen the account in the file.
-  expect((await other.store.load()).accounts[0]).toMatchObject({ displayName: 'b', imap });
+  // The user chooses the account in the file, whether the old server still answers or none does.
+  for (const isSilent of [false, true]) {
+    const third = computer({ accounts: [mailbox('b')] }, Object.assign(createMailDoors(), { isSilent }));
+    const { id = '' } = (await third.importVault({ passphrase })) ?? {};
+    await third.applyTransfer({ id, replaceEmails: ['b@mail.ru'] });
+    expect((await third.store.load()).accounts[0]).toMatchObject({ imap });
+  }
 
   expect(await computer({}).exportVault({ passphrase })).toBe(true);
   expect(await other.importVault({ passphrase })).toMatchObject({ accounts: [] });

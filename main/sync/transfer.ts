@@ -61,11 +61,15 @@ export function createTransfer(context: AccountSyncContext) {
     throw staleTransfer();
   }
 
-  /** The copy may contain an outdated password. */
-  async function withWorkingSignIn({ key, account }: TransferEntry): Promise<TransferEntry['account']> {
+  /** The copy may contain an outdated password. If the mail server doesn't answer, the next sync asks it again. */
+  async function withWorkingSignIn(
+    { key, account }: TransferEntry,
+    remote?: PulledCopy,
+  ): Promise<MailAccount> {
     const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
     if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
-    return withLookOf((await chooseSignIn(ours, account, true)) ?? ours, account);
+    const signIn = await chooseSignIn(ours, account, true);
+    return withLookOf(signIn ?? (remote ? ours : account), account);
   }
 
   return {
@@ -114,7 +118,7 @@ export function createTransfer(context: AccountSyncContext) {
       const sections = applySettings ? Object.keys(transfer.incomingSettings) : [];
       const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
       const replacing = await Promise.all(
-        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry)] as const),
+        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry, transfer.remote)] as const),
       );
       const result = await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
