@@ -76,7 +76,10 @@ export const CHRONOLOGY_SCHEMA = `
   CREATE INDEX IF NOT EXISTS message_chronology_uid ON message_chronology (epoch, position);
 `;
 
-/** Needs the column `stored_bytes` in `messages` and `garbage`; null means not yet measured. */
+/**
+ * Needs the column `stored_bytes` in `messages` and `garbage`; null means not yet measured. Messages that share a file
+ * have the same number in the column `contents`, and its bytes count once.
+ */
 export const USAGE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS storage_usage (
     account TEXT PRIMARY KEY,
