@@ -70,8 +70,11 @@ export async function removeSecondCopies(
   if (copies.length === 0) return [];
   await client.openMailbox(folder);
   const first = Math.max(1, Math.min(...copies) - copies.length - OTHERS_BETWEEN);
-  const rows = (await client.fetch(`${first}:${Math.max(...copies)}`, IDENTITY)).filter(isStaying);
   const own = new Set(copies);
+  const rows = (await client.fetch(`${first}:${Math.max(...copies)}`, IDENTITY)).filter(
+    // A copy inherits this mark if the other computer was just deleting the original.
+    (row) => own.has(row.uid) || isStaying(row),
+  );
   const others = new Map<string, number>();
   const second: number[] = [];
   for (const [uid, identity] of [...(await identitiesOf(client, rows))].sort(([a], [b]) => a - b)) {

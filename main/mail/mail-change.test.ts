@@ -171,17 +171,21 @@ test('letters moved by two computers at once are not duplicated', async () => {
   expect(messages.map(({ subject }) => subject).toSorted()).toEqual([...uids.map(String), 'old'].toSorted());
 });
 
-test('a moved letter is kept beside a former copy of it that is marked for deletion', async () => {
+test.each([
+  { place: 'there', there: '\\Deleted', here: '\\Seen', left: ['moved read', 'moved'] },
+  { place: 'here', there: '\\Seen', here: '\\Deleted', left: ['moved read'] },
+])('of two equal letters, the one marked for deletion $place gives way', async ({ there, here, left }) => {
   const letter = { source: 'Subject: moved\r\nMessage-ID: <a@x>\r\n\r\n', receivedAt: new Date(0) };
   const destination = `${folder}, новая`;
   for (const path of [folder, destination]) await server.addMessages(user.email, path, [letter]);
   await withClient(context, account, async (client) => {
     await client.openMailbox(destination);
-    await client.addFlags([1], ['\\Deleted']);
+    await client.addFlags([1], [there]);
+    await client.openMailbox(folder);
+    await client.addFlags([4], [here]);
   });
-  const { undo } = await batch({ uids: [4], action: 'move', destination, othersDoIt: true });
-  expect(undo).toMatchObject([{ sourceUid: 4, uid: 2 }]);
-  expect(await contents(destination)).toEqual(['moved', 'moved']);
+  await batch({ uids: [4], action: 'move', destination, othersDoIt: true });
+  expect(await contents(destination)).toEqual(left);
 });
 
 test('one message moves to the folder with the role, and a missing one is reported', async () => {
