@@ -71,7 +71,7 @@ export type FolderStep = {
   onFetched: () => void;
 };
 
-/** `unchanged` means that the server need not even be asked about the folder. */
+/** `unchanged` means that the folder needn't be looked at before its next change. */
 type ScanEnd = 'more' | 'done' | 'unchanged';
 
 type Progress = Pick<ImapFolderState, 'headUid' | 'backfillTo'>;

@@ -57,14 +57,14 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
       .map((folder) => ({ accountId: account.id, folder, uid: summary.uid, uidValidity: epoch }));
     const areStored = await archive.areStored(others);
     for (const [index, other] of others.entries()) {
-      if (!areStored[index] || (await isOtherLetter(other, summary))) continue;
+      if (!areStored[index] || (await hasOtherId(other, summary))) continue;
       return take(summary, () => archive.openRawWithSize(other));
     }
     return false;
   }
 
   /** UIDs come from a separate index. If that is older than the copy, a UID may mean another letter. */
-  async function isOtherLetter(stored: ArchivedRef, { emailId }: MessageSummary): Promise<boolean> {
+  async function hasOtherId(stored: ArchivedRef, { emailId }: MessageSummary): Promise<boolean> {
     return (await intactRecord(archive.get(stored)))?.emailId !== emailId;
   }
 
@@ -118,7 +118,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
   async function writeMessage(summary: MessageSummary): Promise<boolean> {
     const { folder, uid } = summary;
     let [isStored] = await archive.areStored([summary]);
-    if (isStored && (await isOtherLetter(summary, summary))) isStored = !(await archive.remove(summary));
+    if (isStored && (await hasOtherId(summary, summary))) isStored = !(await archive.remove(summary));
     let hasChanged = true;
     if (isStored) {
       hasChanged = await archive.patch(summary, withKnownPreview(summary));
