@@ -17,7 +17,7 @@ import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
 import { NewestMessages } from './newest-messages.ts';
-import { dropReplacedLetters } from './replaced-letters.ts';
+import { noticeRestoredFolder } from './restored-folder.ts';
 import { UID_WINDOW, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
@@ -97,7 +97,7 @@ export async function scanFolder(step: FolderStep): Promise<ScanEnd> {
   const askedAt = performance.now();
   const fetch = async (window: ArchiveMailboxWindow) => {
     const isKnown = stored?.uidValidity === window.uidValidity;
-    if (isKnown) await dropReplacedLetters(step, window, stored);
+    if (isKnown) await noticeRestoredFolder(step, window, stored);
     const state = isKnown ? stored : await newFolderState(account, window);
     scan = new FolderScan(step, window, state, askedAt);
     if (!isKnown) await scan.begin(stored?.ready ?? false);

@@ -277,6 +277,17 @@ test('new mail in a folder that was emptied elsewhere costs only some requests',
   expect(folder.questions).toBeLessThan(12);
 });
 
+test('a new letter with the number of one that was moved away is stored after a server was restored', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  await archive.applyMessageChanges([4, 5].map((uid) => testMessage(uid)));
+  folder.messages.delete(5);
+  folder.messages.set(4, 'Subject: new');
+  sync.wake('a', 'INBOX');
+  await expect.poll(() => archive.areStored([testMessage(4)])).toEqual([true]);
+});
+
 test('a renamed folder keeps its stored letters, and a deleted one is removed', async () => {
   const folder = new ScriptedFolder(range(1, 30));
   folder.paths = ['INBOX', 'Дела'];
