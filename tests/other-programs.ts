@@ -1,6 +1,6 @@
 import type { ProfileStore } from '../main/profile/profile-document.ts';
+import { decryptRemoteVault, encryptedRemoteVault, lineageOf } from '../main/sync/server-copy.ts';
 import { openWorkspace, sealWorkspace } from '../main/sync/shared-settings/sealed-settings.ts';
-import { decryptSyncPayload, encryptSyncPayload } from '../main/sync/sync-payload-envelope.ts';
 import type { JsonRecord } from '../shared/records.ts';
 import { serverCopy } from './sync-service/server-copy.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
@@ -35,8 +35,9 @@ export async function editCopy(
   const { vaultKey = '' } = (await load()).sync ?? {};
   const record = serverCopy(service.user(EMAIL));
   if (record.payload === null) return;
-  const copy = await decryptSyncPayload(record.payload, vaultKey);
+  const copy = await decryptRemoteVault(record.payload, vaultKey);
+  const lineage = lineageOf(copy, record);
   if (change(copy) === false) return;
-  const payload = await encryptSyncPayload(copy, vaultKey);
+  const payload = await encryptedRemoteVault({ ...copy, lineage }, vaultKey);
   Object.assign(record, { revision: record.revision + 1, payload });
 }

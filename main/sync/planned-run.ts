@@ -62,7 +62,7 @@ export async function planRun(
     : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
   const accounts = planAccounts(profile.accounts, remote.accounts, known.base, isPublished);
-  const travelling = travellingSettings(profile, accountsOfBoth(accounts));
+  const travelling = settingsOfBoth(profile, accounts, remote);
   const settings = travelling.plan(remote.settings, known.settingsBase, {
     isFirst: !known.base,
     keepsUnchanged: session.dataGeneration !== undefined && isPublished,
@@ -96,6 +96,16 @@ export function accountsOfBoth({
   return remoteAfter.filter(({ email }) => here.has(email.toLowerCase()));
 }
 
+function settingsOfBoth(
+  profile: ProfileDocument,
+  accounts: Omit<AccountsPlan, 'differing'>,
+  { unread }: OpenedCopy,
+) {
+  const both = accountsOfBoth(accounts);
+  const readable = both.filter((account) => !isOneOf(unread, account));
+  return travellingSettings(profile, both, readable);
+}
+
 export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
   return (
     isDeepStrictEqual(fingerprints(now.accounts), accounts.localBefore) &&
@@ -105,13 +115,13 @@ export function isSameLocal(now: ProfileDocument, { profile, accounts }: Planned
 
 /** Returns the baselines once the service has the planned copy. With `awaited`, incoming changes aren't stored here yet. */
 export function agreedBy(
-  { known, accounts, settings, nextSettings }: PlannedRun,
+  { known, remote, accounts, settings, nextSettings }: PlannedRun,
   profile: ProfileDocument,
   { awaited }: { awaited: boolean },
 ) {
   const { open, pull, remoteAfter } = accounts;
   const changed = awaited ? [...open, ...pull.map(([address]) => address)] : open;
-  const travelling = travellingSettings(profile, accountsOfBoth(accounts));
+  const travelling = settingsOfBoth(profile, accounts, remote);
   return {
     base: {
       local: withFormer(fingerprints(profile.accounts), known.base?.local, open),

@@ -32,8 +32,13 @@ export const ONLY_COPIED = ['mailboxes', 'mailRules', 'notificationPreferences']
 /**
  * Selects the settings that are synced in the server copy for these mailboxes. The look of the program and the settings of
  * mailboxes connected for all devices are in the shared document instead; their values in the copy may be outdated.
+ * `readable` are the accounts whose look in the copy is known.
  */
-export function travellingSettings(profile: ProfileDocument, accounts: readonly MailAccount[]) {
+export function travellingSettings(
+  profile: ProfileDocument,
+  accounts: readonly MailAccount[],
+  readable: readonly MailAccount[] = accounts,
+) {
   const { managedDataKey, userId } = profile.sync ?? {};
   const refs = managedDataKey && userId ? accountRefs(profile) : undefined;
   /** For each connected mailbox, whether this computer has shared its settings. Until then the copy counts. */
@@ -73,7 +78,8 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
   const termsFor = (copied: JsonRecord, copy: Compared) => ({
     travels,
     agreedElsewhere: settingsOfDocument(profile),
-    isUnread: (way: Way) => isLeftOut(copied, copy, way),
+    isUnread: (way: Way) =>
+      way[0] === 'mailboxes' ? !copy.mailboxes?.[way[1] ?? ''] : isLeftOut(copied, copy, way),
     beside: { own: entriesBeside(captured, own, isInForce), theirs: entriesBeside(copied, copy, isInForce) },
   });
 
@@ -83,7 +89,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
       base: Baseline | undefined,
       terms: { isFirst?: boolean; keepsUnchanged?: boolean; takesCopy?: boolean },
     ): SettingsPlan {
-      const copy = ofBoth(copied, accounts);
+      const copy = ofBoth(copied, readable);
       // Mailboxes of the copy may be in groups of the document that aren't known on both sides yet.
       const isApart = !travels(['accountGroups'], undefined);
       const withAll = (settings: Compared, { accountGroups: others = [] }: Compared) =>
@@ -115,7 +121,7 @@ export function travellingSettings(profile: ProfileDocument, accounts: readonly 
     agreed: (previous: Baseline | undefined, copied: JsonRecord | undefined, planned: Compared = {}) =>
       agreedValues(
         previous,
-        { own, planned: { ...own, ...planned }, copy: ofBoth(copied ?? {}, accounts) },
+        { own, planned: { ...own, ...planned }, copy: ofBoth(copied ?? {}, readable) },
         travels,
       ),
     reviewed(previous: Baseline | undefined, copied: JsonRecord) {
