@@ -470,6 +470,24 @@ test("a scheduled letter whose move to the service is unconfirmed can't be cance
   expect(await a.getComposePreferences('S')).toMatchObject({ recipients: [letter.to] });
 });
 
+test('a letter scheduled before its mailbox was connected for all devices leaves with the sender name', async () => {
+  const a = buy('A');
+  const { accounts } = await a.profile.load();
+  const connected = accounts.map((account) => ({ ...account, displayName: 'Анна Белова' }));
+  const setAccounts = (list: typeof accounts) =>
+    a.profile.mutate((profile) => void Object.assign(profile, { accounts: list }));
+  a.line.later = 'unreached';
+  await setAccounts(connected.map(({ cloudConnection: _, ...account }) => account));
+  const { id } = await a.saveDraft(letter);
+  await a.scheduleDraft({ id, sendAt: inHours(1) });
+  await setAccounts(connected);
+  a.line.later = 'fine';
+  await watch(a);
+  expect(await a.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
+  await watch(a, 90);
+  expect(world.service.sentMail).toMatchObject([{ message: { displayName: 'Анна Белова' } }]);
+});
+
 test.each([
   {
     what: 'the service refuses it',

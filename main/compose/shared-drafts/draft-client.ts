@@ -54,8 +54,6 @@ type SaveInput = DraftRef & {
   onSealed(writing: string): Promise<void>;
 };
 type RemovedDraft = Pick<SharedDraftRecord, 'id' | 'revision' | 'operationId'> & Partial<SharedDraftRecord>;
-/** `displayName` is the sender name at the time of scheduling. */
-type ScheduledSender = { displayName?: string | undefined };
 /** The latest version of a schedule that this computer knows. */
 export type ScheduleVersion = Pick<SharedDraftSchedule, 'draftId' | 'revision' | 'operationId'> & {
   scheduleRevision?: number | undefined;
@@ -159,16 +157,15 @@ export function createDraftClient({ userId, vaultKey, ask, sender, changed }: De
     }
   }
 
-  /** Builds the request with the unsealed letter, which the service needs for sending it. */
-  async function deliveryOf(
-    draft: SharedDraftRecord,
-    form: object,
-    scheduled?: ScheduledSender,
-  ): Promise<Blob> {
+  /**
+   * Builds the request with the unsealed letter, which the service needs for sending it. `scheduledName` is the sender
+   * name at the time of scheduling. A letter scheduled before its mailbox was connected for all devices has none.
+   */
+  async function deliveryOf(draft: SharedDraftRecord, form: object, scheduledName?: string): Promise<Blob> {
     const { methodEpoch, displayName: ownName } = await sender(draft.connectionId);
     if (!draft.content) throw new SharedDraftError('draft_not_found', 404);
     const { attachments, migrationId, displayName: _, ...letter } = draft.content;
-    const displayName = normalizeSenderDisplayName(scheduled ? scheduled.displayName : ownName);
+    const displayName = normalizeSenderDisplayName(scheduledName ?? ownName);
     if (displayName === null) throw new UserError('Некорректное имя отправителя.');
     const files: object[] = [];
     for (const file of attachments) {
@@ -181,9 +178,9 @@ export function createDraftClient({ userId, vaultKey, ask, sender, changed }: De
   }
 
   /** Sends at most once. Throws `draft_delivery_unknown` if the result can't be found out. */
-  async function deliver(draft: SharedDraftRecord, scheduled?: ScheduledSender): Promise<DeliveryResult> {
+  async function deliver(draft: SharedDraftRecord, scheduledName?: string): Promise<DeliveryResult> {
     const operationId = randomUUID();
-    const body = await deliveryOf(draft, { operationId }, scheduled);
+    const body = await deliveryOf(draft, { operationId }, scheduledName);
     try {
       const reply = await ask('POST', pathOf(draft.id, 'send'), { body });
       const { state, receipt } = await openReply(draft.id, reply);
@@ -269,9 +266,9 @@ export function createDraftClient({ userId, vaultKey, ask, sender, changed }: De
       draft: SharedDraftRecord,
       sendAt: string,
       operationId: string = randomUUID(),
-      scheduled?: ScheduledSender,
+      scheduledName?: string,
     ): Promise<SharedDraftRecord> {
-      const body = await deliveryOf(draft, { operationId, sendAt }, scheduled);
+      const body = await deliveryOf(draft, { operationId, sendAt }, scheduledName);
       try {
         return await askSchedule('POST', draft.id, body);
       } catch (error) {
@@ -295,9 +292,9 @@ export function createDraftClient({ userId, vaultKey, ask, sender, changed }: De
     },
 
     /** Only reports the delivery of a letter that has been sent already. */
-    async send(draft: SharedDraftRecord, scheduled?: ScheduledSender): Promise<DeliveryResult> {
+    async send(draft: SharedDraftRecord, scheduledName?: string): Promise<DeliveryResult> {
       const isSent = draft.state === 'sent';
-      const delivery = isSent ? earlierDelivery(draft.receipt) : await deliver(draft, scheduled);
+      const delivery = isSent ? earlierDelivery(draft.receipt) : await deliver(draft, scheduledName);
       changed({ ...draft, state: 'sent' });
       return delivery;
     },

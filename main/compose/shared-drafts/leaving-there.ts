@@ -59,8 +59,7 @@ export function createLeavingThere(dependencies: Letters) {
       own.there = placeOf(record);
       own.sending = { is: 'asked' };
     });
-    const displayName = scheduled?.senderDisplayName;
-    const sending = session.client.send(record, displayName === undefined ? undefined : { displayName });
+    const sending = session.client.send(record, scheduled?.senderDisplayName);
     return withTrueCause(accountId, sending).catch((error: Error) => {
       const code = errorCode(error) ?? '';
       const isOpen = ['draft_delivery_unknown', 'draft_sending', 'draft_conflict'].includes(code);

@@ -153,7 +153,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
   async function schedule(
     session: DraftSession,
     draft: StoredDraft,
-    { sendAt, senderDisplayName: displayName, cloudTransfer }: ScheduledMailItem,
+    { sendAt, senderDisplayName, cloudTransfer }: ScheduledMailItem,
     record: SharedDraftRecord,
   ): Promise<void> {
     const { client, sync, userId: ownerId } = session;
@@ -165,7 +165,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       return Boolean(item);
     });
     if (!isReserved) return;
-    await settle(session, draft, await client.schedule(record, sendAt, operationId, { displayName }));
+    await settle(session, draft, await client.schedule(record, sendAt, operationId, senderDisplayName));
   }
 
   function handOver(profile: ProfileDocument, own: StoredDraft, { id, revision = 0 }: Whereabouts) {
