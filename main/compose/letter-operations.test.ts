@@ -1,5 +1,6 @@
 import '../../tests/quick-pass-phrases.ts';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import { needsLook } from '../../shared/compose/scheduled-mail.ts';
 import { altered, lost, refused, unreachable } from '../../tests/stand-ins/plays.ts';
 import { sharedDrafts } from '../../tests/sync-service/draft-records.ts';
@@ -318,6 +319,17 @@ test("a sent or deleted letter can't be opened any more", async () => {
   for (const { id } of [sent, deleted]) expect(await b.getSharedDraft(id)).toBeUndefined();
 });
 
+test('the recipients of a scheduled letter are suggested later, even if it was opened just after it was sent', async () => {
+  const a = buy('A');
+  const { id } = await a.saveDraft(newLetter);
+  await a.scheduleDraft({ id, revision: 1, sendAt: inHours(1) });
+  await a.state();
+  await world.time.pass(90);
+  expect(await a.getSharedDraft(id)).toBeUndefined();
+  await watch(a);
+  expect(await a.getComposePreferences('S')).toMatchObject({ recipients: [letter.to] });
+});
+
 test('the attachments of a copied letter are kept when the original is deleted', async () => {
   const a = buy('A');
   const attachmentIds = await a.attach(FILES[0]);
@@ -473,19 +485,23 @@ test("a scheduled letter whose move to the service is unconfirmed can't be cance
 test('a letter scheduled before its mailbox was connected for all devices leaves with the sender name', async () => {
   const a = buy('A');
   const { accounts } = await a.profile.load();
-  const connected = accounts.map((account) => ({ ...account, displayName: 'Анна Белова' }));
-  const setAccounts = (list: typeof accounts) =>
-    a.profile.mutate((profile) => void Object.assign(profile, { accounts: list }));
+  const login = { email: MAILBOXES.S, password: 'x' };
+  const own = { ...testAccount(login, { host: 'mail.example.org', port: 993 }), id: 'S' };
+  const { displayName } = own;
+  const changeAccount = (change: (account: MailAccount) => MailAccount) =>
+    a.profile.mutate((profile) => {
+      profile.accounts = accounts.map((account) => (account.id === 'S' ? change(account) : account));
+    });
   a.line.later = 'unreached';
-  await setAccounts(connected.map(({ cloudConnection: _, ...account }) => account));
+  await changeAccount(() => own);
   const { id } = await a.saveDraft(letter);
   await a.scheduleDraft({ id, sendAt: inHours(1) });
-  await setAccounts(connected);
+  await changeAccount((account) => ({ ...account, displayName }));
   a.line.later = 'fine';
   await watch(a);
   expect(await a.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
   await watch(a, 90);
-  expect(world.service.sentMail).toMatchObject([{ message: { displayName: 'Анна Белова' } }]);
+  expect(world.service.sentMail).toMatchObject([{ message: { displayName } }]);
 });
 
 test.each([
@@ -571,6 +587,29 @@ test('a draft of this computer can be sent while the service takes none of them'
   await a.sendMessage({ ...letter, draftId: id });
   expect(arrived).toHaveLength(1);
   expect(await a.drafts()).toEqual([]);
+});
+
+test('before a draft is sent from this computer, its earlier text is removed from a service that takes no new ones', async () => {
+  const [a, b] = [buy('A'), buy('B')];
+  const { id } = await keepsNone(() => a.saveDraft(letter));
+  breakAfter('PUT /v1/shared-drafts/{id}', a);
+  await watch(a);
+  await a.saveDraft({ ...letter, id, text: 'Дописано' });
+  expect(await textsOf(b)).toEqual([letter.text]);
+  world.service.draftSettings.migrationPaused = true;
+  a.line.later = 'fine';
+  const routes = () => world.service.requests.map(({ route }) => route);
+  const before = routes().length;
+  await a.sendMessage({ ...letter, draftId: id, text: 'Дописано' });
+  const changes = routes()
+    .slice(before)
+    .filter((route) => !route.startsWith('GET'));
+  expect(changes.slice(0, 3)).toEqual([
+    'PUT /v1/shared-drafts/{id}',
+    'DELETE /v1/shared-drafts/{id}',
+    'POST /v1/mail-connections/{id}/operation',
+  ]);
+  expect(arrived.map(({ text }) => text)).toEqual(['Дописано']);
 });
 
 test('the backup of a moved draft is offered until the letter is sent', async () => {

@@ -91,7 +91,10 @@ export function createLeavingThere(dependencies: Letters) {
     const place = placeFor(await load(), draft, session);
     try {
       const record = await bring(session, draft, place, scheduled !== undefined);
-      return record && (await sendRecord(session, draft, record, scheduled));
+      if (record) return await sendRecord(session, draft, record, scheduled);
+      // The service has just stopped taking drafts. An earlier text that it has could be sent by another device.
+      if (place) await bring(session, draft, undefined);
+      return undefined;
     } catch (error) {
       if (!isOutOfReach(error)) throw error;
       if (scheduled) throw new UnreachedServer((error as Error).message, { cause: error });

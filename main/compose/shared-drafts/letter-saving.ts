@@ -103,14 +103,13 @@ export function createLetterSaving(dependencies: Dependencies) {
 
     async open(letter: string): Promise<PublicDraft | undefined> {
       const { id } = turns.whereOnService(letter);
-      if (!draftOf(await load(), id)) {
-        const session = await sessions.require();
-        const record = await session.client.find(id);
-        if (!record) return undefined;
-        session.drafts.set(id, record);
-        session.shown.set(id, record);
-      }
-      return find(id);
+      if (draftOf(await load(), id)) return find(id);
+      const session = await sessions.require();
+      const record = await session.client.find(id);
+      if (!record) return undefined;
+      // The last list keeps its text: after the letter was sent, only that still names the recipients.
+      session.shown.set(id, record);
+      return publicSharedDraft(record, await load(), session);
     },
 
     async deleteThere(seen: { id: string; revision: number; operationId?: string }): Promise<void> {
