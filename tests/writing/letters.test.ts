@@ -45,6 +45,12 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '2',
   },
   {
+    letter: 'written on elsewhere while the service is slow, and sent from another mailbox',
+    steps: 'A writes; B looks; B writes (line: slow); B writes; A writes; A waits; B sends in O',
+    leaves: '3',
+    stays: '4',
+  },
+  {
     letter: 'sent while the service is slow',
     steps: 'A writes; A writes (line: slow, slow); A sends',
     leaves: '2',

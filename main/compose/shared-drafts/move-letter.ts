@@ -233,20 +233,18 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         if (!record && !found.isOther && !isElsewhere) return;
         // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        if (record && !isOther) {
-          if (item && record.state === 'draft') await schedule(session, draft, item, record);
-          else await settle(session, draft, record);
-          // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
-          const now = draftOf(await load(), draftId);
-          if (now && now.updatedAt !== draft.updatedAt) await this.move(session, draftId, isAwaited);
-          return;
-        }
         // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
         // typed after the letter was sent or scheduled becomes a separate draft.
         const isKnown = record && there?.is === 'known' && !item;
-        if (isKnown && isAwaited() && !departureOf(record)) throw refusalOf(record);
-        if (isKnown && isOutdated(draft, record)) await forget(draft, there);
-        else await separate(draft, { isOther, record }, place.connectionId);
+        if (isOther && isKnown && isAwaited() && !departureOf(record)) throw refusalOf(record);
+        if (!record || isOther) {
+          if (isKnown && isOutdated(draft, record)) await forget(draft, there);
+          else await separate(draft, { isOther, record }, place.connectionId);
+        } else if (item && record.state === 'draft') await schedule(session, draft, item, record);
+        else await settle(session, draft, record);
+        // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
+        const now = draftOf(await load(), draftId);
+        if (now && now.updatedAt !== draft.updatedAt) await this.move(session, draftId, isAwaited);
       } catch (error) {
         if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);
         else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
