@@ -612,6 +612,20 @@ test('before a draft is sent from this computer, its earlier text is removed fro
   expect(arrived.map(({ text }) => text)).toEqual(['Дописано']);
 });
 
+test("a letter with an unknown result doesn't make the page load everything again and again", async () => {
+  const a = buy('A');
+  const { id } = await keepsNone(() => a.saveDraft(letter));
+  await world.time.pass(1);
+  world.service.draftSettings.deliver = async () => ({ state: 'uncertain' });
+  await expect(a.sendMessage({ ...letter, draftId: id })).rejects.toMatchObject({
+    code: 'mail_delivery_unconfirmed',
+  });
+  await watch(a);
+  const told = a.news();
+  await watch(a, 10);
+  expect(a.news()).toBe(told);
+});
+
 test('the backup of a moved draft is offered until the letter is sent', async () => {
   const a = buy('A');
   const { id } = await keepsNone(() => a.saveDraft(letter));

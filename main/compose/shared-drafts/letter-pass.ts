@@ -105,7 +105,8 @@ export function createLetterPass(dependencies: Letters) {
     if (!session.enabled || session.error !== undefined) return;
     await removeLeft(session);
     await settleDrafts(session);
-    accountsChanged();
+    // The page then asks all mail servers for its lists again.
+    if ((await load()) !== profile || session.migrationError !== undefined) accountsChanged();
   }, PASS_SPACING_MS);
 
   function hasWork(profile: ProfileDocument, session: DraftSession): boolean {
