@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
 import { isWholeCopy } from '../archive/whole-copy.ts';
@@ -40,8 +40,8 @@ test('damaged profile files cost no letter, draft or mailbox', async () => {
     await writeFile(file, content.fill(0x5a, content.length >> 1));
   }
 
-  const { page, stop } = await startProgram(app.env, app.standIns);
-  onTestFinished(stop);
+  await using program = await startProgram(app.env, app.standIns);
+  const { page } = program;
   const person = personAt(page);
   await person.click(page.getByRole('button', { name: annaAtHome.address }).first());
   await person.click(page.getByLabel('Список писем').getByText('Рисунок на выставку'));

@@ -10,6 +10,9 @@ export type StandIns = { sync: string; google: string; outlook: ServersHere };
 /** Starts the program and connects to its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv, standIns?: StandIns) {
   const program = await startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]);
+  void program.ended.then(() => {
+    if (program.errors()) console.error(`The program's errors:\n${program.errors()}`);
+  });
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // Drains the remaining output, which would otherwise fill the pipe and block the program.
@@ -18,16 +21,18 @@ export async function startProgram(env: NodeJS.ProcessEnv, standIns?: StandIns) 
   const page = browser.contexts().flatMap((context) => context.pages())[0];
   if (!page) throw new Error('The program has no window');
   await page.waitForFunction(() => 'velmora' in window);
+  const stop = async () => {
+    await browser.close();
+    await program.stop();
+  };
   return {
     address,
     page,
     processId: program.processId,
     ended: program.ended,
     errors: program.errors,
-    async stop() {
-      await browser.close();
-      await program.stop();
-    },
+    stop,
+    [Symbol.asyncDispose]: stop,
   };
 }
 
