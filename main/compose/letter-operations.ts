@@ -77,7 +77,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       const profile = await load();
       const draft = draftOf(profile, id);
       if (!draft && revision !== undefined) return there(id, revision);
-      requireShown(sessions.latest(profile), draft?.there, seen);
+      requireShown(sessions.latest(profile), draft?.there, revision);
       // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
       const separated = isRepeated && draft && (await letters.separate(draft));

@@ -276,6 +276,16 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     leaves: '1',
   },
   {
+    letter: 'written on elsewhere after a slow save, and written on here after a sign-out',
+    steps: 'A writes; B writes (line: unreached); C writes; B signs out; B writes',
+    stays: '3, 4',
+  },
+  {
+    letter: 'the same, and is to be deleted here',
+    steps: 'A writes; B writes (line: unreached); C writes; B signs out; B deletes',
+    stays: '3',
+  },
+  {
     letter: 'on its way to the service during a sign-out',
     steps:
       'A goes offline; A writes; A comes online; A looks (line: slow, slow, slow, slow, slow, slow); A signs out',

@@ -79,7 +79,7 @@ export function createLetterSaving(dependencies: Dependencies) {
       if (!saved.shared) onKept();
       return saved;
     }
-    requireShown(sessions.latest(profile), draft?.there, input.revision);
+    requireShown(sessions.latest(profile), draft?.there, revision);
     return localDrafts.saveDraft({ ...input, id }).catch((error: unknown) => {
       // The draft has moved to the service since it was looked up above.
       const isGone = errorCode(error) === 'draft_conflict' && turns.whereIs(id).revision !== undefined;
