@@ -111,9 +111,10 @@ export async function launchBrowser(
   const browser = startBrowser(path, browserArguments(folder, options), env);
   options.onStarted?.();
   const lastWords = listenToErrors(browser, options.onDevToolsAddress);
-  browser.process.once('exit', (_code, signal) => {
+  browser.process.once('exit', (code, signal) => {
+    const reason = signal ?? code;
     // The window disappears without a word, and the program ends with it.
-    if (signal && !browser.process.killed) console.error(`The browser has ended: ${signal}. ${lastWords()}`);
+    if (reason && !browser.process.killed) console.error(`The browser has ended: ${reason}. ${lastWords()}`);
   });
   const ended = browser.ended
     .then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
