@@ -22,7 +22,7 @@ const FRAMES = CONTENT_POLICY.split('; ').find((rule) => rule.startsWith('frame-
 const FRAME = `<!doctype html><script>parent.postMessage(location.href, '*')</script>`;
 const FILES: Record<string, string> = {
   '/index.html': `<!doctype html><meta http-equiv="Content-Security-Policy" content="${FRAMES}"><title>Почта</title>
-    <input id="field" autofocus><a id="link" href="https://example.com/">Ссылка</a>
+    <img src="/late.png" alt=""><input id="field" autofocus><a id="link" href="https://example.com/">Ссылка</a>
     <iframe id="mail" sandbox="allow-same-origin" srcdoc="<a href='https://example.com/'>Письмо</a>"></iframe>`,
   '/letter.html': FRAME,
   '/pdf.html': FRAME,
@@ -56,6 +56,8 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
       storageDirectory: desktop.folder,
       async pageFiles({ host, path }) {
         served.push(path);
+        // A window is open although something in its page never arrives.
+        if (path === '/late.png') return new Promise(() => {});
         const file = host === 'app' ? FILES[path] : undefined;
         return {
           status: file === undefined ? 404 : 200,

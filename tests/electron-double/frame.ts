@@ -55,6 +55,12 @@ export class DoubleFrame {
     return this.contents.pages.request(url, this.parent ? 'subFrame' : 'mainFrame');
   }
 
+  #pictures: string[] = [];
+  async picturesLoaded(): Promise<void> {
+    const addresses = this.#pictures.map((path) => new URL(path, this.url).href);
+    await Promise.allSettled(addresses.map((address) => this.contents.pages.request(address, 'image')));
+  }
+
   #embedded: string[] = ['*'];
   /** Returns whether the document's own policy allows a frame with this address. */
   mayEmbed(url: string): boolean {
@@ -74,6 +80,7 @@ export class DoubleFrame {
     this.frames.length = 0;
     this.onbeforeunload = null;
     this.#embedded = /frame-src ([^;"]*)/.exec(html)?.[1]?.trim().split(/\s+/) ?? ['*'];
+    this.#pictures = [...html.matchAll(/<img src="(.*?)"/g)].map(([, path = '']) => path);
     this.world = createContext(this.#globals());
     runInContext('globalThis.window = globalThis.self = globalThis;', this.world);
     if (this.parent === null) this.contents.runPreload(this);

@@ -74,7 +74,7 @@ export class DoubleSession extends ShellEvents {
   /** Makes one request for a page without following redirects. */
   async request(
     url: string,
-    resourceType: 'mainFrame' | 'subFrame' | 'xhr',
+    resourceType: 'mainFrame' | 'subFrame' | 'image' | 'xhr',
     method = 'GET',
   ): Promise<Response> {
     const { cancel = false } = await new Promise<Electron.CallbackResponse>((answer) => {

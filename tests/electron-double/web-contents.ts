@@ -26,7 +26,14 @@ export class DoubleContents extends ShellEvents {
   constructor({ preload = '', session }: Electron.WebPreferences, width: number) {
     super(
       ...['will-frame-navigate', 'will-attach-webview', 'will-prevent-unload'],
-      ...['did-finish-load', 'render-process-gone', 'context-menu', 'destroyed', 'preload-error'],
+      ...[
+        'dom-ready',
+        'did-finish-load',
+        'render-process-gone',
+        'context-menu',
+        'destroyed',
+        'preload-error',
+      ],
     );
     this.pages = session as unknown as DoubleSession;
     this.#preload = preload;
@@ -70,6 +77,8 @@ export class DoubleContents extends ShellEvents {
     }
     // If the window has closed meanwhile, this never returns, and the page sends no more events.
     if (this.#isDestroyed) await new Promise(() => {});
+    this.emit('dom-ready');
+    await this.main.picturesLoaded();
     this.emit('did-finish-load');
   }
 

@@ -75,8 +75,14 @@ export function openPageWindow(
       const address = 'path' in target ? pageAddress(target.path) : target.developmentAddress;
       answerPage(contents, bridge);
       let isLoaded = false;
-      contents.on('did-finish-load', () => {
-        isLoaded = true;
+      // The page's scripts have run by then. `loadURL` would also wait for a letter opened meanwhile.
+      const loaded = new Promise<void>((resolve) => {
+        contents.on('dom-ready', () => {
+          // It may also be the browser's error page.
+          if (contents.mainFrame.url !== new URL(address).href) return;
+          isLoaded = true;
+          resolve();
+        });
       });
       contents.on('render-process-gone', () => {
         // A page that crashes while loading would crash again.
@@ -94,7 +100,7 @@ export function openPageWindow(
       const loading = contents.loadURL(address).catch((error) => {
         throw pageNotLoaded(error.code ?? error.message);
       });
-      await pageLoaded(Promise.race([loading, unbridged]), closed);
+      await pageLoaded(Promise.race([loaded, loading, unbridged]), closed);
     },
 
     async reveal() {

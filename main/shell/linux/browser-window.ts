@@ -113,7 +113,8 @@ export async function openBrowserWindow(
       isReady,
       setZoom: createPageZoom(pipe, storage),
     });
-    const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
+    // The page's scripts have run by then. Its load event would also wait for a letter opened meanwhile.
+    const loaded = session.next('Page.domContentEventFired', () => frames.get(targetId) === expected);
     // The browser answers these in order. Sent together, they let the page's process start while its scripts are
     // still being added.
     const [{ errorText }] = await Promise.all([
