@@ -52,7 +52,8 @@ export async function prepareFrameProcesses(
     });
   }
 
-  page.on('Page.loadEventFired', async () => {
+  // No letter can be open yet. The load event would come too late for one that the user opens at once.
+  page.on('Page.domContentEventFired', async () => {
     unlimited = new Set(await renderers().catch(() => []));
   });
   page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
