@@ -25,15 +25,8 @@ export class DoubleContents extends ShellEvents {
 
   constructor({ preload = '', session }: Electron.WebPreferences, width: number) {
     super(
-      ...['will-frame-navigate', 'will-attach-webview', 'will-prevent-unload'],
-      ...[
-        'dom-ready',
-        'did-finish-load',
-        'render-process-gone',
-        'context-menu',
-        'destroyed',
-        'preload-error',
-      ],
+      ...['will-frame-navigate', 'will-attach-webview', 'will-prevent-unload', 'dom-ready'],
+      ...['did-finish-load', 'render-process-gone', 'context-menu', 'destroyed', 'preload-error'],
     );
     this.pages = session as unknown as DoubleSession;
     this.#preload = preload;

@@ -50,9 +50,9 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       const summaries = active.map(({ summary, file }) => {
         return summary.preview ? summary : { ...summary, preview: written.get(file.blob)?.preview ?? '' };
       });
-      const files = active.map(({ file, source }) => {
-        const { words, isShared } = written.get(file.blob) ?? {};
-        return { ...file, words, same: isShared ? letterOf(source) : undefined };
+      const files = active.map(({ file }) => {
+        const { words, same } = written.get(file.blob) ?? {};
+        return { ...file, words, same };
       });
       const hasReplaced = await archive.ask('addMessages', JSON.stringify(summaries), files);
       unfinished = unfinished.filter((letter) => !active.includes(letter));

@@ -57,10 +57,10 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       [blob = ''] = await staged.take(archive);
       progress = 'staged';
       const content = wholeMessage(write, source, expectedSize);
-      const same = letterOf(source);
-      const isShared = same !== undefined && (await files.share(same.blob, blob));
+      const stored = letterOf(source);
+      const same = stored && (await files.share(stored.blob, blob)) ? stored : undefined;
       const maxSize = expectedSize ?? Number.MAX_SAFE_INTEGER;
-      const size = isShared
+      const size = same
         ? await verifiedSize(content)
         : await files.write(archive.keys, blob, write.place.id, content, maxSize, {
             async before(bytes) {
@@ -78,7 +78,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       // No `await` between this check and the call to `addMessage`: a deletion then happens before or after both.
       assertWriteActive(write);
       write.unfinishedBytes = 0;
-      const file = { blob, size, storedBytes: encryptedBlobBytes(size), same: isShared ? same : undefined };
+      const file = { blob, size, storedBytes: encryptedBlobBytes(size), same };
       const hasReplaced = await archive.ask('addMessage', ref, summary, file);
       progress = 'stored';
       noteWordless(archive);

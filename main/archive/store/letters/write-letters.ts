@@ -22,8 +22,8 @@ export type NewLetter = {
 };
 /** Data about a letter's text that is stored besides the letter. */
 type WrittenText = { preview: string; words: WordFilter };
-/** `isShared`: the letter shares the file of the one with the same contents. */
-export type WrittenLetter = WrittenText & { isShared: boolean };
+/** `same`: the stored letter whose file is shared. */
+export type WrittenLetter = WrittenText & Pick<NewLetter, 'same'>;
 
 /**
  * Writes letters together, because flushing many small files at once takes hardly longer than flushing one.
@@ -39,12 +39,12 @@ export async function writeLetters(
   const written: Promise<[string, WrittenLetter]>[] = [];
   let start = 0;
   try {
-    for (const { blob, messageId, size, same } of letters) {
+    for (const { blob, messageId, size, same: stored } of letters) {
       const content = contents.subarray(start, start + size);
       start += size;
-      const isShared = same !== undefined && (await shareFile(directory, same.blob, blob));
-      written.push(readText(content).then((text) => [blob, { ...text, isShared }]));
-      if (isShared) continue;
+      const same = stored && (await shareFile(directory, stored.blob, blob)) ? stored : undefined;
+      written.push(readText(content).then((text) => [blob, { ...text, same }]));
+      if (same) continue;
       const file = createFile(messageFilePath(directory, blob, '.tmp'));
       open.push(file);
       const key = fileKey(keys, blob);
