@@ -3,10 +3,10 @@ import { withoutAbsent } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import { hasBegunAnew, withNext } from './lineage.ts';
-import { captureSyncSettings } from './settings/settings-in-copy.ts';
-import { hashesOf } from './settings/settings-plan.ts';
-import type { SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
+import { alike } from './values/compare.ts';
+import type { Values } from './values/form.ts';
+import { valuesOf } from './values/stored-settings.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -60,7 +60,7 @@ export function startAuto(profile: ProfileDocument): void {
 /** The service's data were reset: its version wins, and local settings are published once they are changed. */
 function resetBaselines(profile: ProfileDocument): Baselines {
   delete profile.syncCopiesSeen;
-  const { base, settingsBase } = alikeOn(profile.accounts, captureSyncSettings(profile));
+  const { base, settingsBase } = alikeOn(profile.accounts, valuesOf(profile));
   return {
     base: { ...base, remote: {} },
     settingsBase: { ...settingsBase, remote: {} },
@@ -68,9 +68,9 @@ function resetBaselines(profile: ProfileDocument): Baselines {
   };
 }
 
-export function alikeOn(accounts: readonly MailAccount[], settings: SyncSettings = {}) {
-  const [known, hashes] = [fingerprints(accounts), hashesOf(settings)];
-  return { base: { local: known, remote: known }, settingsBase: { local: hashes, remote: hashes } };
+export function alikeOn(accounts: readonly MailAccount[], settings: Values = new Map()) {
+  const known = fingerprints(accounts);
+  return { base: { local: known, remote: known }, settingsBase: alike(settings) };
 }
 
 export function noteAgreement(

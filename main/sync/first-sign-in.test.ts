@@ -14,8 +14,8 @@ import { accountImagePolicy } from '../settings/image-policies.ts';
 import { writePortableAppearance } from '../settings/portable-appearance.ts';
 import { fingerprints, hashJson } from './account-auto-sync.ts';
 import { changeUnasked } from './own-changes.ts';
-import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
+import { captureSettings as captureSyncSettings } from './values/stored-settings.ts';
 
 async function settle(computers: readonly SyncComputer[]) {
   for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();

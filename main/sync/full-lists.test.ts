@@ -13,7 +13,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountFolderAppearances } from '../settings/folder-appearances.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../settings/image-policies.ts';
-import { refFor } from './settings/settings-in-copy.ts';
+import { refFor } from './values/stored-settings.ts';
 
 const EMAIL = 'anna@gmail.com';
 const idOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;

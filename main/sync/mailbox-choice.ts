@@ -1,12 +1,10 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
+import { type MailboxLook, withLookOf, withoutAccountGrant } from '../accounts/mail-account.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { type AccountsPlan, type DifferingAccount, fingerprints, isSetUpAlike } from './account-auto-sync.ts';
-import { refFor } from './settings/settings-in-copy.ts';
-import type { Compared, SettingsPlan } from './settings/settings-plan.ts';
-import { isWithin } from './settings/three-way.ts';
+import { refFor } from './values/stored-settings.ts';
 
 const PATIENCE_MS = 15_000;
 /** Limits wrong attempts, which lock a mailbox, but allows a refused password to become valid later. */
@@ -62,7 +60,7 @@ export function createSignInChoice(testConnection: MailProvider['testConnection'
 /** Settles mailboxes that differ, and leaves the rest to the user. Look and sign-in are merged separately. */
 export async function settleMailboxes(
   { differing, ...plan }: AccountsPlan,
-  { pull, push, conflicts }: SettingsPlan,
+  looks: { open: readonly string[]; of(side: 'here' | 'there', account: MailAccount): MailboxLook },
   chooseSignIn: ChooseSignIn,
 ): Promise<MailboxPlan> {
   const settled: MailboxPlan = { ...plan, conflicts: [], open: [] };
@@ -70,14 +68,12 @@ export async function settleMailboxes(
     const mayGiveWay = changedBy !== 'us' && !isSetUpAlike(withLookOf(ours, theirs), theirs);
     const signIn = mayGiveWay ? await chooseSignIn(ours, theirs, changedBy === 'them') : ours;
     const ref = refFor(ours);
-    const lookIn = ({ mailboxes }: Compared, side: MailAccount) =>
-      mailboxes ? (mailboxes[ref] ?? {}) : side;
-    const here = withLookOf(signIn ?? ours, lookIn(pull, ours));
-    const there = withLookOf(signIn ?? theirs, lookIn(push, theirs));
+    const here = withLookOf(signIn ?? ours, looks.of('here', ours));
+    const there = withLookOf(signIn ?? theirs, looks.of('there', theirs));
     const address = ours.email.toLowerCase();
     if (!isSetUpAlike(here, ours)) settled.pull.push([address, withoutAccountGrant(here)]);
     settled.remoteAfter[settled.remoteAfter.indexOf(theirs)] = { ...there, id: theirs.id };
-    const isQuestion = conflicts.some((way) => isWithin(way, ['mailboxes', ref]));
+    const isQuestion = looks.open.some((address) => address.startsWith(`mailboxes\n${ref}`));
     if (isQuestion) settled.conflicts.push(ours.email);
     if (isQuestion || !signIn) settled.open.push(address);
   };

@@ -1,8 +1,7 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { type Baseline, fingerprints } from './account-auto-sync.ts';
-import { captureSyncSettings, refFor } from './settings/settings-in-copy.ts';
-import { hashesOf } from './settings/settings-plan.ts';
-import { wayOf } from './settings/three-way.ts';
+import { stepsOf, UNREAD } from './values/form.ts';
+import { refFor, valuesOf } from './values/stored-settings.ts';
 
 /** Makes a change that the next run must not publish: one that isn't the user's, or only for this computer. */
 export function changeUnasked<Result>(profile: ProfileDocument, change: () => Result): Result {
@@ -33,9 +32,10 @@ function withoutRemoved(
 ): Baseline {
   const present = new Set(after.accounts.map(refFor));
   const removed = before.accounts.map(refFor).filter((ref) => !present.has(ref));
-  const [had, has] = [hashesOf(captureSyncSettings(before)), hashesOf(captureSyncSettings(after))];
+  const [had, has] = [valuesOf(before), valuesOf(after)];
   const isGone = (name: string) =>
-    wayOf(name).some((step) => removed.includes(step)) || (name in had && !(name in has));
+    stepsOf(name).some((step) => removed.includes(step)) ||
+    (had.has(name) && (has.get(name) ?? UNREAD) === UNREAD);
   const without = (hashes: Hashes) =>
     Object.fromEntries(Object.entries(hashes).filter(([name]) => !isGone(name)));
   return { local: without(local), remote: without(remote) };

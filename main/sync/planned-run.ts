@@ -1,6 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
+import { chosenLook } from '../accounts/mail-account.ts';
+import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import {
   type AccountsPlan,
@@ -13,10 +15,11 @@ import { alikeOn, type Baselines } from './baselines.ts';
 import { setBackTo } from './lineage.ts';
 import { type ChooseSignIn, type MailboxPlan, settleMailboxes } from './mailbox-choice.ts';
 import { isOneOf, lineageOf, type OpenedCopy, type ServerCopy } from './server-copy.ts';
-import { captureSyncSettings, normalizeSyncSettings } from './settings/settings-in-copy.ts';
-import type { SettingsPlan } from './settings/settings-plan.ts';
 import type { SyncSession } from './sync-session.ts';
-import { travellingSettings } from './travelling-settings.ts';
+import type { Agreement } from './values/compare.ts';
+import { copiedSettings } from './values/copied-settings.ts';
+import { settingsOf } from './values/profile-settings.ts';
+import { namesInCopy, refFor, valuesIn } from './values/stored-settings.ts';
 
 declare module '../profile/profile-document.ts' {
   interface ProfileDocument {
@@ -37,7 +40,8 @@ export type PlannedRun = {
   remote: OpenedCopy;
   known: Baselines;
   accounts: MailboxPlan;
-  settings: SettingsPlan;
+  travelling: ReturnType<typeof copiedSettings>;
+  settings: ReturnType<ReturnType<typeof copiedSettings>['plan']>;
   /** The settings of the server copy after the run. */
   nextSettings: JsonRecord | undefined;
 };
@@ -62,16 +66,23 @@ export async function planRun(
     : (written ?? auto);
   const isPublished = Boolean(written ?? auto.published);
   const accounts = planAccounts(profile.accounts, remote.accounts, known.base, isPublished);
-  const travelling = settingsOfBoth(profile, accounts, remote);
-  const settings = travelling.plan(remote.settings, known.settingsBase, {
+  const travelling = settingsOfBoth(profile, accounts, remote, remote.settings, known.settingsBase);
+  const settings = travelling.plan({
     isFirst: !known.base,
     keepsUnchanged: session.dataGeneration !== undefined && isPublished,
   });
-  const nextSettings = travelling.pushed(remote.settings, settings.push);
-  const settled = await settleMailboxes(accounts, settings, chooseSignIn);
+  const nextSettings = travelling.pushed(settings.push);
+  const settled = await settleMailboxes(
+    accounts,
+    {
+      open: settings.open,
+      of: (side, account) => travelling.look(side, side === 'here' ? settings.pull : settings.push, account),
+    },
+    chooseSignIn,
+  );
   const unread = profile.accounts.filter((account) => isOneOf(remote.unread, account));
   settled.open.push(...unread.map(({ email }) => email.toLowerCase()));
-  return { started, profile, read, remote, known, accounts: settled, settings, nextSettings };
+  return { started, profile, read, remote, known, accounts: settled, travelling, settings, nextSettings };
 }
 
 function baselinesOfOlder(
@@ -80,7 +91,14 @@ function baselinesOfOlder(
   { accounts, settings }: OpenedCopy,
   isKnown: boolean,
 ): Baselines {
-  if (isKnown) return alikeOn(accounts, settings && normalizeSyncSettings(settings, accounts));
+  if (isKnown)
+    return alikeOn(
+      accounts,
+      valuesIn(
+        { ...settings, mailboxes: Object.fromEntries(accounts.map((one) => [refFor(one), chosenLook(one)])) },
+        namesInCopy(accounts),
+      ),
+    );
   const here = fingerprints(ours);
   const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
   return { base: { local: {}, remote: Object.fromEntries(removed) } };
@@ -100,33 +118,35 @@ function settingsOfBoth(
   profile: ProfileDocument,
   accounts: Omit<AccountsPlan, 'differing'>,
   { unread }: OpenedCopy,
+  copied: JsonRecord | undefined,
+  agreed: Agreement | undefined,
 ) {
   const both = accountsOfBoth(accounts);
   const readable = both.filter((account) => !isOneOf(unread, account));
-  return travellingSettings(profile, both, readable);
+  return copiedSettings(profile, { both, readable, copied, agreed });
 }
 
 export function isSameLocal(now: ProfileDocument, { profile, accounts }: PlannedRun): boolean {
   return (
     isDeepStrictEqual(fingerprints(now.accounts), accounts.localBefore) &&
-    isDeepStrictEqual(captureSyncSettings(now), captureSyncSettings(profile))
+    sameJson(settingsOf(now), settingsOf(profile))
   );
 }
 
 /** Returns the baselines once the service has the planned copy. With `awaited`, incoming changes aren't stored here yet. */
 export function agreedBy(
-  { known, remote, accounts, settings, nextSettings }: PlannedRun,
+  { known, remote, accounts, nextSettings }: PlannedRun,
   profile: ProfileDocument,
   { awaited }: { awaited: boolean },
 ) {
   const { open, pull, remoteAfter } = accounts;
   const changed = awaited ? [...open, ...pull.map(([address]) => address)] : open;
-  const travelling = settingsOfBoth(profile, accounts, remote);
+  const travelling = settingsOfBoth(profile, accounts, remote, nextSettings, known.settingsBase);
   return {
     base: {
       local: withFormer(fingerprints(profile.accounts), known.base?.local, open),
       remote: withFormer(fingerprints(remoteAfter), known.base?.remote, changed),
     },
-    settingsBase: travelling.agreed(known.settingsBase, nextSettings, awaited ? settings.pull : {}),
+    settingsBase: travelling.agreed(),
   };
 }

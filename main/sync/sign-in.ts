@@ -8,12 +8,12 @@ import { deviceName } from './device-name.ts';
 import type { SaveSession } from './save-session.ts';
 import { checkRemote, decryptRemoteVault, encryptedRemoteVault, type ServerCopy } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
-import { captureSyncSettings } from './settings/settings-in-copy.ts';
 import { syncFailure } from './sync-failures.ts';
 import { deriveSyncCredentials, type SyncCredentials } from './sync-password.ts';
 import type { SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 import { hasDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
+import { captureSettings } from './values/stored-settings.ts';
 
 type Dependencies = {
   context: AccountSyncContext;
@@ -171,7 +171,7 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       if (profile.accounts.length === 0) {
         throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
       }
-      const copy = { accounts: profile.accounts, settings: captureSyncSettings(profile) };
+      const copy = { accounts: profile.accounts, settings: captureSettings(profile) };
       const payload = await encryptedRemoteVault(copy, legacy.vaultKey ?? '');
       checkSession(await current(), legacy);
       if (counters.authGeneration !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');

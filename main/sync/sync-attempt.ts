@@ -6,14 +6,7 @@ import { type AutoSyncState, fingerprints } from './account-auto-sync.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { noteAgreement } from './baselines.ts';
 import { withWrite } from './lineage.ts';
-import {
-  accountsOfBoth,
-  agreedBy,
-  isSameLocal,
-  type PlannedRun,
-  planRun,
-  type RunStart,
-} from './planned-run.ts';
+import { agreedBy, isSameLocal, type PlannedRun, planRun, type RunStart } from './planned-run.ts';
 import {
   checkRemote,
   createCopyOpening,
@@ -26,10 +19,9 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
-import { applySyncSettings } from './settings/settings-in-copy.ts';
-import { settingsInCopy } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import { takeAccounts } from './taken-accounts.ts';
+import { labelOf, sectionOf } from './values/copied-settings.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -124,7 +116,7 @@ export function createSyncAttempt(context: AccountSyncContext) {
       isDeepStrictEqual(fingerprints(accounts.remoteAfter), fingerprints(remote.accounts)) &&
       isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {});
     if (!isSame) return push(run);
-    if (accounts.pull.length + Object.keys(run.settings.pull).length > 0) {
+    if (accounts.pull.length > 0 || run.settings.isPulled) {
       const again = checkRemote(await request(run.started.session, '/v1/vault'));
       if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
         throw new UserError('Серверная копия изменилась.', { code: 'SYNC_COPY_CHANGED' });
@@ -157,15 +149,15 @@ export function createSyncAttempt(context: AccountSyncContext) {
       noteAgreement(profile, next, { ...agreed, published: true });
       Object.assign(profile.sync?.auto ?? {}, questions(run));
     });
-    const sections = Object.keys(run.settings.pull);
-    if (sections.length + run.accounts.pull.length > 0) settingsChanged(sections);
+    const sections = [...new Set(run.settings.pull.map(([address]) => sectionOf(address)))];
+    if (run.settings.isPulled || run.accounts.pull.length > 0) settingsChanged(sections);
   }
 
-  function takeOver(profile: ProfileDocument, { accounts, settings }: PlannedRun): void {
+  function takeOver(profile: ProfileDocument, { accounts, settings, travelling }: PlannedRun): void {
     const countBefore = profile.accounts.length;
     takeAccounts(profile, accounts.pull, carryMailbox);
     pauseFirstArchive(profile, countBefore);
-    applySyncSettings(profile, settings.pull, accountsOfBoth(accounts));
+    travelling.store(profile, settings.pull);
   }
 
   async function noteFailure(started: RunStart, error: unknown): Promise<void> {
@@ -202,9 +194,8 @@ export function createSyncAttempt(context: AccountSyncContext) {
 /** Returns the open questions for the user. Everything else is synced. */
 function questions({ accounts, settings }: PlannedRun): Partial<AutoSyncState> {
   const { conflicts } = accounts;
-  const settingsConflicts = Object.entries(settingsInCopy).flatMap(([section, { label }]) =>
-    settings.conflicts.some(([name]) => name === section) ? [label] : [],
-  );
+  const open = settings.open.filter((address) => !address.startsWith('mailboxes\n'));
+  const settingsConflicts = [...new Set(open.map(labelOf))];
   if (conflicts.length + settingsConflicts.length === 0) return {};
   return { status: 'conflict', conflicts, settingsConflicts };
 }

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
@@ -8,11 +7,10 @@ import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts'
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { isSetUpAlike } from './account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
-import { captureSyncSettings } from './settings/settings-in-copy.ts';
-import type { Section } from './settings/settings-plan.ts';
-import { type SyncSettings, settingsInCopy } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
-import { travellingSettings } from './travelling-settings.ts';
+import type { Change } from './values/compare.ts';
+import { copiedSettings, labelOf, sectionOf } from './values/copied-settings.ts';
+import { settingsOf } from './values/profile-settings.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
@@ -28,8 +26,8 @@ export type PendingTransfer = {
   id: string;
   entries: TransferEntry[];
   remote: PulledCopy | undefined;
-  localSettings: SyncSettings | undefined;
-  incomingSettings: SyncSettings;
+  localSettings: JsonRecord | undefined;
+  incomingSettings: Change[];
 };
 
 export const staleTransfer = () =>
@@ -86,21 +84,25 @@ function compareSettings(
   copied: JsonRecord | undefined,
   accounts: readonly MailAccount[],
 ) {
-  if (!copied) return { localSettings: undefined, incomingSettings: {} };
+  if (!copied) return { localSettings: undefined, incomingSettings: [] };
   const { auto } = profile.sync ?? {};
-  const travelling = travellingSettings(profile, accounts);
-  const pull = (takesCopy: boolean) => travelling.plan(copied, auto?.settingsBase, { takesCopy }).pull;
-  const unasked = auto ? pull(false) : {};
-  const incoming = Object.entries(pull(true)).filter(
-    ([section, value]) => section in settingsInCopy && !isDeepStrictEqual(value, unasked[section as Section]),
+  const travelling = copiedSettings(profile, {
+    both: accounts,
+    readable: accounts,
+    copied,
+    agreed: auto?.settingsBase,
+  });
+  const pull = (takesCopy: boolean) =>
+    travelling.plan({ chosen: takesCopy ? 'theirs' : undefined, keepsUnchanged: true }).pull;
+  const unasked = new Set((auto ? pull(false) : []).map((change) => JSON.stringify(change)));
+  const incoming = pull(true).filter(
+    (change) => !unasked.has(JSON.stringify(change)) && sectionOf(change[0]) !== 'mailboxes',
   );
-  return { localSettings: captureSyncSettings(profile), incomingSettings: Object.fromEntries(incoming) };
+  return { localSettings: settingsOf(profile), incomingSettings: incoming };
 }
 
 export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {
-  const settings = Object.entries(settingsInCopy)
-    .filter(([section]) => section in incomingSettings)
-    .map(([, { label }]) => label);
+  const settings = [...new Set(incomingSettings.map(([address]) => labelOf(address)))];
   return {
     id,
     accounts: entries.map(({ account, previous, status }) => {

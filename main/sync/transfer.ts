@@ -18,7 +18,6 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
-import { applySyncSettings, captureSyncSettings } from './settings/settings-in-copy.ts';
 import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
 import { takeAccounts } from './taken-accounts.ts';
 import {
@@ -29,7 +28,9 @@ import {
   staleTransfer,
   type TransferEntry,
 } from './transfer-preview.ts';
-import { travellingSettings } from './travelling-settings.ts';
+import { copiedSettings, sectionOf } from './values/copied-settings.ts';
+import { settingsOf } from './values/profile-settings.ts';
+import { captureSettings, valuesOf } from './values/stored-settings.ts';
 
 const MAX_FILE_BYTES = 2_000_000;
 const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Velmora', extensions: ['velmora'] }];
@@ -82,7 +83,8 @@ export function createTransfer(context: AccountSyncContext) {
       }
       const profile = await load();
       const { accounts } = profile;
-      const settings = captureSyncSettings(profile);
+      const settings = captureSettings(profile);
+      const values = valuesOf(profile);
       const payload = await encryptedRemoteVault({ accounts, settings }, session.vaultKey ?? '');
       checkSession(await current(), session);
       const body = { baseRevision: session.revision ?? 0, payload };
@@ -90,7 +92,7 @@ export function createTransfer(context: AccountSyncContext) {
       await mutate((changed) => {
         checkSession(changed.sync, session);
         const newest = { revision: Math.max(changed.sync?.revision ?? 0, revision), seal: payload.tag };
-        noteAgreement(changed, newest, { ...alikeOn(accounts, settings), published: true });
+        noteAgreement(changed, newest, { ...alikeOn(accounts, values), published: true });
       });
       return { revision };
     },
@@ -115,7 +117,7 @@ export function createTransfer(context: AccountSyncContext) {
       if (transfer?.id !== id) throw staleTransfer();
       requireChoices(transfer, { id, replaceEmails, applySettings });
       if (transfer.remote) await requireUnchangedServer(transfer, transfer.remote);
-      const sections = applySettings ? Object.keys(transfer.incomingSettings) : [];
+      const sections = applySettings ? transfer.incomingSettings.map(([address]) => sectionOf(address)) : [];
       const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
       const replacing = await Promise.all(
         replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry, transfer.remote)] as const),
@@ -123,7 +125,7 @@ export function createTransfer(context: AccountSyncContext) {
       const result = await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
         if (transfer.remote) requireSameCopy(profile, transfer.remote);
-        if (sections.length > 0 && !isDeepStrictEqual(captureSyncSettings(profile), transfer.localSettings)) {
+        if (sections.length > 0 && !isDeepStrictEqual(settingsOf(profile), transfer.localSettings)) {
           throw staleTransfer();
         }
         const countBefore = profile.accounts.length;
@@ -134,7 +136,13 @@ export function createTransfer(context: AccountSyncContext) {
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
           const all = transfer.entries.map(({ account }) => account);
-          if (sections.length > 0) applySyncSettings(profile, transfer.incomingSettings, all);
+          if (sections.length > 0)
+            copiedSettings(profile, {
+              both: all,
+              readable: all,
+              copied: transfer.remote.settings,
+              agreed: profile.sync?.auto?.settingsBase,
+            }).store(profile, transfer.incomingSettings);
           settlePull(profile, transfer, transfer.remote);
         }
         return {
@@ -223,7 +231,12 @@ function settlePull(profile: ProfileDocument, { entries }: PendingTransfer, remo
     }
   }
   const reviewed = remote.settings
-    ? travellingSettings(profile, incoming).reviewed(settingsBase, remote.settings)
+    ? copiedSettings(profile, {
+        both: incoming,
+        readable: incoming,
+        copied: remote.settings,
+        agreed: settingsBase,
+      }).reviewed()
     : settingsBase;
   const seen = { revision: remote.revision, seal: sealOf(remote.payload) };
   const settled = { ...(reviewed && { settingsBase: reviewed }), ...(published && { published }) };

@@ -157,6 +157,28 @@ export const DOINGS = {
       const rule = { id: randomUUID(), accountId: mailbox.id, from, subject: '', enabled: true };
       return [...rules, { ...rule, action: 'read' }];
     }),
+  'moves a rule': (doing) =>
+    editRules(doing, (rules) => {
+      const [moved, ...others] = rules.toSpliced(0, 0);
+      return moved ? others.toSpliced(1 + (doing.number % 3), 0, moved) : rules;
+    }),
+  async 'deletes a group'({ computer: { store }, number }) {
+    await store.mutate((profile) => {
+      const gone = one(publicAccountGroups(profile), number)?.id;
+      profile.accountGroups = profile.accountGroups?.filter(({ id }) => id !== gone) ?? [];
+    });
+  },
+  async 'saves a search anew'({ computer: { program, store }, mailbox: { id: accountId }, number }) {
+    const search = one((await store.load()).savedSearches, number);
+    if (!search) return;
+    await program.removeMailSearch(search.id);
+    const criteria = { folder: 'INBOX', query: `${number}`, ...(number % 2 && { accountId }) };
+    await program.saveMailSearch({ name: search.name, criteria });
+  },
+  async 'takes off all marks'({ computer: { program, store }, mailbox: { id } }) {
+    for (const path of FOLDERS) await program.setMailFolderAppearance({ accountId: id, path, color: '' });
+    void store;
+  },
   'deletes a rule': (doing) => editRules(doing, (rules) => rules.toSpliced(doing.number % 3, 1)),
 
   'wants notices of the mailbox': (doing) =>

@@ -183,6 +183,13 @@ export function createPerson(names: readonly string[]) {
       const screens = computers.map(async (one) => [one.name, await screenOf(one)] as const);
       faults.push(...judge.verdict(new Map(await Promise.all(screens))));
       await judgeMailboxes();
+      const orders = await Promise.all(
+        computers.map(async ({ store }) => (await store.load()).mailRules?.map(({ id }) => id) ?? []),
+      );
+      const common = orders.map((ids) =>
+        ids.filter((id) => orders.every((others) => others.includes(id))).join(),
+      );
+      if (new Set(common).size > 1) faults.push(`the rules are in different orders: ${common.join(' | ')}`);
       await judgeUnread();
       for (const { name, program, triedAgain } of computers) {
         for (const password of triedAgain) faults.push(`${name} tries a refused password again: ${password}`);

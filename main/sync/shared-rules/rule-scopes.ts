@@ -1,4 +1,5 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import type { SharedMailRulesSnapshot } from './rules-client.ts';
@@ -81,4 +82,24 @@ export function splitRules(
       ...unseen,
     ],
   };
+}
+
+/** Keeps the service's rules here as well, so that they go on when the mailbox is disconnected. Returns whether any changed. */
+export function followService(
+  profile: ProfileDocument,
+  { rules, imported }: SharedMailRulesSnapshot,
+): boolean {
+  const accounts = connectedAccounts(profile);
+  const followed = new Set(
+    imported.map((id) => accounts.get(id)).filter((id = '') => isHandedOver(profile, id)),
+  );
+  const stored = mailRules(profile.mailRules, profile.accounts);
+  const theirs = rules.flatMap(({ outcome: _, ...rule }) => {
+    const accountId = accounts.get(rule.accountId);
+    return accountId !== undefined && followed.has(accountId) ? [{ ...rule, accountId }] : [];
+  });
+  const next = [...stored.filter(({ accountId }) => !followed.has(accountId)), ...theirs];
+  if (sameJson(next, stored)) return false;
+  profile.mailRules = next;
+  return true;
 }

@@ -12,7 +12,7 @@ import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import { sameSession } from '../session-keeper.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createRuleHandOver } from './rule-hand-over.ts';
-import { connectedAccounts, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
+import { connectedAccounts, followService, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
 import {
   checkedRules,
   connectionChanged,
@@ -50,7 +50,9 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const snapshot = await client.read(session);
     if (!snapshot) return undefined;
     await settle(session, snapshot);
-    return handOver(session, snapshot);
+    const latest = await handOver(session, snapshot);
+    await changeIf(mutate, (profile) => sameSession(profile.sync, session) && followService(profile, latest));
+    return latest;
   }
 
   /** Completes or cancels a pending change: the local part is stored only if the service has exactly its part. */

@@ -10,8 +10,9 @@ import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
 import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../session-keeper.ts';
-import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
+import { hashOf } from '../values/compare.ts';
+import { refFor } from '../values/stored-settings.ts';
 import { canShareSettings } from './settings-run.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
@@ -21,7 +22,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   conflictText(profile: ProfileDocument): string | undefined;
 };
 
-type Mailbox = { session: SyncSession; connectionId: string };
+type Mailbox = { session: SyncSession; connectionId: string; ref: string };
 
 /** Changes the name, mark and sender name of a connected mailbox on all devices at once. */
 export function createMailboxSettings({ load, mutate, onChange, carry, conflictText }: Dependencies) {
@@ -29,7 +30,8 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
     const profile = await load();
     const connectionId = accountRefs(profile).get(accountId);
     if (!profile.sync || !connectionId || !canShareSettings(profile)) throw new UserError(missing);
-    return { session: profile.sync, connectionId };
+    const email = profile.accounts.find(({ id }) => id === accountId)?.email ?? '';
+    return { session: profile.sync, connectionId, ref: refFor({ email }) };
   }
 
   function requireSame(
@@ -50,11 +52,12 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
     mailbox: Mailbox,
     {
       change,
-      arrived,
+      values,
       kept,
     }: {
       change(profile: ProfileDocument, scope: { ownerId: string; id: string }): void;
-      arrived(applied: WorkspaceProjection): boolean;
+      /** The values that must be agreed on then. */
+      values: [address: string, value: unknown][];
       kept: string;
     },
   ): Promise<void> {
@@ -68,7 +71,8 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
     const profile = await load();
     requireSame(profile, accountId, mailbox);
     const { workspaceSync } = profile;
-    if (workspaceSync?.ownerId === ownerId && arrived(workspaceSync.applied)) return;
+    const agreed = workspaceSync?.ownerId === ownerId ? workspaceSync.agreed?.remote : undefined;
+    if (agreed && values.every(([address, value]) => agreed[address] === hashOf(value))) return;
     throw new UserError(conflictText(profile) ?? `${kept} Проверьте подключение к Velmora Sync.`);
   }
 
@@ -95,8 +99,7 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
           });
           profile.sharedMailboxAppearance = { ownerId, entries };
         },
-        arrived: ({ mailboxAppearance }) =>
-          fields.every((field) => mailboxAppearance?.[connectionId]?.[field] === patch[field]),
+        values: fields.map((field) => [`mailboxAppearance\n${mailbox.ref}\n${field}`, patch[field]]),
         kept: 'Оформление сохранено на этом компьютере.',
       });
     },
@@ -120,7 +123,7 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
           }
           profile.sharedSenderDisplayNames = withSharedEntry(profile.sharedSenderDisplayNames, scope, name);
         },
-        arrived: ({ senderDisplayNames }) => senderDisplayNames?.[mailbox.connectionId] === name,
+        values: [[`senderDisplayNames\n${mailbox.ref}`, name]],
         kept: 'Имя отправителя сохранено на этом компьютере.',
       });
       return name;

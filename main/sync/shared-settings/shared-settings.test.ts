@@ -315,10 +315,9 @@ test("after a data reset the service's settings apply, and groups that only this
   expect(profile).toMatchObject({
     accountGroups: [own],
     railFavoriteAccounts: ['a-own'],
-    workspaceSync: { dataGeneration: 'new', localGroupIds: [GROUP] },
+    workspaceSync: { dataGeneration: 'new' },
   });
   expect(profile.sync?.auto?.settingsBase?.remote).toEqual({ savedSearches: 'old' });
-  expect(Object.keys(profile.sync?.auto?.settingsBase?.local ?? {})).toContain(`savedSearches\n${SEARCH}`);
   const requests = service.requests.length;
   await here.settings.refresh(true);
   expect(routes().slice(requests)).toEqual([READ]);

@@ -10,8 +10,8 @@ import type { SyncSession } from '../sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
 import type { Resolution } from './merge-plan.ts';
-import { isSharedAlike } from './settings-in-document.ts';
 import { canShareSettings, createSettingsRun } from './settings-run.ts';
+import { isSharedAlike } from './store-shared.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 
