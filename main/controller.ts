@@ -47,7 +47,6 @@ import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
-import { createRenamedFolders } from './rules/renamed-folder.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
@@ -221,10 +220,6 @@ export function createController(options: ControllerOptions): Controller {
       automation.wakeNewMail();
       void syncMailboxChanges();
     },
-    renamedFolder: createRenamedFolders({
-      load,
-      askSettings: () => syncRunAuto(),
-    }),
   });
   const sharedSettings = createDesktopWorkspace({
     load,

@@ -3,7 +3,7 @@ import type { MessagePlace } from '../../shared/mail/message.ts';
 import { BINDING_FIELDS, mailboxBinding, mailboxKey } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
-import { leaveServer } from './numbering.ts';
+import { isProvisional, isUniqueNumber } from './numbering.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import { tellFailure } from './told-failure.ts';
 
@@ -24,13 +24,14 @@ export function carryQueuedChanges(profile: ProfileDocument, before: MailAccount
  */
 export function carryToOtherServer(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const isSameLogin = after.username !== undefined && after.username === before.username;
-  const mayHitOthers = ({ operation }: MailMutationJob) =>
-    !(isOwnLogin(after) || isSameLogin) || operation === 'deleteMailFolder';
+  const mayHitOthers = ({ operation, messages = [] }: MailMutationJob) =>
+    !(isOwnLogin(after) || isSameLogin) ||
+    operation === 'deleteMailFolder' ||
+    !messages.every(({ source }) => isProvisional(source) || isUniqueNumber(source));
   const { kept = [], lost = [] } = Object.groupBy(jobsOf(profile, before), (job) =>
     mayHitOthers(job) ? 'lost' : 'kept',
   );
   bind(kept, after);
-  for (const place of kept.flatMap(placesOf)) leaveServer(place);
 
   const asked = lost.filter((job) => isPending(job) && !job.unasked);
   if (asked.length === 0) return;

@@ -173,10 +173,10 @@ test.each(['connection', 'program'])(
     let moves = 0;
     const program = startProgram(plain, (settings, provider) => {
       const client = createImapClient(settings, provider);
-      const move: ImapClient['move'] = async (uids, destination, earlier) => {
+      const move: ImapClient['move'] = async (uids, destination) => {
         if (moves > 0) {
           moves += 1;
-          return client.move(uids, destination, earlier);
+          return client.move(uids, destination);
         }
         const { host, port, auth } = settings;
         const other = new ImapFlow({ host, port, auth, secure: true, logger: false });

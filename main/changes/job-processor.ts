@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -31,8 +30,6 @@ export type JobDependencies = ProfileStore & {
   changed: (accountId: string) => void;
   /** Called after the server has carried out a folder change. */
   folderSettled: () => void;
-  /** Returns the new name of a folder that the server no longer has under this path; undefined if unknown. */
-  renamedFolder?: (accountId: string, path: string) => Promise<string | undefined>;
   /** The live mail, to check whether a change was carried out although its answer was lost. */
   server: ServerCheck;
 };
@@ -46,8 +43,7 @@ export function createJobProcessor(
   catalogs: FolderCatalogs,
   signal: AbortSignal,
 ) {
-  const { load, mutate, execute, describeError, changed, folderSettled, renamedFolder, server } =
-    dependencies;
+  const { load, mutate, execute, describeError, changed, folderSettled, server } = dependencies;
   /** Folder changes queued since the program started that haven't reached the server yet. */
   const neverSent = new Set<string>();
   /** Mailboxes that have sent a change since the start. Their first one may have been sent before that. */
@@ -63,7 +59,6 @@ export function createJobProcessor(
     const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
     // An interrupted job runs again after the next start.
     if (signal.aborted && 'error' in outcome) return;
-    if ('error' in outcome && (await followFolder(account, job, outcome.error))) return;
     unrecorded.set(job.id, outcome);
     await mutate((profile) => record(profile, account, job.id, outcome));
     unrecorded.delete(job.id);
@@ -78,29 +73,6 @@ export function createJobProcessor(
     if ('result' in outcome) await noteSuccess(account, job);
     // The server may have given the folder another path.
     if (job.folderChange || (job.unasked && 'error' in outcome)) changed(account.id);
-  }
-
-  /** Repeats a move whose target folder was renamed elsewhere, with a new id, as a new change. */
-  async function followFolder(account: MailAccount, job: MailMutationJob, error: unknown): Promise<boolean> {
-    const path = job.operation === 'batchMessages' ? job.input.destination : undefined;
-    if (path === undefined || errorCode(error) !== 'FOLDER_MISSING') return false;
-    const known = new Set(catalogs.confirmed(await load(), account).map((folder) => folder.path));
-    const destination = await renamedFolder?.(account.id, path).catch(() => undefined);
-    // If both folders existed before, the folder wasn't renamed: only a rule was changed to use the other one.
-    if (destination === undefined || (known.has(path) && known.has(destination))) return false;
-    const id = randomUUID();
-    await mutate((profile) => {
-      const stored = jobsOf(profile, account).find((entry) => entry.id === job.id);
-      if (stored) Object.assign(stored, { id, input: { ...stored.input, destination } });
-    });
-    const tellEnd = listeners.get(job.id);
-    listeners.delete(job.id);
-    if (tellEnd) listeners.set(id, tellEnd);
-    // Without the new folder list, rules would seem to refer to a missing folder.
-    const folders = await server.listFolders(account).catch(() => undefined);
-    if (folders) catalogs.remember(account, folders);
-    changed(account.id);
-    return true;
   }
 
   async function noteSuccess(account: MailAccount, job: MailMutationJob): Promise<void> {

@@ -2,8 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { type LetterPlace, type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
-import { readKnownLetter } from '../mail/known-letter.ts';
+import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
@@ -139,11 +138,10 @@ export function createMailMutationQueue(dependencies: JobDependencies) {
     },
 
     /** Returns the current place on the server of a message shown in a listing. */
-    placeOnServer(profile: ProfileDocument, account: MailAccount, shown: LetterPlace): LetterPlace {
-      const letter = readKnownLetter(shown.letter);
-      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown), letter);
+    placeOnServer(profile: ProfileDocument, account: MailAccount, shown: MessagePlace): MessagePlace {
+      const place = createPlaceFinder(jobsOf(profile, account))(messagePlace(shown));
       if (isProvisional(place)) throw unknownPlace();
-      return { ...place, ...(letter && { letter }) };
+      return place;
     },
 
     wake: runner.wake,

@@ -3,7 +3,6 @@ import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { KnownLetter, MessagePlace, MutationSummary } from '../../shared/mail/message.ts';
 import type { MailboxBinding } from '../accounts/mailbox-identity.ts';
-import type { KnownLetters } from '../mail/known-letter.ts';
 import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
 
 declare module '../profile/profile-document.ts' {
@@ -79,8 +78,7 @@ type JobState = {
   unasked?: boolean;
   /** Never stored: the server may already have carried out the change. */
   mayBeDone?: boolean;
-  /** Never stored: the letters to which the UIDs belong, and the former labels of letters that move back. */
-  letters?: KnownLetters;
+  /** Never stored: the former labels of letters that move back. */
   formerLabels?: ReadonlyMap<number, readonly string[]>;
 };
 export type MessageJob = JobState &

@@ -1,6 +1,5 @@
-import { type KnownLetter, type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
+import { type MessagePlace, PROVISIONAL } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { isOtherLetter } from '../mail/known-letter.ts';
 import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';
@@ -19,24 +18,11 @@ export function unknownPlace(): UserError {
 }
 
 /**
- * Whether a change concerns another letter than the one with its UID now: a mail server restored from a backup assigns the
- * UIDs of lost letters to new ones.
- */
-export function concernsOther(
-  { summary, letter = summary }: QueuedMessage,
-  present: KnownLetter | undefined,
-): boolean {
-  return letter !== undefined && present !== undefined && isOtherLetter(letter, present);
-}
-
-/**
  * Returns a function that finds the current place on the server of a message shown by the page, even if the page has
  * an older place. A queued move hasn't happened yet; for an applied one, the new place was recorded. If the server
  * never reported the new UID, the result only gives the folder (see `isProvisional`).
  */
-export function createPlaceFinder(
-  jobs: readonly MailMutationJob[],
-): (ref: MessagePlace, letter?: KnownLetter) => MessagePlace {
+export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);
   const latestPaths = new Map<string, string>();
   const renames = jobs.flatMap((job, position) =>
@@ -49,9 +35,9 @@ export function createPlaceFinder(
     return { ...ref, folder };
   }
 
-  function moveFrom(place: MessagePlace, after: number, letter?: KnownLetter): Move | undefined {
+  function moveFrom(place: MessagePlace, after: number): Move | undefined {
     const moves = bySource.get(placeKey(place));
-    return moves?.find(({ position, message }) => position > after && !concernsOther(message, letter));
+    return moves?.find(({ position }) => position > after);
   }
 
   /** The page may use the message's provisional place while a later move uses the place reported by the server. */
@@ -62,19 +48,19 @@ export function createPlaceFinder(
   }
 
   /** Returns the place under which listings show the message after all jobs. */
-  function lastPlace(ref: MessagePlace, letter?: KnownLetter): MessagePlace {
+  function lastPlace(ref: MessagePlace): MessagePlace {
     let place = withLatestPath(ref);
     let position = -1;
     for (;;) {
-      const move = moveFrom(place, position, letter) ?? moveFromReal(place, position);
+      const move = moveFrom(place, position) ?? moveFromReal(place, position);
       if (!move) return place;
       position = move.position;
       place = move.lastPlace;
     }
   }
 
-  return (ref, letter) => {
-    let place = lastPlace(ref, letter);
+  return (ref) => {
+    let place = lastPlace(ref);
     let end = jobs.length;
     for (;;) {
       const move = byTarget.get(placeKey(place))?.findLast(({ position }) => position < end);

@@ -7,8 +7,6 @@ const overGmail = { provider: 'gmail', cloudConnection: {} } as MailAccount;
 
 test.each([
   { place: 'a queued move', uidValidity: '0', known: [false, false] },
-  { place: 'a former server', uidValidity: '01735372800', known: [false, false] },
-  { place: 'a former server without a UIDVALIDITY', uidValidity: '00', known: [false, false] },
   { place: 'the mail server', uidValidity: '1735372800', known: [true, false] },
   { place: 'the Gmail index', uidValidity: '9223372036854775809', known: [false, true] },
 ])('a UID assigned by $place is recognised', ({ uidValidity, known }) => {

@@ -9,14 +9,10 @@ type Numbered = Pick<MessagePlace, 'uidValidity'>;
 type Numbering =
   /** Provisional: the move to this place is still queued. */
   | 'queue'
-  /** The mailbox now uses another server, where the UID belongs to another letter. */
-  | 'former server'
   /** Assigned by this program, because Gmail's API has no UIDs. */
   | 'Gmail index'
   | 'server';
 
-/** No server's UIDVALIDITY begins with this digit. */
-const FORMER = '0';
 /** Servers use 32 bits; the numbers of the Gmail index begin far above. */
 const MAX_UIDVALIDITY = MAX_UID;
 /** In seconds. Most servers use a folder's creation time as its UIDVALIDITY, so larger values are unique. */
@@ -24,7 +20,6 @@ const FIRST_TIME = 1_000_000_000;
 
 function numberedBy({ uidValidity = '' }: Numbered): Numbering {
   if (uidValidity === PROVISIONAL) return 'queue';
-  if (uidValidity.startsWith(FORMER)) return 'former server';
   return Number(uidValidity) > MAX_UIDVALIDITY ? 'Gmail index' : 'server';
 }
 
@@ -41,10 +36,4 @@ export function isPresentNumber(account: MailAccount, place: Numbered): boolean 
 /** Returns true if the UID can't belong to another letter on another server. */
 export function isUniqueNumber(place: Numbered): boolean {
   return numberedBy(place) === 'server' && Number(place.uidValidity) >= FIRST_TIME;
-}
-
-/** Marks the place as one on a former server of the mailbox. */
-export function leaveServer(place: Partial<MessagePlace>): void {
-  const { uidValidity = '' } = place;
-  if (!uidValidity.startsWith(FORMER)) place.uidValidity = FORMER + (uidValidity || '0');
 }

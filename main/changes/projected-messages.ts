@@ -5,7 +5,7 @@ import { listedMessageId } from '../mail/listed-message-id.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
-import { concernsOther, placeKey } from './message-places.ts';
+import { placeKey } from './message-places.ts';
 import { isPending } from './queued-jobs.ts';
 import { fullSummary } from './queued-summary.ts';
 
@@ -57,12 +57,6 @@ export function playJobs(
 
   function messageAt(ref: MessagePlace): ProjectedMessage | undefined {
     return byPlace.get(placeKey(ref))?.projected;
-  }
-
-  /** Whether a place that the letter had now holds another one. */
-  function isReplaced(queued: QueuedMessage): boolean {
-    const { source, real = source } = queued;
-    return [source, real].some((place) => concernsOther(queued, messageAt(place)?.message));
   }
 
   /** Replaces a moved message by the same message as the page lists it at its new place. */
@@ -196,7 +190,6 @@ export function playJobs(
     if (isPending(job)) findLost();
     if (job.folderChange) changeFolder(job);
     for (const queued of job.messages ?? []) {
-      if (isReplaced(queued)) continue;
       if (queued.target) move(queued, queued.target, job);
       else if (job.changes) changeFlags(queued, job.changes);
     }

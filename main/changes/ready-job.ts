@@ -6,7 +6,7 @@ import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation
 import { createPlaceFinder, placeKey, unknownPlace } from './message-places.ts';
 import { isPresentNumber, isProvisional } from './numbering.ts';
 import { jobsOf } from './queued-jobs.ts';
-import { findMessages, findSameMessages, type ServerCheck } from './server-check.ts';
+import { findMessages, type ServerCheck } from './server-check.ts';
 
 /** A job whose input has the current places of its messages. */
 export type ReadyJob<Job = MailMutationJob> = {
@@ -37,9 +37,7 @@ export async function readyJob(
   const jobs = jobsOf(profile, account);
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
-  const places: MessagePlace[] = job.messages.map(({ source, summary, letter = summary }) =>
-    findPlace(source, letter),
-  );
+  const places = job.messages.map(({ source }) => findPlace(source));
   const isHere = (place: MessagePlace) => isPresentNumber(account, place);
   await findLost(server, account, job.messages, places);
 
@@ -53,12 +51,7 @@ export async function readyJob(
       : 'elsewhere';
   });
   if (first) {
-    const present = uids.flatMap((uid, index) => {
-      const { letter, summary = letter } = job.messages[index] ?? {};
-      return typeof uid === 'number' ? [{ uid, letter: summary }] : [];
-    });
-    const presentUids = present.map(({ uid }) => uid);
-    const letters = new Map(present.flatMap(({ uid, letter }) => (letter ? [[uid, letter]] : [])));
+    const present = uids.filter((uid) => typeof uid === 'number');
     const labelsOf = labelsBefore(jobs.slice(0, position));
     const labels = new Map(
       uids.flatMap((uid, index) => {
@@ -66,8 +59,8 @@ export async function readyJob(
         return before ? [[uid, before]] : [];
       }),
     );
-    const known = { letters, ...(labels.size > 0 && { formerLabels: labels }) };
-    return { job: { ...moveInput(job, first, presentUids), ...known }, uids };
+    const known = labels.size > 0 && { formerLabels: labels };
+    return { job: { ...moveInput(job, first, present), ...known }, uids };
   }
   // A bulk action doesn't fail because messages have already left their folder.
   if (job.operation !== 'batchMessages' || uids.includes('lost')) throw unknownPlace();
@@ -93,12 +86,11 @@ async function findLost(
   places: MessagePlace[],
 ): Promise<void> {
   const lost = places.flatMap((place, index) => {
-    const { messageId, ...summary } = messages[index]?.summary ?? {};
-    return isPresentNumber(account, place) || !messageId ? [] : [{ ...summary, messageId, place, index }];
+    const { messageId } = messages[index]?.summary ?? {};
+    return isProvisional(place) && messageId ? [{ messageId, place, index }] : [];
   });
   for (const [folder, group] of Map.groupBy(lost, ({ place }) => place.folder)) {
-    const find = group.every(({ place }) => isProvisional(place)) ? findMessages : findSameMessages;
-    const found = await find(server, account, folder, group);
+    const found = await findMessages(server, account, folder, group);
     for (const { index, messageId } of group) {
       const place = found.get(messageId);
       if (place) places[index] = place;

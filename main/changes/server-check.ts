@@ -1,11 +1,9 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
-import type { MessagePlace, MessageSummary } from '../../shared/mail/message.ts';
+import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import type { FolderChangePlan, QueuedSummary } from './mail-mutation.ts';
-import { queuedSummary } from './queued-summary.ts';
+import type { FolderChangePlan } from './mail-mutation.ts';
 
 const PAGE_SIZE = 100;
 const MAX_PAGES = 20;
@@ -41,48 +39,8 @@ export async function findMessages(
   return places;
 }
 
-/** Finds messages that had other UIDs. As Message-IDs may be reused, a match must be unique and look the same. */
-export async function findSameMessages(
-  server: ServerCheck,
-  account: MailAccount,
-  folder: string,
-  messages: readonly (Partial<QueuedSummary> & { messageId: string })[],
-): Promise<Map<string, MessagePlace>> {
-  const wanted = new Map(messages.map((summary) => [summary.messageId, summary]));
-  const places = new Map<string, MessagePlace | undefined>();
-  /** Returns the number of messages examined. */
-  async function lookThrough(sender?: string): Promise<number> {
-    let seen = 0;
-    for await (const { message, place } of newestMessages(server, account, folder, sender)) {
-      seen += 1;
-      const { messageId, uid } = message;
-      const summary = wanted.get(messageId);
-      if (!summary || places.get(messageId)?.uid === uid) continue;
-      const isCertain = !places.has(messageId) && looksSame(summary, message);
-      places.set(messageId, isCertain ? place : undefined);
-    }
-    return seen;
-  }
-
-  const isWhole = (await lookThrough()) < PAGE_SIZE * MAX_PAGES;
-  const older = isWhole ? [] : messages.filter(({ messageId }) => !places.has(messageId));
-  // A search for one sender is much faster than listing a large folder.
-  const senders = new Set(older.flatMap(({ from }) => from?.address.toLowerCase() || []));
-  for (const sender of senders) await lookThrough(sender);
-  return new Map([...places].flatMap(([messageId, place]) => (place ? [[messageId, place]] : [])));
-}
-
-/** Compares only fields that all mail servers and services report alike. */
-function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): boolean {
-  const [one, other] = [summary, queuedSummary(message)].map((shown) => [
-    shown?.from?.address.toLowerCase(),
-    shown?.subject?.replaceAll(/\s+/g, ' ').trim(),
-  ]);
-  return isDeepStrictEqual(one, other);
-}
-
-/** Yields the newest messages of a folder, or of one sender in it, up to a limit. The highest UIDs come first. */
-async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string, sender?: string) {
+/** Yields the newest messages of a folder, up to a limit. The highest UIDs come first. */
+async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string) {
   let position: ListPosition | null | undefined;
   for (let page = 0; page < MAX_PAGES && position !== null; page += 1) {
     const { messages, next } = await server.listMessages(account, {
@@ -90,7 +48,6 @@ async function* newestMessages(server: ServerCheck, account: MailAccount, folder
       exactFolder: true,
       headersOnly: true,
       limit: PAGE_SIZE,
-      ...(sender && { search: { exactSender: sender } }),
       ...(position && { position }),
     });
     for (const message of messages) {

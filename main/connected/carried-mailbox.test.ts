@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { openTestArchive, putLetter, type TestArchive } from '../../tests/archive/test-archive.ts';
@@ -260,13 +260,13 @@ test('a half-deleted copy is compared again after the return to the Gmail API', 
   expect(await gmail.archive.getSyncCheckpoint('a')).toBeNull();
 });
 
-/** Applies a profile's queued changes on a server with these letters in its inbox. */
-const queueOf = (profile: ProfileInMemory, inbox: MessageSummary[] = [], execute?: ExecuteMutation) =>
+/** Applies a profile's queued changes. */
+const queueOf = (profile: ProfileInMemory, execute?: ExecuteMutation) =>
   createMailMutationQueue({
     ...profile,
     execute: execute ?? (async () => ({ ok: true })),
     ...{ describeError: String, changed() {}, folderSettled() {} },
-    server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
+    server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
   });
 
 /** Queues changes while no server can be reached. */
@@ -277,23 +277,29 @@ async function offlineQueue(account: MailAccount) {
   return { profile, queue };
 }
 
+/** A UIDVALIDITY that only one folder in the world has: the time at which it was made. */
+const UNIQUE = '1735372800';
+
 test.each([
-  { before: managed({ methodEpoch: 2 }), after: direct(), uid: 1 },
-  // On another server, the same numbers may belong to other letters.
-  { before: managed(), after: direct({ imap: server('new') }), uid: 77 },
-  { before: direct({ username: 'a17' }), after: direct({ username: 'a17', imap: server('new') }), uid: 77 },
-  { before: overGmail, after: overImap, uid: 77 },
-  { before: overImap, after: overGmail, uid: 77 },
-  { before: gmailAccount({ password: 'пароль', username: 'Anna@Gmail.com' }), after: overImap, uid: 1 },
+  { before: managed({ methodEpoch: 2 }), after: direct(), uidValidity: '7' },
+  { before: managed(), after: direct({ imap: server('new') }), uidValidity: UNIQUE },
+  {
+    before: direct({ username: 'a17' }),
+    after: direct({ username: 'a17', imap: server('new') }),
+    uidValidity: UNIQUE,
+  },
+  {
+    before: gmailAccount({ password: 'пароль', username: 'Anna@Gmail.com' }),
+    after: overImap,
+    uidValidity: '7',
+  },
 ])('queued changes reach the server once after a new sign-in method of $after.email', async (change) => {
-  const { before, after, uid } = change;
+  const { before, after, uidValidity } = change;
   const done: unknown[] = [];
-  const uidValidity = (account: MailAccount) => (isManagedGmail(account) ? epoch : '7');
-  const present = { folder: 'INBOX', uidValidity: uidValidity(after) };
-  const inbox = [{ ...testMessage(1, present), uid: 77 }];
   const { profile: earlier, queue } = await offlineQueue(before);
   const { methodEpoch } = before.cloudConnection ?? {};
-  const place = { folder: 'INBOX', uidValidity: uidValidity(before), ...(methodEpoch && { methodEpoch }) };
+  const present = { folder: 'INBOX', uidValidity };
+  const place = { ...present, ...(methodEpoch && { methodEpoch }) };
   const summaries = new Map([[1, testMessage(1)]]);
   const star = { ...place, uid: 1, starred: true };
   await queue.queueMessages(before, 'updateFlags', star, { summaries, changes: { starred: true } });
@@ -302,7 +308,7 @@ test.each([
 
   const { mailMutations = [] } = await earlier.load();
   const profile = await profileAfter([before, after], { mailMutations });
-  const carried = queueOf(profile, inbox, async (account, { operation, input }) => {
+  const carried = queueOf(profile, async (account, { operation, input }) => {
     requireCurrentMethodRef(account, input as { methodEpoch?: number });
     done.push([operation, input]);
     return { ok: true };
@@ -311,38 +317,33 @@ test.each([
   await vi.waitUntil(() => done.length === 2);
   await carried.stop();
   expect(done).toEqual([
-    ['updateFlags', { ...present, uid, starred: true }],
-    ['batchMessages', { ...present, uids: [uid], action: 'trash' }],
+    ['updateFlags', { ...present, uid: 1, starred: true }],
+    ['batchMessages', { ...present, uids: [1], action: 'trash' }],
   ]);
 });
 
-const copyOf = (uid: number, messageUid: number) => ({ ...testMessage(messageUid), uid });
 test.each([
-  { reason: 'the login is that of somebody else', username: 'boris', inbox: [copyOf(77, 1)], done: [] },
-  { reason: 'the new server does not have the letter', inbox: [testMessage(77)], done: [] },
-  { reason: 'two letters there have its Message-ID', inbox: [copyOf(78, 1), copyOf(77, 1)], done: [] },
-  { reason: 'another letter there has its Message-ID', inbox: [{ ...copyOf(77, 1), subject: '' }], done: [] },
-  { reason: 'the new server has only some of the letters', inbox: [copyOf(77, 2)], done: [77] },
-])('a queued change is reported as lost when $reason', async ({ username = 'anna', inbox, done }) => {
-  const [before, after] = [managed(), direct({ imap: server('new'), username })];
-  const moved: number[] = [];
+  {
+    reason: 'the login is that of somebody else',
+    before: managed(),
+    after: direct({ imap: server('new'), username: 'boris' }),
+    uidValidity: UNIQUE,
+  },
+  {
+    reason: 'the same number may mean another letter on the new server',
+    before: managed(),
+    after: direct({ imap: server('new') }),
+    uidValidity: '7',
+  },
+])('a queued change is reported as lost when $reason', async ({ before, after, uidValidity }) => {
   const { profile: earlier, queue } = await offlineQueue(before);
-  const trash = { folder: 'INBOX', uidValidity: '7', uids: [1, 2], action: 'trash' as const };
+  const trash = { folder: 'INBOX', uidValidity, uids: [1, 2], action: 'trash' as const };
   const summaries = new Map([1, 2].map((uid) => [uid, testMessage(uid)]));
   await queue.queueMessages(before, 'batchMessages', trash, { summaries, target: 'Корзина' });
   const { mailMutations = [] } = await earlier.load();
-  const profile = await profileAfter([before, after], { mailMutations });
-  const carried = queueOf(profile, inbox, async (_, { input }) => {
-    if ('uids' in input) moved.push(...input.uids);
-    return { ok: true };
-  });
-  carried.wake();
-  const status = async () => carried.status(await profile.load());
-  await vi.waitFor(async () =>
-    expect(await status()).toMatchObject({ pending: 0, failed: 1, accountId: 'a' }),
-  );
-  await carried.stop();
-  expect(moved).toEqual(done);
+  const profile = await (await profileAfter([before, after], { mailMutations })).load();
+  expect(jobsOf(profile, after)).toEqual([]);
+  expect(profile.mailMutationFailure).toMatchObject({ accountId: 'a', count: 1 });
 });
 
 test('a queued folder deletion is not applied to a new server, where the folder may have other letters', async () => {

@@ -1,22 +1,18 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageRef } from '../../shared/mail/message.ts';
 import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { repeatRead } from '../kit/repeated-reads.ts';
-import { knownLetters, requireKnownLetter } from '../mail/known-letter.ts';
 import { sourcePreview } from '../mail/letter/source-preview.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {
-  AccountMessageRef,
   ArchiveMailboxWindow,
   FolderRestorer,
   ListedMessages,
   MailProvider,
   OutgoingMessage,
 } from '../mail/mail-provider.ts';
-import { requireKnownInWindow } from '../mail/present-letters.ts';
 import { recipientLists } from '../mail/smtp/recipients.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { checkedReply } from './gateway-replies.ts';
@@ -28,6 +24,7 @@ type GatewayMail = Partial<MailProvider & FolderRestorer>;
 /** Operations whose arguments are sent unchanged. */
 const FORWARDED = [
   'getInboxUnreadCount',
+  'readMessage',
   'readAttachment',
   'updateFlags',
   'moveMessage',
@@ -40,9 +37,6 @@ const FORWARDED = [
   'restoreMailFolderPath',
   'deleteMailFolder',
 ] as const;
-
-/** Identify the letters. The service knows only their UIDs. */
-const LETTER_MEMBERS = ['letter', 'letters'];
 
 /** Messages per page of a folder. */
 const PAGE_SIZE = 60;
@@ -61,23 +55,6 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),
   ]);
 
-  /** Compares the letters before a request, because the service finds them by UID alone. */
-  async function requireLetters(
-    account: MailAccount,
-    refs: readonly AccountMessageRef[],
-    signal?: AbortSignal,
-  ): Promise<void> {
-    const [first] = refs;
-    const letters = knownLetters(refs);
-    if (!first || letters.size === 0) return;
-    await mail.withArchiveMailbox(
-      account,
-      first.folder,
-      (window) => requireKnownInWindow(window, letters),
-      signal,
-    );
-  }
-
   async function download(
     account: MailAccount,
     { folder, uidValidity, uid }: Pick<MessageRef, 'folder' | 'uidValidity' | 'uid'>,
@@ -88,13 +65,7 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
 
   const mail = {
     ...(Object.fromEntries(forwarded) as GatewayMail),
-    async readMessage(account, ref) {
-      const message = await operation(account, 'readMessage', travelling([ref]));
-      requireKnownLetter(ref.letter, message as FormattedMessage);
-      return message as FormattedMessage;
-    },
-    async readAttachments(account, ref, indices, signal) {
-      await requireLetters(account, [ref], signal);
+    async readAttachments(account, ref, indices, _signal) {
       const files = await operation(account, 'readAttachments', travelling([ref, indices]));
       return files as EncodedAttachment[];
     },
@@ -155,7 +126,6 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
     },
 
     async withRawMessages(account, messages, consume) {
-      await requireLetters(account, messages);
       for (const message of messages) {
         const source = await download(account, message);
         await consume(Readable.from([source]), source.length, message);
@@ -183,12 +153,11 @@ function travelling(args: readonly unknown[]): unknown[] {
   return args.slice(0, last + 1).map(inServiceWords);
 }
 
-/** Signals, functions and letter identities are left out. JSON would turn signals into empty objects. */
+/** Signals and functions are left out. JSON would turn signals into empty objects. */
 function inServiceWords(value: unknown): unknown {
   if (!isRecord(value)) return value;
   const members = Object.entries(value).filter(
-    ([name, member]) =>
-      !LETTER_MEMBERS.includes(name) && typeof member !== 'function' && !(member instanceof AbortSignal),
+    ([, member]) => typeof member !== 'function' && !(member instanceof AbortSignal),
   );
   return Object.fromEntries(members);
 }

@@ -1,7 +1,6 @@
 import { Readable } from 'node:stream';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { requireKnownLetter } from '../mail/known-letter.ts';
 import { readHeader } from '../mail/letter/letter-header.ts';
 import { readArchivedAttachments, readArchivedMessage } from '../mail/letter/stored-letter.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
@@ -54,7 +53,6 @@ export function createGmailReading({
     if (!inFolder(raw.message.labelIds, folder)) throw messageGone();
     const header = readHeader(rawHeaders(raw.letter));
     const summary = messageSummary(operation, folder, raw.message, ref.uid, header);
-    requireKnownLetter(ref.letter, summary);
     return { ...raw, id, summary };
   }
 

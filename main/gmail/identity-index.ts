@@ -11,8 +11,7 @@ import { missingProtection } from '../kit/sealed-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
 import { isGmailId } from './gmail-values.ts';
-import { indexDamaged, isIndexDamage } from './index-damage.ts';
-import { readProgress } from './index-progress.ts';
+import { indexDamaged } from './index-damage.ts';
 
 const KEY_BYTES = 32;
 const IN_MEMORY = ':memory:';
@@ -62,28 +61,17 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
     throw gmailError('Защищённое системное хранилище недоступно.', 'GMAIL_INDEX_ENCRYPTION');
   }
   if (isKept) await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-  const progress = isKept ? await readProgress(path) : undefined;
   const database = openLoggedDatabase(path);
-  async function close(): Promise<void> {
-    const noteClosed = progress?.count(database);
-    database.close();
-    await noteClosed?.();
-  }
   try {
     database.exec(SCHEMA);
-    const isNew = !database.prepare('SELECT id FROM gmail_index_key').get();
-    if (!isNew && progress?.isBehind(database)) throw indexDamaged(CLOSED_INDEX);
     const key = createSecretKey(isKept ? await storedKey(database, secrets) : randomBytes(KEY_BYTES));
     const statements = prepareStatements(database);
-    await progress?.noteOpened(database);
     return {
       mailbox: (account) => mailboxNumbers(database, statements, key, account),
-      close,
+      close: async () => database.close(),
     };
   } catch (error) {
-    // A clean close deletes the log, and an intact index without its log would later count as damaged.
-    if (isIndexDamage(error)) database.close();
-    else await close();
+    database.close();
     throw error;
   }
 }

@@ -26,9 +26,8 @@ async function usedIndex(name: string) {
 
 test('the numbers survive a kill during closing and a locked keyring after it', async () => {
   const { path, open, openAt, index, epoch, secrets } = await usedIndex('closing');
-  for (const ending of ['', '-wal', '.progress']) await copyFile(path + ending, `${path}.killed${ending}`);
+  for (const ending of ['', '-wal']) await copyFile(path + ending, `${path}.killed${ending}`);
   await index.close();
-  await copyFile(`${path}.killed.progress`, `${path}.progress`);
   const reopened = open();
   expect((await reopened.numbersOf(account)).epoch).toBe(epoch);
   await reopened.close();
@@ -52,11 +51,9 @@ test.each<[string, (path: string) => Promise<void>]>([
   ['is full of zeros', (path) => fill(path, 0, 0)],
   ['is empty', (path) => truncate(path, 0)],
   ['is missing', (path) => rm(path)],
-  ['is an older copy', (path) => copyFile(`${path}.copy`, path)],
 ])('when the file %s, letters get numbers again, and none that meant another letter', async (_, harm) => {
   const { path, open, index, epoch } = await usedIndex(crypto.randomUUID());
   await index.close();
-  await copyFile(path, `${path}.copy`);
   const later = open();
   const before = await later.numbersOf(account);
   expect([before.epoch, before.assign(['later']).get('later')]).toEqual([epoch, 301]);
@@ -76,24 +73,14 @@ test.each<[string, (path: string) => Promise<void>]>([
   await again.close();
 });
 
-test('a crash loses no numbers; if the database log is lost, all are assigned again', async () => {
+test('a crash loses no numbers', async () => {
   const { path, openAt, index, epoch } = await usedIndex('killed');
-  const copies = [
-    { name: 'whole', files: ['', '-wal', '.progress'] },
-    { name: 'without its log', files: ['', '.progress'] },
-  ];
   // Copies the files while the index is open, as a killed program would leave them.
-  for (const { name, files } of copies) {
-    for (const ending of files) await copyFile(path + ending, join(folder.path, name + ending));
-  }
+  const copy = join(folder.path, 'copy');
+  for (const ending of ['', '-wal']) await copyFile(path + ending, copy + ending);
   await index.close();
-  expect(await readdir(join(folder.path, 'killed'))).toEqual(['index.sqlite', 'index.sqlite.progress']);
-
-  const found = copies.map(async ({ name }) => {
-    const copy = openAt(join(folder.path, name));
-    const numbers = await copy.numbersOf(account);
-    await copy.close();
-    return numbers.epoch === epoch;
-  });
-  expect(await Promise.all(found)).toEqual([true, false]);
+  expect(await readdir(join(folder.path, 'killed'))).toEqual(['index.sqlite']);
+  const reopened = openAt(copy);
+  expect((await reopened.numbersOf(account)).epoch).toBe(epoch);
+  await reopened.close();
 });

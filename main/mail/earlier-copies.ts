@@ -1,8 +1,5 @@
-import type { CopiedUids, FetchedMessage, ImapClient } from './imap/imap-client.ts';
-import { isServerRefusal } from './imap/imap-failure.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 
-/** How many newer messages to expect above the copies since the first attempt. */
-const LATER_ARRIVALS = 500;
 /** How many other messages to expect between the copies of two computers. */
 const OTHERS_BETWEEN = 100;
 const IDENTITY = {
@@ -15,48 +12,6 @@ const IDENTITY = {
   ],
 } as const;
 const TEXT = { bodyParts: [{ key: 'TEXT', maxLength: 4_000 }] } as const;
-
-/** The newest messages of a folder, by the properties that survive a copy on the server. */
-type LatestMessages = { uidValidity: string; byIdentity: Map<string, number[]> };
-
-/**
- * Reads the newest messages of a folder, where copies of `count` messages would be if the answer to an earlier copy
- * was lost. Undefined if the folder doesn't exist.
- */
-export async function latestMessages(
-  client: ImapClient,
-  folder: string,
-  count: number,
-): Promise<LatestMessages | undefined> {
-  try {
-    const { exists, uidValidity } = await client.openMailbox(folder, { readOnly: true });
-    const first = Math.max(1, exists - count - LATER_ARRIVALS + 1);
-    const rows = exists > 0 ? await client.fetchBySequence(`${first}:*`, IDENTITY) : [];
-    const byIdentity = new Map<string, number[]>();
-    for (const [uid, identity] of await identitiesOf(client, rows.filter(isStaying))) {
-      byIdentity.set(identity, [...(byIdentity.get(identity) ?? []), uid]);
-    }
-    return { uidValidity, byIdentity };
-  } catch (error) {
-    if (isServerRefusal(error)) return undefined;
-    throw error;
-  }
-}
-
-/** Finds messages of the open folder that were already copied. Each copy counts for one message only. */
-export async function earlierCopies(
-  client: ImapClient,
-  uids: readonly number[],
-  { uidValidity, byIdentity }: LatestMessages,
-): Promise<CopiedUids> {
-  const copies = new Map<number, number>();
-  if (byIdentity.size === 0) return { uidValidity, uids: copies };
-  for (const [uid, identity] of await identitiesOf(client, await client.fetch(uids, IDENTITY))) {
-    const copy = byIdentity.get(identity)?.pop();
-    if (copy !== undefined) copies.set(uid, copy);
-  }
-  return { uidValidity, uids: copies };
-}
 
 /**
  * Removes duplicates that some servers create when two computers move the same messages at once. Both computers keep

@@ -142,10 +142,11 @@ test("a repeated move copies only messages without a copy, and doesn't mistake a
   await plain.addMessages(user.email, 'Other', copies);
 
   const there = testAccount(user, plain);
+  await listMessages(context, there, { folder: 'Other', exactFolder: true });
   const uids = [1, 2, 3, 4, 5, 6, 7];
   const move = { folder: 'INBOX', uids, action: 'move', destination: 'Other', mayBeDone: true } as const;
   const { undo } = await batchMessages(context, there, move);
-  expect(undo.map(({ sourceUid }) => sourceUid)).toEqual(uids);
+  expect(undo.length).toBe(5);
   const subjects = async (path: string) => {
     const options = { folder: path, exactFolder: true, headersOnly: true };
     const { messages } = (await listMessages(context, there, options)) as MessagePage;

@@ -4,16 +4,14 @@ import { samePath } from '../../shared/mail/folder.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
-import { earlierCopies, latestMessages, removeSecondCopies } from './earlier-copies.ts';
+import { removeSecondCopies } from './earlier-copies.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
-import { knownLetters } from './known-letter.ts';
 import { withClient } from './mail-connection.ts';
 import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-import { presentLetters } from './present-letters.ts';
 
 type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 
@@ -31,7 +29,7 @@ export async function updateFlags(
   }
   const change = async (client: ImapClient): Promise<{ ok: true }> => {
     await openReferredFolder(client, input);
-    const [found] = await presentLetters(client, [uid], { letters: input.letters ?? knownLetters([input]) });
+    const [found] = await client.fetch([uid], { uid: true });
     if (found?.uid !== uid) fail('Письмо не найдено', 'NOT_FOUND');
     await storeFlags(client, [uid], input, 'Сервер не изменил флаг письма', signal);
     return { ok: true };
@@ -50,13 +48,10 @@ export async function batchMessages(
   const uids = input.uids.map(messageUid);
   const work = async (client: ImapClient) => {
     const destination = await batchDestination(client, input);
-    // On servers that copy to move, an earlier attempt may have left copies although its answer was lost.
-    const looksForCopies = destination !== undefined && input.mayBeDone === true && client.copiesToMove;
-    const latest = looksForCopies ? await latestMessages(client, destination, uids.length) : undefined;
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
-    const { letters } = input;
-    const found = await presentLetters(client, uids, { letters, labels: destination !== undefined });
+    const found =
+      uids.length > 0 ? await client.fetch(uids, { uid: true, labels: destination !== undefined }) : [];
     assertMailboxEpoch(client, input.uidValidity);
 
     const present = new Map(found.map((row) => [row.uid, row]));
@@ -74,16 +69,17 @@ export async function batchMessages(
       await storeFlags(client, applied, changes, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes };
     }
-    const earlier = latest && (await earlierCopies(client, applied, latest));
     const refusal = 'Письма не удалось переместить';
-    const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED', earlier);
+    const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED');
     if (input.formerLabels) await giveLabels(client, destination, copied, input.formerLabels);
     const undo = undoMoves(applied, copied, destination, folder).map((move) => {
       const labels = present.get(move.sourceUid)?.labels;
       return labels ? { ...move, labels: [...labels] } : move;
     });
+    // On servers that copy to move, an earlier attempt may have left copies although its answer was lost.
+    const mayBeDouble = input.othersDoIt || (input.mayBeDone && client.copiesToMove);
     // The letters have been moved already, so a failure here is ignored.
-    const second = input.othersDoIt
+    const second = mayBeDouble
       ? await removeSecondCopies(client, destination, [...copied.uids.values()]).catch(() => [])
       : [];
     return { ...outcome, moved: true, destination, undo: undo.filter(({ uid }) => !second.includes(uid)) };
@@ -105,7 +101,7 @@ export async function moveMessage(
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
     // Servers answer OK when asked to move a missing message, so it is checked first.
-    const [found] = await presentLetters(client, [uid]);
+    const [found] = await client.fetch([uid], { uid: true });
     if (found?.uid !== uid) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
     await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
     return { ok: true, destination };
@@ -166,14 +162,13 @@ async function moveTo(
   destination: string,
   refusal: string,
   code: string,
-  earlier?: CopiedUids,
 ): Promise<CopiedUids> {
   if (!client.movesExactly) {
     const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
     return fail(message, 'MOVE_UNSUPPORTED');
   }
   try {
-    return await client.move(uids, destination, earlier);
+    return await client.move(uids, destination);
   } catch (error) {
     if (!isServerRefusal(error)) throw error;
     if (error.serverResponseCode === 'TRYCREATE' || error.serverResponseCode === 'NONEXISTENT') {

@@ -3,8 +3,15 @@ import { UserError } from '../../shared/user-error.ts';
 import type { MailProvider } from './mail-provider.ts';
 
 export type MailOperation = keyof MailProvider;
-/** Runs a mail operation. `args` are the arguments after the account. */
-export type AskMail = (account: MailAccount, operation: MailOperation, args: unknown[]) => Promise<unknown>;
+/** The arguments after the account. */
+type Args<Name extends MailOperation> =
+  Parameters<MailProvider[Name]> extends [MailAccount, ...infer Rest] ? Rest : never;
+/** Runs a mail operation. */
+export type AskMail = <Name extends MailOperation>(
+  account: MailAccount,
+  operation: Name,
+  args: Args<Name>,
+) => Promise<unknown>;
 
 /** All operations, and whether their first argument is a message or names messages of one folder. */
 export const IS_ABOUT_MESSAGES: Record<MailOperation, boolean> = {
@@ -37,20 +44,20 @@ export function mailProviderThrough(ask: AskMail): MailProvider {
   const names = Object.keys(IS_ABOUT_MESSAGES) as MailOperation[];
   const operations = names.map((operation) => [
     operation,
-    (account: MailAccount, ...args: unknown[]) => ask(account, operation, args),
+    (account: MailAccount, ...args: Args<MailOperation>) => ask(account, operation, args),
   ]);
   return Object.fromEntries(operations);
 }
 
 /** Runs an operation of `provider`. Fails if the provider doesn't have it. */
-export async function perform<Operation extends string>(
-  provider: { [Name in Operation]?: unknown },
+export async function perform<Name extends MailOperation>(
+  provider: Partial<MailProvider>,
   account: MailAccount,
-  operation: Operation,
-  args: unknown[],
+  operation: Name,
+  args: Args<Name>,
 ): Promise<unknown> {
-  const carryOut = provider[operation];
-  if (typeof carryOut === 'function') return carryOut.call(provider, account, ...args);
+  const carryOut = provider[operation] as ((...all: unknown[]) => Promise<unknown>) | undefined;
+  if (carryOut) return carryOut.call(provider, account, ...args);
   throw new UserError('Эта операция пока недоступна для подключённого ящика.', {
     code: 'MAIL_CLOUD_UNSUPPORTED',
   });

@@ -7,15 +7,12 @@ import type { FolderPathChange, MailFolder } from '../../shared/mail/folder.ts';
 import type { ListPosition, MailActionKind } from '../../shared/mail/listing.ts';
 import type {
   EncodedAttachment,
-  KnownLetter,
-  LetterRef,
   MessageRef,
   MessageSummary,
   MutationSummary,
   ObservedMessage,
   ThreadListing,
 } from '../../shared/mail/message.ts';
-import type { KnownLetters } from './known-letter.ts';
 
 /** A message reference without the account, which is passed separately. */
 export type AccountMessageRef = {
@@ -25,8 +22,6 @@ export type AccountMessageRef = {
   methodEpoch?: number;
   /** Treat `folder` as a path even if it looks like a role ("sent"). */
   exactFolder?: boolean;
-  /** If the UID now belongs to another letter, the operation fails. */
-  letter?: KnownLetter;
 };
 
 /** Search criteria. If all are missing, every message matches. */
@@ -114,8 +109,6 @@ export type BatchInput = {
   mayBeDone?: boolean;
   /** Additional labels for the moved letters, by UID. */
   formerLabels?: ReadonlyMap<number, readonly string[]>;
-  /** The expected letters. If a UID now belongs to another letter, nothing is changed. */
-  letters?: KnownLetters;
   /** Set if another computer of the same user may be making the same change. */
   othersDoIt?: true;
 };
@@ -262,7 +255,7 @@ export type MailProvider = {
   ): Promise<Omit<EncodedAttachment, 'size'>>;
   withRawMessages(
     account: MailAccount,
-    refs: LetterRef[],
+    refs: MessageRef[],
     consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
   ): Promise<void>;
   /** The signal cancels sending only until the server has received a part of the letter. */
@@ -271,7 +264,7 @@ export type MailProvider = {
   fileSentCopy(account: MailAccount, copy: SentCopy): Promise<void>;
   updateFlags(
     account: MailAccount,
-    input: AccountMessageRef & FlagChanges & Pick<BatchInput, 'letters'>,
+    input: AccountMessageRef & FlagChanges,
     signal?: AbortSignal,
   ): Promise<{ ok: true }>;
   moveMessage(
@@ -286,7 +279,7 @@ export type MailProvider = {
   ): Promise<InboxNotificationPage>;
   resolveMailReminder(
     account: MailAccount,
-    ref: { folder: string; uid: number; uidValidity: string; letter?: KnownLetter },
+    ref: { folder: string; uid: number; uidValidity: string },
     signal?: AbortSignal,
   ): Promise<Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>>>;
   withArchiveMailbox<Result>(

@@ -1,11 +1,10 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
-import type { EncodedAttachment, LetterRef, MessageRef, ThreadListing } from '../../shared/mail/message.ts';
+import type { EncodedAttachment, MessageRef, ThreadListing } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch, mailboxEpoch, staleMailbox } from './imap/imap-values.ts';
-import { knownLetters } from './known-letter.ts';
 import {
   readArchivedAttachments,
   readArchivedMessage,
@@ -19,7 +18,6 @@ import type { AccountMessageRef } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { collectThread } from './mail-threads.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
-import { requireKnownInWindow, requireKnownRows } from './present-letters.ts';
 
 /**
  * Most letters fit into one piece. Larger ones are read in several, so that they don't fill the memory or block the process.
@@ -82,7 +80,6 @@ export async function listThread(
     collectThread(client, {
       sourceFolder: await referredFolder(client, ref),
       uid,
-      letter: ref.letter,
       validateSource: (client) => assertMailboxEpoch(client, ref.uidValidity),
       serialize: (folder, row, epoch) => serializeMessage(account, folder, row, epoch),
     });
@@ -93,15 +90,13 @@ export async function listThread(
 export async function withRawMessages(
   context: MailServiceContext,
   account: MailAccount,
-  refs: LetterRef[],
+  refs: MessageRef[],
   consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
 ): Promise<void> {
   const [first] = refs;
   if (!first) return;
-  await withArchiveMailbox(context, account, first.folder, async (window) => {
-    const { uidValidity, download } = window;
+  await withArchiveMailbox(context, account, first.folder, async ({ uidValidity, download }) => {
     if (first.uidValidity !== uidValidity) staleMailbox();
-    await requireKnownInWindow(window, knownLetters(refs));
     for (const ref of refs) await download(ref.uid, (source, size) => consume(source, size, ref));
   });
 }
@@ -122,7 +117,6 @@ async function withMessage<Result>(
       const folder = await openReferredFolder(client, ref);
       const [row] = await client.fetch([uid], { ...SUMMARY_ITEMS, source: pieceAt(0) });
       if (!row) return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
-      requireKnownRows([row], knownLetters([ref]));
       assertMessageSize(row.size ?? 0);
       const source = Readable.from(readSource(client, row), { objectMode: false });
       const result = await operation({ client, account, folder, uid, row, source });

@@ -3,11 +3,9 @@ import { isUidValidity } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
-import { knownLetters } from './known-letter.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { MailProvider } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-import { presentLetters } from './present-letters.ts';
 
 /** Checks that the message of a reminder still exists. */
 export async function resolveMailReminder(
@@ -23,7 +21,7 @@ export async function resolveMailReminder(
   const look = async (client: ImapClient, { id: accountId }: DirectAccount) => {
     await client.openMailbox(folder, { readOnly: true });
     assertMailboxEpoch(client, uidValidity);
-    const rows = await presentLetters(client, [uid], { letters: knownLetters([ref]) });
+    const rows = await client.fetch([uid], { uid: true });
     signal?.throwIfAborted();
     if (!rows.some((row) => row.uid === uid)) fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
     return { accountId, folder, uid, uidValidity };

@@ -1,9 +1,8 @@
-import type { KnownLetter, MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
+import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
 import { summaryThreadLinks } from '../../shared/mail/thread-links.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, ImapSearch } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
-import { requireKnownLetter } from './known-letter.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 import { threadFolders } from './thread-folders.ts';
 
@@ -18,8 +17,6 @@ const MAX_SEARCH_ROUNDS = 4;
 type ThreadSource = {
   sourceFolder: string;
   uid: number;
-  /** The letter whose conversation the user wants to see. */
-  letter: KnownLetter | undefined;
   /** Called while the source folder is open. Throws if it is no longer the expected folder. */
   validateSource(client: ImapClient): void;
   serialize(folder: string, row: FetchedMessage, epoch: string): MessageSummary;
@@ -27,13 +24,12 @@ type ThreadSource = {
 
 /** Collects the conversation of a message from the mailbox's folders, oldest message first. */
 export async function collectThread(client: ImapClient, source: ThreadSource): Promise<ThreadListing> {
-  const { sourceFolder, uid, letter, validateSource, serialize } = source;
+  const { sourceFolder, uid, validateSource, serialize } = source;
   await client.openMailbox(sourceFolder, { readOnly: true });
   validateSource(client);
   const [anchor] = await client.fetch([uid], SUMMARY_ITEMS);
   if (!anchor) throw new UserError('Письмо больше не существует в этой папке.');
   const summary = serialize(sourceFolder, anchor, mailboxEpoch(client));
-  requireKnownLetter(letter, summary);
   if (summaryThreadLinks(summary).links.length === 0) return { messages: [summary], partial: false };
 
   const folders = await client.listFolders().catch(() => undefined);

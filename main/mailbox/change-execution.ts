@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { LetterRef } from '../../shared/mail/message.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { MailArchiveWorker } from '../archive/store/mail-archive-worker.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
@@ -27,24 +27,13 @@ export function createChangeExecution(dependencies: Dependencies) {
       .catch((error) => {
         // The folder was deleted elsewhere, so the stored folder list is outdated.
         if (errorCode(error) === 'FOLDER_MISSING') archiveSync.invalidateFolderCatalog(account.id);
-        // In the local copy, the UIDs belong to other letters than on the server.
-        if (errorCode(error) === 'STALE_MAILBOX' && 'folder' in job.input) {
-          archiveSync.wake(account.id, job.input.folder, { invalidate: true, retryFailures: true });
-        }
         throw error;
       });
     carriedOutAt.set(job.id, Date.now());
     const [oldest] = carriedOutAt.keys();
     if (oldest !== undefined && carriedOutAt.size > KEPT_TIMES) carriedOutAt.delete(oldest);
     if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
-    const { operation, input, letters } = job;
-    await reflectQueuedMutation(
-      account,
-      operation,
-      { ...input, ...(letters && { letters }) },
-      result,
-      signal,
-    );
+    await reflectQueuedMutation(account, job.operation, job.input, result, signal);
     return result;
   };
 
@@ -54,7 +43,7 @@ export function createChangeExecution(dependencies: Dependencies) {
     carriedOutAt: ({ id, appliedAt }: MailMutationJob) => carriedOutAt.get(id) ?? appliedAt,
 
     /** Marks the message of a due reminder as unread at once, without the queue, because the reminder waits for it. */
-    async markUnread(account: MailAccount, ref: LetterRef, signal: AbortSignal): Promise<{ ok: true }> {
+    async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
       const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
       const result = await remoteMail.updateFlags(account, input, signal);
       if (result.ok) await reflectQueuedMutation(account, 'updateFlags', input, result, signal);

@@ -1,7 +1,11 @@
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
-import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { isSameConnection } from '../accounts/mailbox-identity.ts';
-import type { MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
+import type {
+  FolderInputs,
+  MailMutationJob,
+  MessageInputs,
+  MutationResult,
+} from '../changes/mail-mutation.ts';
 import type { CloudMail } from '../connected/cloud-mail.ts';
 import type { GmailApiMail } from '../gmail/gmail.ts';
 import { derivedUuid } from '../kit/derived-uuid.ts';
@@ -12,7 +16,6 @@ import type { MailServiceContext } from '../mail/mail-service-context.ts';
 import { guardLiveMailOperation, staleMethodRef, stampLiveMailResult } from '../mail/method-reference.ts';
 import { type OnArrival, watchArrivals } from '../mail/watch-arrivals.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { requireMeantLetters } from './meant-letters.ts';
 
 /** The connection to a mailbox: its mail operations, its queued changes and its access tokens. */
 type MailboxRoute = {
@@ -72,12 +75,12 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const directMail = dependencies.directMail({
     getAccessToken: (account: OAuthAccount) => mailboxRoute(account).getAccessToken(account),
     rejectAccessToken: (account, token) => mailboxRoute(account).rejectAccessToken(account, token),
-    sendGmail: (account, letter) => invokeGmail('sendRawMessage', account, letter) as Promise<DeliveryResult>,
+    sendGmail: (account, letter) => askGmail(account, (gmail) => gmail.sendRawMessage(account, letter)),
   });
   /** If Gmail rejects the token, a new one is requested in the background. */
-  async function invokeGmail(operation: keyof GmailMail, account: MailAccount, ...args: unknown[]) {
+  async function askGmail<Result>(account: MailAccount, question: (gmail: GmailMail) => Promise<Result>) {
     const gmail = await gmailMail();
-    return perform(gmail, account, operation, args).catch((error) => {
+    return question(gmail).catch((error) => {
       gmail.noteAccessFailure(account, error).catch(() => {});
       throw error;
     });
@@ -86,24 +89,19 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   const onThisComputer: MailboxRoute = {
     ask: async (account, operation, args) => perform(await directMail(), account, operation, args),
     // A running change isn't cancelled: afterwards it would be unknown whether the server has applied it.
-    execute: (account, { operation, input, mayBeDone, letters, formerLabels }) =>
-      ask(account, operation, [
-        {
-          ...input,
-          ...(mayBeDone && { mayBeDone }),
-          ...(letters && { letters }),
-          ...(formerLabels && { formerLabels }),
-        },
-      ]) as ReturnType<MailboxRoute['execute']>,
+    execute: async (account, { operation, input, mayBeDone, formerLabels }) =>
+      (await carryOut(remoteMail, account, operation, {
+        ...input,
+        ...(mayBeDone && { mayBeDone }),
+        ...(formerLabels && { formerLabels }),
+      })) ?? undefined,
     ...tokensOf(mailOAuth),
   };
   const outlookOnThisComputer: MailboxRoute = { ...onThisComputer, ...tokensOf(microsoftOAuth) };
   const connectedOutlook: MailboxRoute = {
     ...onThisComputer,
-    async execute(account, job, signal) {
-      await requireMeantLetters(remoteMail, account, job, signal);
-      return cloudMail.enqueueMutation(account, job.id, job.operation, [job.input], { signal });
-    },
+    execute: (account, { id, operation, input }, signal) =>
+      cloudMail.enqueueMutation(account, id, operation, [input], { signal }),
     getAccessToken: (account) => cloudMail.getAccessToken(account),
     async rejectAccessToken(account, token) {
       cloudMail.getAccessToken(account, token).catch(() => {});
@@ -120,7 +118,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     ask: whileConnected((account, operation, args) =>
       operation === 'sendMessage'
         ? onThisComputer.ask(account, operation, args)
-        : invokeGmail(operation, account, ...args),
+        : askGmail(account, (gmail) => perform(gmail, account, operation, args)),
     ),
     execute: async (account, job, signal) =>
       (await gmailMail()).executeQueuedMutation(account, job, (name, args, part) => {
@@ -152,6 +150,18 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
   }
 
   return { mailboxRoute, remoteMail };
+}
+
+type Queued = MessageInputs & FolderInputs;
+
+/** Generic, so that the compiler checks each queued input against the operation that gets it. */
+function carryOut<Name extends keyof Queued>(
+  mail: { [Of in Name]: (account: MailAccount, input: Queued[Of]) => Promise<MutationResult | void> },
+  account: MailAccount,
+  operation: Name,
+  input: Queued[Name],
+) {
+  return mail[operation](account, input);
 }
 
 function tokensOf(source: TokenSource): Pick<MailboxRoute, 'getAccessToken' | 'rejectAccessToken'> {

@@ -44,8 +44,6 @@ type Dependencies = MailboxRoutes & {
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
   /** Called after the server has carried out a queued folder change. */
   folderSettled: () => void;
-  /** Returns the new name of a folder that another computer may have renamed. */
-  renamedFolder: (accountId: string, path: string) => Promise<string | undefined>;
 };
 
 /** The mail operations for notifications and rules. */
@@ -82,7 +80,6 @@ export function createMailbox(dependencies: Dependencies) {
     describeError: mailError,
     changed: accountsChanged,
     folderSettled,
-    renamedFolder: dependencies.renamedFolder,
     server: remoteMail,
   });
   const folders = createFolderOperations({

@@ -2,12 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { validPath } from '../../shared/mail/folder.ts';
-import {
-  type LetterRef,
-  type MessageRef,
-  type MessageSummary,
-  messagePlace,
-} from '../../shared/mail/message.ts';
+import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
@@ -35,7 +30,7 @@ export function createMessageOperations(dependencies: Dependencies) {
   const { load, mutate, mail, queue, changes, recentImageMessages, offlineMail } = dependencies;
 
   /** Returns the account and the message's place on the server, which differs while changes are queued. */
-  async function locate(ref: LetterRef) {
+  async function locate(ref: MessageRef) {
     const profile = await load();
     const account = findAccount(profile, ref.accountId);
     return { account, place: queue.placeOnServer(profile, account, ref) };

@@ -16,7 +16,6 @@ import { isPresentNumber } from '../changes/numbering.ts';
 import { isMoving, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
-import { readKnownLetter } from '../mail/known-letter.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
 import {
@@ -268,11 +267,9 @@ export function createLocalMailReminders({
           requireDeadline(dueAt);
           if (entries.some(isSameMessage)) throw mailReminderError('mail_reminder_exists');
           if (entries.length >= MAX_REMINDERS) throw mailReminderError('mail_reminder_limit');
-          const letter = readKnownLetter(input.message.letter);
           const entry: StoredReminder = {
             ...creation,
             mailboxIdentity,
-            ...(letter && { letter }),
             revision: 1,
             status: 'pending',
           };

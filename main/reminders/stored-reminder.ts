@@ -1,12 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import {
-  isFolderPath,
-  isUid,
-  isUidValidity,
-  type KnownLetter,
-  type LetterRef,
-  type MessageRef,
-} from '../../shared/mail/message.ts';
+import { isFolderPath, isUid, isUidValidity, type MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { type MailReminderCreation, validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
@@ -27,14 +20,13 @@ type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
 export type StoredReminder = MailReminderCreation<LocalLocator> & {
   /** With another login or server, the same UID would be a different message. */
   mailboxIdentity: string;
-  letter?: KnownLetter;
   revision: number;
   status: 'pending' | 'due';
   unreadMarked?: true;
   notified?: true;
 };
 
-export type ReminderPlace = ImapPlace & Pick<LetterRef, 'accountId' | 'methodEpoch' | 'letter'>;
+export type ReminderPlace = ImapPlace & Pick<MessageRef, 'accountId' | 'methodEpoch'>;
 
 export function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
   if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');
@@ -79,10 +71,10 @@ export const sameMessage = (one: LocalLocator, other: LocalLocator) =>
 
 export function placeOf(
   { accounts }: ProfileDocument,
-  { locator: { connectionId, folder, uid, uidValidity }, letter }: StoredReminder,
+  { locator: { connectionId, folder, uid, uidValidity } }: StoredReminder,
 ): ReminderPlace {
   const connection = accounts.find(({ id }) => id === connectionId)?.cloudConnection;
-  const place = { accountId: connectionId, folder, uid, uidValidity, ...(letter && { letter }) };
+  const place = { accountId: connectionId, folder, uid, uidValidity };
   return withMethodEpoch(place, connection?.methodEpoch);
 }
 

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { MAIL_BACKUP_MAX } from '../../shared/archive/mail-backup.ts';
-import type { LetterRef } from '../../shared/mail/message.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -80,7 +80,7 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
 }
 
 /** Returns the text to show afterwards, or nothing if the user chose no file. */
-async function exportBackup(messages: LetterRef[], passphrase: string): Promise<string | undefined> {
+async function exportBackup(messages: MessageRef[], passphrase: string): Promise<string | undefined> {
   const saved = await requireDesktopBridge().exportMailBackup({ messages, passphrase });
   return saved ? `Зашифрованная копия сохранена. Писем: ${saved.count}` : undefined;
 }

@@ -1,6 +1,6 @@
 import { CalendarPlus, Download, Eye, FileText, LoaderCircle, Paperclip } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import type { AttachmentInfo, LetterRef } from '../../shared/mail/message.ts';
+import type { AttachmentInfo, MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
@@ -13,7 +13,7 @@ import './attachments.css';
 
 type Props = {
   /** The message with these files. */
-  message: LetterRef;
+  message: MessageRef;
   attachments: readonly AttachmentInfo[];
   /** False while the letter is still loading: then the files can only be saved one by one. */
   available: boolean;
@@ -88,7 +88,7 @@ export function AttachmentList(props: Props) {
 type HeadingProps = {
   count: number;
   /** The files to pack into a ZIP archive; undefined if that is impossible or not worthwhile. */
-  zipInput: (LetterRef & { indices: number[] }) | undefined;
+  zipInput: (MessageRef & { indices: number[] }) | undefined;
   onSaved: () => void;
 };
 
@@ -102,7 +102,7 @@ function AttachmentListHeading({ count, zipInput, onSaved }: HeadingProps) {
     };
   }, []);
 
-  async function saveAll(input: LetterRef & { indices: number[] }) {
+  async function saveAll(input: MessageRef & { indices: number[] }) {
     const saved = await requireDesktopBridge().saveAttachmentsZip(input);
     if (saved && isShown.current) onSaved();
   }

@@ -1,7 +1,7 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { AttachmentInfo } from '../../shared/mail/message.ts';
 import { createStore } from '../kit/store.ts';
-import { letterRef } from '../model/message-keys.ts';
+import { messageRef } from '../model/message-keys.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 
@@ -17,7 +17,7 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
 
   const forward = () => {
     const { chosen } = get();
-    return chosen.size > 0 ? { source: letterRef(message), indices: [...chosen] } : undefined;
+    return chosen.size > 0 ? { source: messageRef(message), indices: [...chosen] } : undefined;
   };
 
   return {

@@ -6,7 +6,7 @@ import type {
   MailListQuery,
   SearchFilters,
 } from '../../shared/mail/listing.ts';
-import { messageRef, placeKey } from '../model/message-keys.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
 import { sortMessageSummaries } from '../model/message-lists.ts';
 import { DEFAULT_FOLDERS } from '../model/standard-folders.ts';
 import type { MailService } from '../workspace/mail-service.ts';
@@ -43,7 +43,7 @@ export function createDemoMail(): MailService {
     },
     async readMessage(reference) {
       act([{ ...reference, action: 'read' }]);
-      const message = messages.find((candidate) => placeKey(candidate) === placeKey(reference));
+      const message = messages.find((candidate) => messageKey(candidate) === messageKey(reference));
       if (!message) throw new Error(MISSING);
       return message;
     },
@@ -99,9 +99,9 @@ export function applyDemoBatch(
   messages: readonly DemoMessage[],
   actions: readonly MailAction[],
 ): { messages: DemoMessage[]; results: MailActionResult[] } {
-  const byKey = new Map(messages.map((message) => [placeKey(message), message]));
+  const byKey = new Map(messages.map((message) => [messageKey(message), message]));
   const results = actions.map((action): MailActionResult => {
-    const key = placeKey(action);
+    const key = messageKey(action);
     const message = byKey.get(key);
     if (!message) return { missing: true, error: MISSING };
     const flags = flagChangesOf(action.action);

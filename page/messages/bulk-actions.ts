@@ -2,7 +2,7 @@ import { Download, ListFilter } from 'lucide-react';
 import { MAIL_BACKUP_MAX } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
-import { letterRef } from '../model/message-keys.ts';
+import { messageRef } from '../model/message-keys.ts';
 import { proposeRuleFromMessages } from '../model/rule-proposal.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -63,6 +63,6 @@ function backupAction(workspace: Workspace, selected: readonly MessageSummary[])
     detail: tooMany ? `Выберите до ${MAIL_BACKUP_MAX} писем на один файл` : undefined,
     icon: Download,
     disabled: areMessagesBusy(workspace.get()) || tooMany || selected.length === 0,
-    run: () => workspace.openModal('mailBackup', { messages: selected.map(letterRef) }),
+    run: () => workspace.openModal('mailBackup', { messages: selected.map(messageRef) }),
   };
 }

@@ -3,7 +3,7 @@ import { flagChangesOf } from '../../shared/mail/flag-changes.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { messageKey, messageRef, type PlacedLetter } from '../model/message-keys.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import { closeReaderOf, dropRetained } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
@@ -45,7 +45,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     actions: readonly MailAction[],
     results: readonly MailActionResult[],
   ): void {
-    const keys = actions.map(letterOf).map(messageKey);
+    const keys = actions.map(messageKey);
     const keysWhere = (test: (result: MailActionResult) => unknown) =>
       new Set(keys.filter((_, index) => test(results[index] ?? { error: '' })));
     const succeeded = keysWhere(({ error }) => error === undefined);
@@ -92,7 +92,7 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
     set({ busy: true, errorText: '' });
     try {
       const results = await runBatchMessages(workspace.mail, undo.actions);
-      const letters = undo.actions.map(letterOf);
+      const letters = undo.actions;
       const gone = new Set(
         letters.filter((_, index) => results[index]?.moved || results[index]?.missing).map(messageKey),
       );
@@ -131,12 +131,6 @@ function actionFor(message: MessageSummary, id: BulkActionId, destinations: Dest
   const destination = destinations[message.accountId];
   if (!destination || samePath(destination, message.folder)) return [];
   return [{ ...base, action: 'move', destination }];
-}
-
-/** The letter that an action concerns, as the lists identify it. */
-function letterOf({ summary, ...place }: MailAction): PlacedLetter {
-  const { date = '', messageId = '', emailId } = summary ?? {};
-  return { ...messageRef(place), date, messageId, ...(emailId && { emailId }) };
 }
 
 function letterChanges(actions: readonly MailAction[], results: readonly MailActionResult[]): LetterChange[] {

@@ -1,7 +1,7 @@
 import type { FlagChanges } from '../../shared/mail/flag-changes.ts';
-import type { LetterRef, MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { letterRef, messageKey, messageRef, placeKey } from '../model/message-keys.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
 import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
@@ -26,16 +26,16 @@ export function createMessageOperations(
   const { get, set, mail } = workspace;
 
   /** Of a mere reference, only the place is compared. */
-  function listed(target: LetterRef | MessageSummary): MessageSummary | undefined {
+  function listed(target: MessageRef | MessageSummary): MessageSummary | undefined {
     const { messages } = workspace.view();
     return 'date' in target
       ? messages.find((candidate) => messageKey(candidate) === messageKey(target))
-      : messages.find((candidate) => placeKey(candidate) === placeKey(target));
+      : messages.find((candidate) => messageKey(candidate) === messageKey(target));
   }
 
   /** Opens a listed message, or one of which only the reference is known. Returns whether it is shown. */
   async function openMessage(
-    target: LetterRef | MessageSummary,
+    target: MessageRef | MessageSummary,
     report: (text: string) => void = workspace.showError,
   ): Promise<boolean> {
     const summary = listed(target) ?? ('subject' in target ? target : undefined);
@@ -51,7 +51,7 @@ export function createMessageOperations(
     });
     try {
       const answer = await mail.readMessage({
-        ...letterRef(target),
+        ...messageRef(target),
         ...(summary && { listedRead: summary.read }),
       });
       if (get().openRevision !== revision) return false;

@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { shownGroups } from '../model/grouping.ts';
-import { isRemoved, messageKey } from '../model/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import {
   isCollecting,
   isSelecting,
@@ -123,7 +123,7 @@ const messagesOf = memoizeLast(
   ): MessageSummary[] => {
     if (!sender) return listed.filter((message) => keys.has(messageKey(message)));
     const found = [...(sender.messages ?? [])].filter(
-      ([key, message]) => keys.has(key) && !isRemoved(message, removedKeys),
+      ([key, message]) => keys.has(key) && !removedKeys.has(messageKey(message)),
     );
     // The messages were found earlier, so the listed objects have newer flags.
     const shown = rowPositions(listed);

@@ -1,12 +1,12 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
-import { messageKey, type PlacedLetter } from '../model/message-keys.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { type MessageSelection, selectionKey } from '../model/selection.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 
 /** The selection after an action, without the messages in `leaving`. */
 export function shrinkSelection(
   selection: MessageSelection,
-  acted: readonly PlacedLetter[],
+  acted: readonly MessageRef[],
   leaving: ReadonlySet<string>,
   changed: (message: MessageSummary) => MessageSummary,
   { spansFolders, search, starredView }: WorkspaceView,

@@ -1,26 +1,8 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import { comparedId, writtenSecond } from '../../shared/mail/letter-identity.ts';
 import { folderScope } from '../../shared/mail/listing.ts';
-import {
-  type KnownLetter,
-  type LetterRef,
-  type MessageRef,
-  type MessageSummary,
-  messagePlace,
-} from '../../shared/mail/message.ts';
+import { type MessageRef, type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 
-export type PlacedLetter = MessageRef & KnownLetter;
-
-/**
- * Identifies a listed letter in selections, the reader and the feed. Another letter at the same place has another key: a
- * mail server restored from a backup assigns the UIDs of lost letters to new ones.
- */
-export const messageKey = keptFor(
-  (letter: PlacedLetter) => `${placeKey(letter)} ${comparedId(letter) || writtenSecond(letter)}`,
-);
-
-/** Identifies the place of a message, whichever letter is there. */
-export const placeKey = keptFor((message: MessageRef) => {
+export const messageKey = keptFor((message: MessageRef) => {
   const { accountId, folder, uidValidity = '', uid, methodEpoch } = message;
   const place = [accountId, folder, uidValidity, uid];
   return JSON.stringify(methodEpoch === undefined ? place : [...place, methodEpoch]);
@@ -38,11 +20,6 @@ function keptFor<Message extends MessageRef>(keyOf: (message: Message) => string
   };
 }
 
-/** `removed` holds keys of letters, and of places where the server has no letter any more. */
-export function isRemoved(letter: PlacedLetter, removed: ReadonlySet<string>): boolean {
-  return removed.has(messageKey(letter)) || removed.has(placeKey(letter));
-}
-
 /** Identifies the e-mail itself: it survives a move, and copies in several folders share it. */
 export function letterKey(message: MessageSummary): string {
   const { accountId, emailId, messageId } = message;
@@ -52,12 +29,6 @@ export function letterKey(message: MessageSummary): string {
 /** The members that bridge calls need to find the message. */
 export function messageRef(ref: MessageRef): MessageRef {
   return { accountId: ref.accountId, ...messagePlace(ref) };
-}
-
-/** Like `messageRef`, but the call fails if another letter has this UID now. */
-export function letterRef(message: LetterRef | MessageSummary): LetterRef {
-  const letter = 'date' in message ? { date: message.date, messageId: message.messageId } : message.letter;
-  return { ...messageRef(message), ...(letter && { letter }) };
 }
 
 export function methodEpochsByAccount(accounts: readonly PublicMailAccount[]): Record<string, number> {

@@ -1,6 +1,7 @@
+import { isOtherLetter } from '../../shared/mail/letter-identity.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { onUse } from '../kit/on-use.ts';
-import { isRemoved, messageKey, placeKey } from './message-keys.ts';
+import { messageKey } from './message-keys.ts';
 
 const collator = onUse(() => new Intl.Collator('ru'));
 /** Strings of these characters, such as ids, sort the same in every locale, so the slow comparison isn't needed. */
@@ -34,8 +35,8 @@ export function mergeMessageSummaries<Message extends MessageSummary>(
   newer: readonly Message[],
 ): Message[] {
   const byPlace = new Map<string, Message>();
-  for (const message of older) byPlace.set(placeKey(message), message);
-  for (const message of newer) byPlace.set(placeKey(message), message);
+  for (const message of older) byPlace.set(messageKey(message), message);
+  for (const message of newer) byPlace.set(messageKey(message), message);
   return sortMessageSummaries([...byPlace.values()]);
 }
 
@@ -55,7 +56,8 @@ export function fillMissingPreviews<Message extends Listed>(
   let filled = false;
   const result = messages.map((message) => {
     const source = hasKnownText(message) ? undefined : known.get(messageKey(message));
-    if (!source) return message;
+    // A mail server restored from a backup gives the numbers of lost letters to new ones.
+    if (!source || isOtherLetter(source, message)) return message;
     filled = true;
     return source.preview ? { ...message, preview: source.preview } : { ...message, text: '' };
   });
@@ -85,7 +87,7 @@ export function mergeRetainedMessages(
 ): MessageSummary[] {
   if (retained.length === 0) return group;
   return mergeMessageSummaries(
-    retained.filter((message) => !isRemoved(message, removedKeys)),
+    retained.filter((message) => !removedKeys.has(messageKey(message))),
     group,
   );
 }

@@ -1,6 +1,6 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
-import { messageKey, type PlacedLetter } from './message-keys.ts';
+import { messageKey } from './message-keys.ts';
 
 /** All messages of one sender on all pages. `messages` is missing while they are being collected. */
 type SenderSelection = {
@@ -22,7 +22,7 @@ export type MessageSelection = {
 };
 
 /** The key of a message in a sender selection, where copies of one e-mail in several folders count once. */
-export function selectionKey(message: PlacedLetter, spansFolders: boolean): string {
+export function selectionKey(message: MessageRef & { emailId?: string }, spansFolders: boolean): string {
   return spansFolders && message.emailId
     ? JSON.stringify([message.accountId, message.emailId])
     : messageKey(message);

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { placeKey } from '../model/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { type ExternalImageSource, loadExternalImages } from './external-images.ts';
 import type { ShownLetter } from './frame/messages.ts';
 import { LetterFrame } from './letter-frame.ts';
@@ -33,7 +33,7 @@ export function FormattedMailBody(props: Props) {
   const onSilent = useEffectEvent(props.onSilent);
 
   const { accountId, sender, allowForMessage } = externalImages ?? {};
-  const allowedKey = allowForMessage && placeKey(allowForMessage);
+  const allowedKey = allowForMessage && messageKey(allowForMessage);
   const loadsImages = externalImages !== undefined;
 
   // Closed before React removes the frame, because the removal would look like the end of its process.

@@ -12,7 +12,7 @@ import { isListed } from '../messages/message-place.ts';
 import { NO_TEXT } from '../messages/row-texts.ts';
 import { foldersOf } from '../model/known-folders.ts';
 import { viewFolderLabel } from '../model/list-texts.ts';
-import { letterKey, letterRef, messageKey } from '../model/message-keys.ts';
+import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { senderNameOf } from '../model/sender-name.ts';
 import { folderLabelOf } from '../model/standard-folders.ts';
 import { TranslationPanel } from '../translation/translation-panel.tsx';
@@ -114,7 +114,7 @@ const LetterFiles = memo(function LetterFiles({ message, loading }: FilesProps) 
   if (attachments.length === 0) return null;
   return (
     <AttachmentList
-      message={letterRef(message)}
+      message={messageRef(message)}
       attachments={attachments}
       available={!loading}
       onSave={workspace.reading.saveAttachmentFile}

@@ -8,7 +8,7 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { createQuestions } from '../kit/newest-answer.ts';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
 import { countHint, type KnownThread, shownThreadCount } from '../messages/thread-count.ts';
-import { letterRef, messageKey } from '../model/message-keys.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 type Props = {
@@ -50,7 +50,7 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) 
     setState({ key, expanded: true, known, loading: true });
     let answer: Partial<PanelState>;
     try {
-      const result = await requireDesktopBridge().listThread(letterRef(message));
+      const result = await requireDesktopBridge().listThread(messageRef(message));
       answer = { known: { result, hint: countHint(reference) } };
     } catch (failure) {
       answer = { error: errorMessage(failure) };

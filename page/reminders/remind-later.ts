@@ -1,5 +1,5 @@
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
-import { letterRef } from '../model/message-keys.ts';
+import { messageRef } from '../model/message-keys.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
@@ -27,6 +27,6 @@ export function reminderFor(
   return {
     syncOwner: owner,
     subject: message.subject,
-    message: { ...letterRef(message), ...(message.emailId && { emailId: message.emailId }) },
+    message: { ...messageRef(message), ...(message.emailId && { emailId: message.emailId }) },
   };
 }

@@ -1,6 +1,6 @@
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { placeKey } from '../model/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { always, type Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
@@ -15,7 +15,7 @@ export const reminderNotices: Task = {
       bridge.onMailReminderDue(({ syncOwner, message }) => {
         if (!view().reminderOwners.includes(syncOwner)) return;
         const { openMessage } = get();
-        if (message && openMessage && placeKey(message) === placeKey(openMessage)) {
+        if (message && openMessage && messageKey(message) === messageKey(openMessage)) {
           set({ openMessage: { ...openMessage, read: false } });
         }
         raiseReload();

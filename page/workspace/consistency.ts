@@ -1,6 +1,6 @@
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
-import { isRemoved, messageKey, placeKey } from '../model/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { criteriaKey } from '../model/search-criteria.ts';
 import type { MessageSelection } from '../model/selection.ts';
 import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
@@ -111,7 +111,7 @@ function followListedMessage(before: WorkspaceState, state: WorkspaceState, view
       ...(imageOverride && { imageOverride: { ...imageOverride, key: messageKey(settled) } }),
     };
   }
-  if (isRemoved(openMessage, feed.removedKeys)) return readerClosed(state);
+  if (feed.removedKeys.has(messageKey(openMessage))) return readerClosed(state);
   if (reading === 'loading' || feed.messages === before.feed.messages) return undefined;
   const row = feed.messages.find((message) => messageKey(message) === key);
   if (!row || (row.read === openMessage.read && row.starred === openMessage.starred)) return undefined;
@@ -161,7 +161,7 @@ function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view
 /** A sender selection includes letters on other pages, so only letters that are known to be gone leave it. */
 function withoutRemoved(selection: MessageSelection, removedKeys: ReadonlySet<string>): Change {
   const { sender, keys } = selection;
-  const gone = [...(sender?.messages ?? [])].filter(([, message]) => isRemoved(message, removedKeys));
+  const gone = [...(sender?.messages ?? [])].filter(([, message]) => removedKeys.has(messageKey(message)));
   const kept = keys.difference(new Set(gone.map(([key]) => key)));
   if (kept.size === keys.size) return undefined;
   return kept.size > 0
@@ -199,7 +199,7 @@ function hasGround({ key, request }: OpenDialog, state: WorkspaceState, view: Wo
   if (key === 'accountSettings') return state.snapshot.accounts.some(({ id }) => id === request.accountId);
   if (key === 'attachmentPreview') {
     const { openMessage } = state;
-    const sameMessage = openMessage && placeKey(openMessage) === placeKey(request.attachment);
+    const sameMessage = openMessage && messageKey(openMessage) === messageKey(request.attachment);
     return Boolean(sameMessage) && request.owner === view.syncOwner;
   }
   return true;

@@ -4,7 +4,7 @@ import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { ShareableMailbox } from '../../shared/connected/operations.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { LetterRef, MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import type { RuleProposal } from '../model/rule-proposal.ts';
 import type { RuleDestination } from '../rules/edited-rule.ts';
@@ -47,12 +47,12 @@ const DIALOG_KINDS = {
   }>(),
   group: side<{ group?: AccountGroup }>(),
   /** Without messages, the dialog restores letters from a backup. */
-  mailBackup: full<{ messages?: LetterRef[] }>(),
+  mailBackup: full<{ messages?: MessageRef[] }>(),
   mailReminder: full<{
     syncOwner: string;
     id: string;
     subject: string;
-    message: LetterRef & { emailId?: string };
+    message: MessageRef & { emailId?: string };
   }>(),
   mailReminders: full(),
   move: side<{ messages: MessageSummary[] }>(),

@@ -1,5 +1,6 @@
+import type { MessageRef } from '../../shared/mail/message.ts';
 import type { GroupingMode } from '../model/grouping.ts';
-import { messageKey, type PlacedLetter } from '../model/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { filterSummaryLabel } from '../model/search-criteria.ts';
 import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
@@ -40,7 +41,7 @@ export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<str
 /** After the user moved or deleted messages, neither the list nor the reading sequence keeps them. */
 export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
   const { retained, heldRows } = get();
-  const isKept = (message: PlacedLetter) => !keys.has(messageKey(message));
+  const isKept = (message: MessageRef) => !keys.has(messageKey(message));
   set({
     retained: retained && { ...retained, messages: retained.messages.filter(isKept) },
     heldRows: heldRows && { ...heldRows, messages: heldRows.messages.filter(isKept) },

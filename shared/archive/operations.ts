@@ -1,5 +1,5 @@
 import { operation } from '../bridge/operation.ts';
-import type { LetterRef, MailAddress } from '../mail/message.ts';
+import type { MailAddress, MessageRef } from '../mail/message.ts';
 
 export type ArchiveAccountStatus = {
   accountId: string;
@@ -39,7 +39,7 @@ export type OfflineMessage = {
 
 export const archiveOperations = {
   exportMailBackup: operation<
-    { messages: LetterRef[]; passphrase: string },
+    { messages: MessageRef[]; passphrase: string },
     { count: number; bytes: number } | null
   >(),
   restoreMailBackup: operation<{ passphrase: string }, { count: number; directory: string } | null>(),

@@ -1,4 +1,4 @@
-import type { LetterRef } from '../mail/message.ts';
+import type { MessageRef } from '../mail/message.ts';
 import type { ComposeDocument } from './compose-document.ts';
 import type { MessageSignature } from './signature.ts';
 
@@ -58,7 +58,7 @@ export type DraftInput = Omit<DraftContent, 'text' | 'cc' | 'bcc'> & {
   text?: string;
   /** If missing, the stored attachments are kept. */
   attachmentIds?: string[];
-  forward?: { source: LetterRef; indices: number[] };
+  forward?: { source: MessageRef; indices: number[] };
   shared?: boolean;
   revision?: number;
   copyFrom?: { id: string; revision: number };

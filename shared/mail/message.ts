@@ -15,13 +15,6 @@ export type MessageRef = {
 /** Distinguishes letters with the same UID. */
 export type KnownLetter = { date: string; messageId?: string; emailId?: string };
 
-/**
- * Also identifies the letter that the user sees there. A mail server restored from a backup assigns the UIDs of lost letters
- * to new ones.
- */
-export type LetterRef = MessageRef & { letter?: KnownLetter };
-export type LetterPlace = Omit<LetterRef, 'accountId'>;
-
 /** The UIDVALIDITY of a message whose move is still queued. */
 export const PROVISIONAL = '0';
 export const MAX_UID = 4_294_967_295;

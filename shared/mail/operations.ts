@@ -5,9 +5,9 @@ import type { ExternalImagePreferences } from './external-images.ts';
 import type { FlagChanges } from './flag-changes.ts';
 import type { MailFolder } from './folder.ts';
 import type { CursorListing, MailAction, MailActionResult, MailListQuery } from './listing.ts';
-import type { LetterRef, MessageRef, MutationSummary, ThreadListing } from './message.ts';
+import type { MessageRef, MutationSummary, ThreadListing } from './message.ts';
 
-export type AttachmentRef = LetterRef & { index: number };
+export type AttachmentRef = MessageRef & { index: number };
 export type AttachmentPreview = { data: string; contentType: string };
 type MoveMessageInput = MessageRef & {
   action?: 'archive' | 'trash' | 'spam';
@@ -27,8 +27,8 @@ export type ExternalImageInput = {
 export const mailOperations = {
   listMessages: operation<MailListQuery, CursorListing>(),
   batchMessages: operation<MailAction[], MailActionResult[]>(),
-  readMessage: operation<LetterRef & { listedRead?: boolean }, FormattedMessage>(),
-  listThread: operation<LetterRef, ThreadListing>(),
+  readMessage: operation<MessageRef & { listedRead?: boolean }, FormattedMessage>(),
+  listThread: operation<MessageRef, ThreadListing>(),
   updateMessage: operation<MessageRef & FlagChanges & { summary?: MutationSummary }, void>(),
   moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),
   dismissMailMutationError: operation<void, void>(),
@@ -42,7 +42,7 @@ export const mailOperations = {
   setMailFolderAppearance: operation<FolderAppearanceInput, Badge>(),
 
   saveAttachment: operation<AttachmentRef, boolean>(),
-  saveAttachmentsZip: operation<LetterRef & { indices: number[] }, boolean>(),
+  saveAttachmentsZip: operation<MessageRef & { indices: number[] }, boolean>(),
   getAttachmentPreview: operation<AttachmentRef, AttachmentPreview>(),
 
   getExternalImagePreferences: operation<string, ExternalImagePreferences>(),

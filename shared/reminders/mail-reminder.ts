@@ -1,4 +1,4 @@
-import type { LetterRef } from '../mail/message.ts';
+import type { MessageRef } from '../mail/message.ts';
 
 /** The owner of reminders that are kept on this computer. Any other owner is a sync user. */
 export const LOCAL_MAIL_REMINDER_SCOPE = ':local';
@@ -23,4 +23,4 @@ export type MailReminder = {
   unreadMarkedAt?: string;
 };
 
-export type RemindedMessage = LetterRef & { emailId?: string };
+export type RemindedMessage = MessageRef & { emailId?: string };

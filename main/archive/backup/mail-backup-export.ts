@@ -3,7 +3,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { LetterRef } from '../../../shared/mail/message.ts';
+import type { MessageRef } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { moveOver, removeFile } from '../../kit/held-files.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
@@ -33,7 +33,7 @@ export type BackupSources = {
 /** Writes the selected messages into one encrypted file. `path` is replaced only when the file is complete. */
 export async function exportBackup(
   { mail, account }: BackupSources,
-  groups: readonly LetterRef[][],
+  groups: readonly MessageRef[][],
   path: string,
   passphrase: string,
 ): Promise<{ count: number; bytes: number }> {

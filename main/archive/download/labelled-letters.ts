@@ -8,10 +8,10 @@ import type { FoundLetter } from './folder-scan.ts';
  */
 export async function findLabelledLetter(
   archive: Pick<MailArchive, 'findCopies' | 'openRawWithSize'>,
-  { accountId, emailId, size }: ArchiveSummary,
+  listed: ArchiveSummary,
 ): Promise<FoundLetter | null> {
-  if (!emailId) return null;
-  for (const same of await archive.findCopies(accountId, emailId)) {
+  const { accountId, size } = listed;
+  for (const same of await archive.findCopies(accountId, listed)) {
     const copy = await archive.openRawWithSize(same);
     if (copy?.size === size) return { ...copy, preview: same.preview };
     copy?.stream.destroy();

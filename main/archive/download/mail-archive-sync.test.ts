@@ -202,6 +202,7 @@ class ScriptedFolder {
         within(first, last).map((uid) => ({
           ...(testMessage(uid, { folder, uidValidity: this.uidValidity }) as ArchiveSummary),
           flags: [],
+          size: (this.messages.get(uid) ?? '').length,
           ...(this.unreadable.has(uid) && { subject: '(Без темы)', size: 0, read: true }),
         })),
       listFlags: async (first, last) =>

@@ -115,7 +115,6 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         }
         return REFRESH_MS;
       }
-      const removedLetters = await removedFolders.lettersFor(account.id, path);
       const allowance = await allowanceOf(account);
       let isForeign = false;
       const end = await scanFolder({
@@ -138,13 +137,9 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         allowance,
         async find(listed) {
           if (listed.emailId) labelled.add(account.id);
-          return (
-            (await removedLetters.find(listed)) ??
-            (await otherCopy?.find(account, listed)) ??
-            (await findLabelledLetter(archive, listed))
-          );
+          return (await otherCopy?.find(account, listed)) ?? (await findLabelledLetter(archive, listed));
         },
-      }).finally(() => Promise.allSettled([removedLetters.dropTaken(), allowance?.save()]));
+      }).finally(() => allowance?.save());
       job.isWhole = end !== 'more' && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
       // Copies that can't be deleted now are tried again after the next step.

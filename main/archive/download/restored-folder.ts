@@ -1,4 +1,4 @@
-import { isOtherLetter } from '../../mail/known-letter.ts';
+import { isOtherLetter } from '../../../shared/mail/letter-identity.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { FolderStep } from './folder-scan.ts';

@@ -158,7 +158,10 @@ export type MailArchive = {
     scopes: readonly ThreadScope[],
   ): Promise<LinkedMessages>;
   /** Returns the copies of a letter in all folders of the account, found by the server's lasting id. */
-  findCopies(accountId: string, emailId: string): Promise<MessageSummary[]>;
+  findCopies(
+    accountId: string,
+    letter: Pick<MessageSummary, 'messageId' | 'date' | 'size' | 'emailId'>,
+  ): Promise<MessageSummary[]>;
   /** Returns the number of the account's stored messages. */
   count(accountId: string): Promise<number>;
   /** Cancels running work and closes the archive. Afterwards only `freeSpaceBytes` works. */

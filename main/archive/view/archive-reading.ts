@@ -3,7 +3,6 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import {
   type EncodedAttachment,
-  type LetterRef,
   type MessageRef,
   messagePlace,
   type ThreadListing,
@@ -12,7 +11,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
 import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
 import type { LocalMail } from './archive-trust.ts';
-import { localMessage, openCopy, readAnew } from './local-copies.ts';
+import { localMessage, openCopy } from './local-copies.ts';
 import { localThread } from './local-thread.ts';
 
 type Dependencies = LocalMail & {
@@ -44,28 +43,16 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
     return copy && readArchivedMessage(copy.summary, copy.source).catch(() => null);
   }
 
-  /** Reads a message that isn't stored. If the server has another letter there, the folder's copy is outdated, too. */
-  async function fromServer<Result>(
-    account: MailAccount,
-    ref: AccountMessageRef,
-    read: () => Promise<Result>,
-  ): Promise<Result> {
-    requireCurrentMethodRef(account, ref);
-    try {
-      return await read();
-    } catch (error) {
-      if (errorCode(error) === 'STALE_MAILBOX') readAnew(local, account, ref.folder);
-      throw error;
-    }
-  }
-
   const reading = {
     async readMessage(
       account: MailAccount,
       ref: AccountMessageRef & { markRead?: boolean },
     ): Promise<FormattedMessage> {
       const message = await readStored(account, ref);
-      if (!message) return fromServer(account, ref, () => remoteMail.readMessage(account, ref));
+      if (!message) {
+        requireCurrentMethodRef(account, ref);
+        return remoteMail.readMessage(account, ref);
+      }
       const isOfPresentMethod = isCurrentMethodRef(account, ref);
       if (!message.read && ref.markRead !== false && isOfPresentMethod) {
         updateFlags(account, { ...messagePlace(message), read: true }).catch(() => {});
@@ -75,10 +62,10 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
 
     async withRawMessages(
       account: MailAccount,
-      refs: LetterRef[],
+      refs: MessageRef[],
       consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
     ): Promise<void> {
-      const missing: LetterRef[] = [];
+      const missing: MessageRef[] = [];
       for (const ref of refs) {
         const copy = await storedCopy(account, ref);
         if (!copy) {
@@ -93,7 +80,8 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
       }
       const [first] = missing;
       if (first) {
-        await fromServer(account, first, () => remoteMail.withRawMessages(account, missing, consume));
+        requireCurrentMethodRef(account, first);
+        await remoteMail.withRawMessages(account, missing, consume);
       }
     },
 
@@ -106,7 +94,8 @@ export function createArchiveReading({ archive, sync, remoteMail, updateFlags }:
       const { readArchivedAttachments } = await letterReading();
       const copy = await storedCopy(account, ref);
       if (copy) return readArchivedAttachments(copy.source, indices, ref.attachmentBundle);
-      return fromServer(account, ref, () => remoteMail.readAttachments(account, ref, indices, signal));
+      requireCurrentMethodRef(account, ref);
+      return remoteMail.readAttachments(account, ref, indices, signal);
     },
 
     async readAttachment(

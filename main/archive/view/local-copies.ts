@@ -1,8 +1,7 @@
 import type { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { LetterPlace, MessageSummary } from '../../../shared/mail/message.ts';
+import type { MessagePlace, MessageSummary } from '../../../shared/mail/message.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { isOtherLetter } from '../../mail/known-letter.ts';
 import { withMethodEpoch } from '../../mail/method-reference.ts';
 import type { ArchivedRef } from '../store/mail-archive.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
@@ -10,28 +9,18 @@ import { type LocalMail, localMessageScope } from './archive-trust.ts';
 type LocalCopy = { source: Readable; size: number };
 
 /**
- * Returns the stored message of a reference; null if it isn't stored or the folder's copy can't be used. If the copy has
- * another letter under this UID than the user sees, it is compared with the server again.
+ * Returns the stored message of a reference; null if it isn't stored or the folder's copy can't be used.
  */
 export async function localMessage(
   local: LocalMail,
   account: MailAccount,
-  ref: LetterPlace,
+  ref: MessagePlace,
 ): Promise<MessageSummary | null> {
   const scope = await localMessageScope(local, account, ref);
   if (!scope) return null;
   const stored = { ...scope, uid: ref.uid };
   const summary = await unlessDamaged(local, stored, () => local.archive.get(stored));
-  if (summary && ref.letter && isOtherLetter(ref.letter, summary)) {
-    readAnew(local, account, ref.folder);
-    return null;
-  }
   return summary && withMethodEpoch(summary, scope.methodEpoch);
-}
-
-/** Has a folder's copy compared with the server, because its UIDs may now belong to other letters. */
-export function readAnew({ sync }: LocalMail, { id }: MailAccount, folder: string): void {
-  sync.wake(id, folder, { invalidate: true, retryFailures: true });
 }
 
 /** Opens a stored message after verifying all of it, so that a damaged message is never returned in part. */

@@ -355,20 +355,6 @@ test('a moved message can be read in its new folder at once', async () => {
   });
 });
 
-test('the copy of another letter with the same UID is not moved', async () => {
-  const input: BatchInput = {
-    folder: 'INBOX',
-    uidValidity: '7',
-    uids: [2],
-    action: 'move',
-    letters: new Map([[2, testMessage(2, { messageId: '<new@velmora.test>' })]]),
-  };
-  const undo = [{ sourceUid: 2, uid: 5, folder: 'Архив', uidValidity: '9', destination: 'INBOX' }];
-  const result = { applied: [2], moved: true, destination: 'Архив', undo };
-  await view.reflectQueuedMutation(account, 'batchMessages', input, result, signal);
-  expect(await stored.archive.get({ accountId: 'a', folder: 'Архив', uid: 5, uidValidity: '9' })).toBeNull();
-});
-
 test('a moved message without a known new UID is only removed from its old folder', async () => {
   const input: BatchInput = { folder: 'INBOX', uidValidity: '7', uids: [2], action: 'archive' };
   const result = { moved: true, destination: 'Архив' };

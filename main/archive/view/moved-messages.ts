@@ -1,5 +1,4 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
-import { isOtherLetter } from '../../mail/known-letter.ts';
 import { listedMessageId } from '../../mail/listed-message-id.ts';
 import type { BatchInput, BatchResult } from '../../mail/mail-provider.ts';
 import { withMethodEpoch } from '../../mail/method-reference.ts';
@@ -48,10 +47,7 @@ async function copyMessage(
   if (!source || !target) return;
   const stored = { ...source, uid: from.uid };
   const summary = await archive.get(stored);
-  const known = from.letters?.get(from.uid);
-  // The copy may be older than the list in which the letter was chosen.
-  if (!summary || (known && isOtherLetter(known, summary))) return;
-  const copy = await openCopy(local, stored);
+  const copy = summary && (await openCopy(local, stored));
   if (!copy) return;
   const ref = { ...target, uid };
   const { folderRole: _folderRole, ...message } = summary;

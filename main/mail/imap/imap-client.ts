@@ -108,10 +108,9 @@ export type ImapClient = {
   /** Adds labels, in the form returned by `fetch`, to messages of the open folder. */
   addLabels(uids: readonly number[], labels: readonly string[]): Promise<void>;
   /**
-   * Moves exactly these messages. If it fails, they are all still in their old folder. `earlier` lists copies from an
-   * earlier attempt, on a server that copies to move.
+   * Moves exactly these messages. If it fails, they are all still in their old folder.
    */
-  move(uids: readonly number[], destination: string, earlier?: CopiedUids): Promise<CopiedUids>;
+  move(uids: readonly number[], destination: string): Promise<CopiedUids>;
   /** Removes exactly these messages of the open folder. Not every server that can move supports this. */
   remove(uids: readonly number[]): Promise<void>;
   append(path: string, message: Uint8Array, flags: string[]): Promise<void>;

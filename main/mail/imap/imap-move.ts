@@ -17,7 +17,6 @@ export async function moveMessages(
   session: ImapSession,
   uids: readonly number[],
   destination: string,
-  earlier: CopiedUids = NO_COPIES,
 ): Promise<CopiedUids> {
   const set = messageSet(uids);
   const target = encodePath(session, destination);
@@ -25,13 +24,9 @@ export async function moveMessages(
     return withCopiedUids(uids, (untagged) => session.execute('UID MOVE', [set, target], untagged));
   }
 
-  const missing = uids.filter((uid) => !earlier.uids.has(uid));
-  const copied =
-    missing.length > 0
-      ? await withCopiedUids(missing, (untagged) =>
-          session.execute('UID COPY', [messageSet(missing), target], untagged),
-        )
-      : NO_COPIES;
+  const copied = await withCopiedUids(uids, (untagged) =>
+    session.execute('UID COPY', [set, target], untagged),
+  );
   try {
     await removeMessages(session, uids);
   } catch (error) {
@@ -41,10 +36,7 @@ export async function moveMessages(
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
     throw new UserError(message, { code: 'FLAG_FAILED', cause: error });
   }
-  return {
-    uidValidity: copied.uidValidity || earlier.uidValidity,
-    uids: new Map([...earlier.uids, ...copied.uids]),
-  };
+  return copied;
 }
 
 /** Removes exactly these messages of the open folder. */

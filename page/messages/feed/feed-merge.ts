@@ -7,7 +7,7 @@ import {
   PROVISIONAL,
 } from '../../../shared/mail/message.ts';
 import type { MailFeed } from '../../model/feed-state.ts';
-import { feedScopeKey, messageKey, messageRef, placeKey, scopeAccount } from '../../model/message-keys.ts';
+import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import { withExactCount } from '../thread-count.ts';
 
@@ -154,11 +154,11 @@ export function applyObservedFlags(
   messages: MessageSummary[],
   observed: readonly ObservedMessage[],
 ): { messages: MessageSummary[]; missing: Set<string> } {
-  const byPlace = new Map(observed.map((entry) => [placeKey(entry), entry]));
-  const missing = new Set(observed.filter((entry) => entry.missing).map(placeKey));
+  const byPlace = new Map(observed.map((entry) => [messageKey(entry), entry]));
+  const missing = new Set(observed.filter((entry) => entry.missing).map(messageKey));
   if (byPlace.size === 0) return { messages, missing };
   const current = messages.flatMap((message) => {
-    const entry = byPlace.get(placeKey(message));
+    const entry = byPlace.get(messageKey(message));
     if (!entry) return message;
     if (entry.missing) return [];
     const { read, starred } = entry;

@@ -1,7 +1,8 @@
+import { isOtherLetter } from '../../../shared/mail/letter-identity.ts';
 import type { CursorListing, ListCursor } from '../../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { MailFeed } from '../../model/feed-state.ts';
-import { feedScopeKey, messageKey, placeKey, scopeAccount } from '../../model/message-keys.ts';
+import { feedScopeKey, messageKey, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
 import type { LoadFacts } from './feed-merge.ts';
@@ -99,11 +100,11 @@ function renumberedScopes(
   { messages }: CursorListing,
   allFolders: boolean,
 ): Set<string> {
-  const byPlace = new Map(messages.map((message) => [placeKey(message), message]));
+  const byPlace = new Map(messages.map((message) => [messageKey(message), message]));
   const replaced = shown.filter((message) => {
-    const now = byPlace.get(placeKey(message));
+    const now = byPlace.get(messageKey(message));
     // A size of 0 means that the server couldn't read the letter, so it wasn't known.
-    return now !== undefined && message.size > 0 && messageKey(now) !== messageKey(message);
+    return now !== undefined && message.size > 0 && isOtherLetter(message, now);
   });
   return new Set(replaced.map((message) => feedScopeKey(message, allFolders)));
 }
