@@ -65,7 +65,7 @@ export default defineConfig({
     // The page is read from the disk, so one large file loads as fast as many.
     chunkSizeWarningLimit: 3000,
     rolldownOptions: {
-      input: { index: join(PAGE, 'index.html'), 'first-needs': join(PAGE, 'kit/first-needs.ts') },
+      input: { index: join(PAGE, 'index.html'), 'first-needs': join(PAGE, 'kit/process/first-needs.ts') },
       checks: { pluginTimings: false },
     },
   },

@@ -1,7 +1,7 @@
 import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts';
 import type { LocalArchive } from './archive/local-archive.ts';
 import { joinTables } from './kit/join-tables.ts';
-import { createPeriodicLoop } from './kit/periodic-loop.ts';
+import { createPeriodicLoop } from './kit/waiting/periodic-loop.ts';
 import type { MailProvider } from './mail/mail-provider.ts';
 import type { createMailbox } from './mailbox/mailbox.ts';
 import { createAnnouncementPoll, type ProductAnnouncement } from './notices/announcement-poll.ts';
@@ -17,8 +17,8 @@ import { createDesktopMailReminders, type GmailReminders } from './reminders/ser
 import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
 import { createMailRuleView } from './rules/mail-rule-view.ts';
 import type { AccountSync } from './sync/account-sync.ts';
+import type { SyncSession } from './sync/session/sync-session.ts';
 import { createSharedMailRules } from './sync/shared-rules/shared-mail-rules.ts';
-import type { SyncSession } from './sync/sync-session.ts';
 import { createDesktopMailTranslation } from './translation/mail-translation.ts';
 
 const PRODUCT_NOTIFICATION_INTERVAL = 300_000;

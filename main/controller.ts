@@ -38,7 +38,7 @@ import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
 import { joinTables } from './kit/join-tables.ts';
-import { createPeriodicLoop } from './kit/periodic-loop.ts';
+import { createPeriodicLoop } from './kit/waiting/periodic-loop.ts';
 import { forgetConnections } from './mail/forget-connections.ts';
 import { KeptConnections } from './mail/imap/kept-connections.ts';
 import { createMailServiceOnUse } from './mail/mail-service-on-use.ts';
@@ -52,12 +52,12 @@ import { createAppearanceOperations } from './settings/appearance-operations.ts'
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
-import { createSyncConnectivity } from './sync/connectivity.ts';
-import { changeUnasked } from './sync/own-changes.ts';
-import { watchServiceReturn } from './sync/service-return.ts';
+import { changeUnasked } from './sync/server-copy/own-changes.ts';
+import { createSyncConnectivity } from './sync/service/connectivity.ts';
+import { watchServiceReturn } from './sync/service/service-return.ts';
+import { SYNC_ORIGIN } from './sync/service/sync-origin.ts';
+import { restoreSyncProfile } from './sync/session/sync-profiles.ts';
 import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
-import { SYNC_ORIGIN } from './sync/sync-origin.ts';
-import { restoreSyncProfile } from './sync/sync-profiles.ts';
 import { createWriting, type WritingNotices } from './writing.ts';
 
 type ControllerOptions = {

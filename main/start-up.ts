@@ -7,14 +7,14 @@ import { createCallAnswerer } from './bridge/answer-calls.ts';
 import { createChangeEvents } from './bridge/page-events.ts';
 import { pageBridge } from './bridge/page-script.ts';
 import type { Controller } from './controller.ts';
-import { INSTALLED_APP_ID } from './kit/app-id.ts';
+import { removeUnfinishedFiles } from './kit/files/replace-file.ts';
 import { mailError } from './kit/mail-error.ts';
 import { PROGRAM_ROOT, RESOURCES } from './kit/program-root.ts';
-import { removeUnfinishedFiles } from './kit/replace-file.ts';
-import { within } from './kit/within.ts';
+import { INSTALLED_APP_ID } from './kit/system/app-id.ts';
+import { within } from './kit/waiting/within.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
-import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/staging-origin.ts';
+import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/service/staging-origin.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 

@@ -4,7 +4,7 @@ import { createProfileInMemory } from '../tests/profile-in-memory.ts';
 import { validateAccount } from './accounts/mail-account.ts';
 import type { MailMutationJob } from './changes/mail-mutation.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
-import { SYNC_ORIGIN } from './sync/sync-origin.ts';
+import { SYNC_ORIGIN } from './sync/service/sync-origin.ts';
 
 const gmail = validateAccount({
   id: 'g',

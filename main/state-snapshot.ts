@@ -17,8 +17,8 @@ import { accountFolderAppearances, cleanFolderAppearances } from './settings/fol
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
 import { effectiveAppearance } from './settings/portable-appearance.ts';
 import { senderNamesForAccounts } from './settings/sender-names.ts';
+import { NO_SERVICE, SYNC_ORIGIN } from './sync/service/sync-origin.ts';
 import type { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
-import { NO_SERVICE, SYNC_ORIGIN } from './sync/sync-origin.ts';
 
 export type SharedDraftState = {
   enabled: boolean;

@@ -12,7 +12,7 @@ import {
 } from './compose/schedule/scheduled-mail.ts';
 import { createDraftTransfer } from './compose/transfer/draft-transfer.ts';
 import { joinTables } from './kit/join-tables.ts';
-import { createPeriodicLoop } from './kit/periodic-loop.ts';
+import { createPeriodicLoop } from './kit/waiting/periodic-loop.ts';
 import { createLetterTroubles } from './notices/letter-troubles.ts';
 import type { ProfileDocument } from './profile/profile-document.ts';
 import type { FileDialogs } from './shell/desktop-shell.ts';

@@ -1,9 +1,9 @@
 import { createRoot } from 'react-dom/client';
-import './kit/look.css';
+import './kit/look/look.css';
 import { createWorkspace } from './app/create-workspace.ts';
 import { MailWorkspace } from './app/mail-workspace.tsx';
 import { startWorkspace } from './app/start-workspace.ts';
-import { followHands } from './kit/follow-hands.ts';
+import { followHands } from './kit/hands/follow-hands.ts';
 
 const root = document.getElementById('root');
 if (root) {

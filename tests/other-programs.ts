@@ -1,5 +1,5 @@
 import type { ProfileStore } from '../main/profile/profile-document.ts';
-import { decryptRemoteVault, encryptedRemoteVault, lineageOf } from '../main/sync/server-copy.ts';
+import { decryptRemoteVault, encryptedRemoteVault, lineageOf } from '../main/sync/server-copy/server-copy.ts';
 import { openWorkspace, sealWorkspace } from '../main/sync/shared-settings/sealed-settings.ts';
 import type { JsonRecord } from '../shared/records.ts';
 import { serverCopy } from './sync-service/server-copy.ts';

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { createSerialQueue } from '../main/kit/serial-queue.ts';
+import { createSerialQueue } from '../main/kit/waiting/serial-queue.ts';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import type { QueuedProfileStore } from '../main/profile/profile-store.ts';
 

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { cipherInto } from '../main/kit/cipher-into.ts';
+import { cipherInto } from '../main/kit/sealing/cipher-into.ts';
 import { contentUnreadable } from '../main/shell/desktop-failures.ts';
 import type { SecretStore } from '../main/shell/desktop-shell.ts';
 

@@ -4,7 +4,7 @@ import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { inputText } from '../kit/input-text.ts';
+import { inputText } from '../kit/input/input-text.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';

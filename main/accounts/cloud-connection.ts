@@ -1,7 +1,7 @@
 import type { CloudConnection, CloudConnectionStatus, MethodSwitch } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { isIdentifier, matches } from '../../shared/text.ts';
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import { personalImapServers } from './mail-servers.ts';
 
 export const INVALID_CONNECTION = 'Некорректное подключение почты через Velmora.';

@@ -14,7 +14,7 @@ import { normalizeBadge } from '../../shared/accounts/badge.ts';
 import { PRESETS, providerKey } from '../../shared/accounts/presets.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, matches } from '../../shared/text.ts';
-import { cleanString, email, fail } from '../kit/mail-input.ts';
+import { cleanString, email, fail } from '../kit/input/mail-input.ts';
 import { INVALID_CONNECTION, validateCloudConnection } from './cloud-connection.ts';
 import { serverConfig } from './mail-servers.ts';
 import {

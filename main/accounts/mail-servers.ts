@@ -2,7 +2,7 @@ import { isIP } from 'node:net';
 import { domainToASCII } from 'node:url';
 import type { PersonalImapServers, ServerConfig } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
-import { cleanString, fail } from '../kit/mail-input.ts';
+import { cleanString, fail } from '../kit/input/mail-input.ts';
 
 const MAX_HOST_LENGTH = 253;
 const HOST = /^[a-z0-9][a-z0-9.:-]*[a-z0-9]$/;

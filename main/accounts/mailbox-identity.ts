@@ -6,7 +6,7 @@ import {
   type MailProviderKey,
   type ServerConfig,
 } from '../../shared/accounts/account.ts';
-import { stableJson } from '../kit/json-document.ts';
+import { stableJson } from '../kit/input/json-document.ts';
 import { withoutAccountGrant } from './mail-account.ts';
 import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from './yandex-login.ts';
 

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord, type JsonRecord, unlessRefused } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { jsonBytes, type KnownTexts } from '../kit/json-document.ts';
+import { jsonBytes, type KnownTexts } from '../kit/input/json-document.ts';
 import { validateAccount } from './mail-account.ts';
 
 export const MAX_VAULT_BYTES = 1_000_000;

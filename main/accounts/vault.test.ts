@@ -186,7 +186,7 @@ test('a write on a full disk keeps the old file', async ({ skip }) => {
   skip(isWindows, 'Windows has no limit on the size of a file that could play a full disk.');
   await createVault({ path, secrets }).write({ accounts: [], name: 'old' });
   const writeMore = `
-    import { replaceFile } from ${JSON.stringify(import.meta.resolve('../kit/replace-file.ts'))};
+    import { replaceFile } from ${JSON.stringify(import.meta.resolve('../kit/files/replace-file.ts'))};
     await replaceFile(${JSON.stringify(path)}, Buffer.alloc(1_000_000)).catch((error) => console.log(error.code));`;
   // The shell's file size limit interrupts the write, as a full disk would.
   const limited = [

@@ -1,9 +1,9 @@
 import { isAbsolute } from 'node:path';
 import { errorCode } from '../../shared/user-error.ts';
-import { createFormerFile } from '../kit/former-file.ts';
-import type { KnownTexts } from '../kit/json-document.ts';
-import { createSealedFile, type MissingProtection, type SealedFile } from '../kit/sealed-file.ts';
-import { createSerialQueue } from '../kit/serial-queue.ts';
+import { createFormerFile } from '../kit/files/former-file.ts';
+import type { KnownTexts } from '../kit/input/json-document.ts';
+import { createSealedFile, type MissingProtection, type SealedFile } from '../kit/sealing/sealed-file.ts';
+import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 

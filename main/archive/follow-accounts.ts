@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
-import { runEach } from '../kit/run-each.ts';
+import { runEach } from '../kit/waiting/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { LocalArchive } from './local-archive.ts';
 

@@ -1,5 +1,5 @@
 import { hasSameLetters, mailboxNames } from '../accounts/mailbox-identity.ts';
-import { runEach } from '../kit/run-each.ts';
+import { runEach } from '../kit/waiting/run-each.ts';
 import type { ProfileFollower } from '../profile/profile-store.ts';
 import type { OfflineMail } from './store/offline-mail.ts';
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { openTestArchive, putLetter } from '../../tests/archive/test-archive.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { testMessage } from '../../tests/test-message.ts';
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import { returnedLetters } from './returned-letters.ts';
 import { copyMark } from './store/copy-mark.ts';
 import type { MailArchiveWorker } from './store/mail-archive-worker.ts';

@@ -2,7 +2,7 @@ import type { BridgeResult } from '../../shared/bridge/operation.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
-import { followTimeZone } from '../kit/system-time-zone.ts';
+import { followTimeZone } from '../kit/system/system-time-zone.ts';
 import type { PageCall, PageFrame } from '../shell/desktop-shell.ts';
 import { reachesPage } from './error-codes.ts';
 

@@ -6,7 +6,7 @@ import { withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { Vault } from '../accounts/vault.ts';
 import { MAX_VAULT_BYTES } from '../accounts/vault-data.ts';
-import { createSerialQueue } from '../kit/serial-queue.ts';
+import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { addImported, jsonBytes } from './add-imported.ts';
 import {

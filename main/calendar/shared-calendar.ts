@@ -1,12 +1,12 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { SEAL_BYTES } from '../kit/sealed-bytes.ts';
+import { SEAL_BYTES } from '../kit/sealing/sealed-bytes.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { type DocumentKind, openDocument, sealDocument } from '../sync/sealed-document.ts';
-import { sameDataKey } from '../sync/session-keeper.ts';
-import { createSessionRequests } from '../sync/session-requests.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
-import { connectionFailure } from '../sync/transport-problem.ts';
+import { type DocumentKind, openDocument, sealDocument } from '../sync/sealing/sealed-document.ts';
+import { createSessionRequests } from '../sync/service/session-requests.ts';
+import { connectionFailure } from '../sync/service/transport-problem.ts';
+import { sameDataKey } from '../sync/session/session-keeper.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
 import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 

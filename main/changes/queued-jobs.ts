@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { mailboxBinding, sameBinding } from '../accounts/mailbox-identity.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { isProvisional } from './numbering.ts';

@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import { ImapFailure } from '../mail/imap/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { within } from '../kit/within.ts';
+import { within } from '../kit/waiting/within.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
 import { rememberRecipients } from './drafts/compose-preferences.ts';

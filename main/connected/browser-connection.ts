@@ -4,11 +4,11 @@ import { isRecord, type JsonRecord, withoutAbsent } from '../../shared/records.t
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
-import { orCancelled } from '../kit/or-cancelled.ts';
+import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
-import { serviceNow } from '../sync/service-clock.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import { serviceNow } from '../sync/service/service-clock.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
 import { applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';

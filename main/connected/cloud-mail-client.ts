@@ -2,10 +2,10 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { isSameConnection } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { askService } from '../sync/ask-service.ts';
-import { isUsableSession, sameSession, type UsableSession } from '../sync/session-keeper.ts';
-import { validateSyncOrigin } from '../sync/sync-origin.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import { askService } from '../sync/service/ask-service.ts';
+import { validateSyncOrigin } from '../sync/service/sync-origin.ts';
+import { isUsableSession, sameSession, type UsableSession } from '../sync/session/session-keeper.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import {
   cloudError,
   methodChanged,

@@ -1,10 +1,10 @@
 import type { CloudConnection, MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../accounts/mailbox-identity.ts';
-import { sameJson } from '../kit/json-document.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { sameSession } from '../sync/session-keeper.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import { sameSession } from '../sync/session/session-keeper.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import { carryMailbox } from './carried-mailbox.ts';
 import { cloudError } from './cloud-mail-errors.ts';
 import { keepFormerSignIn, takeFormerSignIn } from './former-sign-ins.ts';

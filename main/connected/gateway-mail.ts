@@ -3,7 +3,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { EncodedAttachment, MessageRef } from '../../shared/mail/message.ts';
 import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { repeatRead } from '../kit/repeated-reads.ts';
+import { repeatRead } from '../kit/waiting/repeated-reads.ts';
 import { sourcePreview } from '../mail/letter/source-preview.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {

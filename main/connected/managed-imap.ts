@@ -7,7 +7,7 @@ import { publicAccount } from '../accounts/mail-account.ts';
 import { personalImapServers } from '../accounts/mail-servers.ts';
 import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
 import { applyConnection, checkPrevious } from './connected-accounts.ts';

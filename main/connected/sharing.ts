@@ -3,7 +3,7 @@ import type { MailboxShareResult, ShareableMailbox } from '../../shared/connecte
 import { isRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { sameJson } from '../kit/json-document.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, signIn } from './cloud-mail-errors.ts';

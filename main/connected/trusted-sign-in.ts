@@ -1,5 +1,5 @@
 import { parseProviderPage } from '../accounts/sign-in/provider-page.ts';
-import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
+import { SYNC_ORIGIN } from '../sync/service/sync-origin.ts';
 import { CONNECTIONS_PATH } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import type { BrowserProvider } from './discovery.ts';

@@ -7,12 +7,12 @@ import {
 import { addressBookError } from '../../shared/contacts/address-book-error.ts';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { sameJson } from '../kit/json-document.ts';
+import { sameJson } from '../kit/input/json-document.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { isUsableSession, sameSession } from '../sync/session-keeper.ts';
+import { isUsableSession, sameSession } from '../sync/session/session-keeper.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from '../sync/shared-settings/document-client.ts';
 import type { WorkspaceDocument } from '../sync/shared-settings/sealed-settings.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
 
 const MAX_ATTEMPTS = 3;
 

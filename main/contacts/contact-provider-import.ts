@@ -14,9 +14,9 @@ import { isIdentifier, isSecretText } from '../../shared/text.ts';
 import { parseProviderPage } from '../accounts/sign-in/provider-page.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
-import { type ServiceRequest, unread } from '../sync/ask-service.ts';
-import { createSessionRequests } from '../sync/session-requests.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import { type ServiceRequest, unread } from '../sync/service/ask-service.ts';
+import { createSessionRequests } from '../sync/service/session-requests.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 
 const TIMEOUT_MS = 15_000;
 const MAX_SMALL_REPLY = 8_192;

@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { parallelMap } from '../kit/parallel-map.ts';
+import { parallelMap } from '../kit/waiting/parallel-map.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type { GmailArchiveSource } from './archive-source.ts';
 import type { FolderList } from './folder-list.ts';

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath } from '../../shared/mail/message.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
 import { allMail, foldersOf, type GmailFolder, systemFolder } from './gmail-folders.ts';
 import type { GmailOperation } from './gmail-operation.ts';

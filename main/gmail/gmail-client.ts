@@ -1,8 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { UserError } from '../../shared/user-error.ts';
-import { repeatRead } from '../kit/repeated-reads.ts';
-import { silenceLimit } from '../kit/silence-limit.ts';
+import { repeatRead } from '../kit/waiting/repeated-reads.ts';
+import { silenceLimit } from '../kit/waiting/silence-limit.ts';
 import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts';
 import { readJson, replyPieces } from './gmail-replies.ts';
 

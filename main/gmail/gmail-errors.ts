@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { retryTime } from '../kit/repeated-reads.ts';
+import { retryTime } from '../kit/waiting/repeated-reads.ts';
 
 export const gmailError = (text: string, code = 'GMAIL_API', cause?: unknown): UserError =>
   new UserError(text, { code, cause });

@@ -1,8 +1,8 @@
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { parallelMap } from '../kit/parallel-map.ts';
-import { isPassingTrouble } from '../kit/repeated-reads.ts';
+import { parallelMap } from '../kit/waiting/parallel-map.ts';
+import { isPassingTrouble } from '../kit/waiting/repeated-reads.ts';
 import type { ListedMessages, MailSearch, MessagePage } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse } from './gmail-errors.ts';

@@ -1,4 +1,4 @@
-import { loadedOnce } from '../kit/loaded-once.ts';
+import { loadedOnce } from '../kit/waiting/loaded-once.ts';
 import type { createGmail } from './gmail.ts';
 
 type Gmail = ReturnType<typeof createGmail>;

@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { hasTooManyValues } from '../kit/json-values.ts';
+import { hasTooManyValues } from '../kit/input/json-values.ts';
 import { invalidResponse, networkFailure } from './gmail-errors.ts';
 
 type Limits = {

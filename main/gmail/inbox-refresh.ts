@@ -1,5 +1,5 @@
 import type { MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
-import { parallelMap } from '../kit/parallel-map.ts';
+import { parallelMap } from '../kit/waiting/parallel-map.ts';
 import type { MessagePage } from '../mail/mail-provider.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { INBOX, inArchiveFolder } from './gmail-folders.ts';

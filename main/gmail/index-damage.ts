@@ -1,6 +1,6 @@
 import type { UserError } from '../../shared/user-error.ts';
 import { isDamagedDatabase } from '../archive/store/archive-error.ts';
-import { sqliteCode } from '../kit/storage-failure.ts';
+import { sqliteCode } from '../kit/files/storage-failure.ts';
 import { gmailError } from './gmail-errors.ts';
 
 /** The index contains a number that its counter still treats as free. */

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { removeFile } from '../kit/held-files.ts';
-import { loadedOnce } from '../kit/loaded-once.ts';
+import { removeFile } from '../kit/files/held-files.ts';
+import { loadedOnce } from '../kit/waiting/loaded-once.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { staleMailbox } from './gmail-errors.ts';
 import { type IdentityIndex, type MailboxNumbers, openIdentityIndex } from './identity-index.ts';

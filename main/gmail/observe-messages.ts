@@ -1,7 +1,7 @@
 import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { parallelMap } from '../kit/parallel-map.ts';
-import { isPassingTrouble } from '../kit/repeated-reads.ts';
+import { parallelMap } from '../kit/waiting/parallel-map.ts';
+import { isPassingTrouble } from '../kit/waiting/repeated-reads.ts';
 import type { FolderList } from './folder-list.ts';
 import { allMail, type GmailFolder, inArchiveFolder } from './gmail-folders.ts';
 import { flagsOf, getMetadata, METADATA_AT_ONCE } from './gmail-message.ts';

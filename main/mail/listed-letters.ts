@@ -1,4 +1,4 @@
-import { isPauseOver } from '../kit/pause-over.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { FetchedMessage, ImapClient, OpenMailbox } from './imap/imap-client.ts';
 import type { DirectAccount } from './mail-connection.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';

@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch, highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { parseMail } from './letter/parse-mail.ts';

@@ -3,7 +3,7 @@ import { type FlagChanges, flagChangesOf } from '../../shared/mail/flag-changes.
 import { samePath } from '../../shared/mail/folder.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
 import { removeSecondCopies } from './earlier-copies.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';

@@ -7,7 +7,7 @@ import type {
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { signInKey } from '../accounts/mailbox-identity.ts';
-import { orCancelled } from '../kit/or-cancelled.ts';
+import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { authRejected } from './imap/imap-values.ts';

@@ -1,6 +1,6 @@
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import { findStandardFolder, type StandardFolderName, standardName } from '../../shared/mail/folder-roles.ts';
-import { fail, folderName } from '../kit/mail-input.ts';
+import { fail, folderName } from '../kit/input/mail-input.ts';
 import type { ImapClient, ImapFolder } from './imap/imap-client.ts';
 import { assertMailboxEpoch, isSelectableFolder } from './imap/imap-values.ts';
 import type { AccountMessageRef } from './mail-provider.ts';

@@ -15,7 +15,7 @@ import {
   pathsAfterMove,
 } from '../../shared/mail/folder-changes.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import type { ImapClient, ImapFolder, Namespace } from './imap/imap-client.ts';
 import { ImapFailure } from './imap/imap-failure.ts';
 import { isSelectableFolder } from './imap/imap-values.ts';

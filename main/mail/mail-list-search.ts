@@ -1,4 +1,4 @@
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import type { FetchedMessage, FetchItems, ImapClient, ImapSearch } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 

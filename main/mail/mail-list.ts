@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { standardName } from '../../shared/mail/folder-roles.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { cleanString, fail, folderName } from '../kit/mail-input.ts';
+import { cleanString, fail, folderName } from '../kit/input/mail-input.ts';
 import { pagesOfFolders } from './folder-pages.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, ImapSearch } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';

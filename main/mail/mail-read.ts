@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageRef, ThreadListing } from '../../shared/mail/message.ts';
-import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch, mailboxEpoch, staleMailbox } from './imap/imap-values.ts';
 import {

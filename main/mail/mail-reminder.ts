@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
-import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { loadedOnce } from '../kit/loaded-once.ts';
+import { loadedOnce } from '../kit/waiting/loaded-once.ts';
 import type { MailProvider } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 

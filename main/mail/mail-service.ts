@@ -1,4 +1,4 @@
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import { testConnection } from './connection-test.ts';
 import { countInboxUnread } from './imap/imap-values.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';

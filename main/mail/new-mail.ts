@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { highestUid, mailboxEpoch } from './imap/imap-values.ts';

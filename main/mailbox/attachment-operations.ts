@@ -15,7 +15,7 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailArchiveView } from '../archive/view/mail-archive-view.ts';
 import type { Calendar } from '../calendar/calendar.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
-import { saveFile } from '../kit/save-file.ts';
+import { saveFile } from '../kit/files/save-file.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';

@@ -5,7 +5,7 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findChangedAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
-import { inputText } from '../kit/input-text.ts';
+import { inputText } from '../kit/input/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import {
   accountFolderAppearances,

@@ -13,7 +13,7 @@ import type {
   MailMutationJob,
 } from '../changes/mail-mutation.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
-import { within } from '../kit/within.ts';
+import { within } from '../kit/waiting/within.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { isHandedOver } from '../settings/handed-over-rules.ts';
 

@@ -9,7 +9,7 @@ import {
 import type { ExternalImageInput } from '../../shared/mail/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount, findChangedAccount } from '../accounts/stored-account.ts';
-import { inputText } from '../kit/input-text.ts';
+import { inputText } from '../kit/input/input-text.ts';
 import { type ExternalImageLoader, safeExternalImageUrl } from '../mail/letter/external-images.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../settings/image-policies.ts';

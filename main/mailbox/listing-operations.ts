@@ -7,7 +7,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
-import { orCancelled } from '../kit/or-cancelled.ts';
+import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { MessagePage } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type CursorListing, type MailListQuery, newestFirst } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { fail } from '../kit/mail-input.ts';
+import { fail } from '../kit/input/mail-input.ts';
 import { listCursorPage } from './cursor-page.ts';
 import { emptyListing, type ListingMail } from './merged-listing.ts';
 

@@ -1,6 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { inputText } from '../kit/input-text.ts';
+import { inputText } from '../kit/input/input-text.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 
 /** Opens web links from letters in the default browser. Other addresses could start a program. */

@@ -4,8 +4,8 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { isExpired, sameSession } from '../sync/session-keeper.ts';
-import type { SyncRequest } from '../sync/sync-transport.ts';
+import type { SyncRequest } from '../sync/service/sync-transport.ts';
+import { isExpired, sameSession } from '../sync/session/session-keeper.ts';
 import { isQuietNow } from './quiet-now.ts';
 
 declare module '../profile/profile-document.ts' {

@@ -8,8 +8,8 @@ import {
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { mailboxKey } from '../accounts/mailbox-identity.ts';
 import { mailError } from '../kit/mail-error.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
-import { createSerialQueue } from '../kit/serial-queue.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
+import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
 import type { NotificationMail } from '../mailbox/mailbox.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';

@@ -1,11 +1,11 @@
 import { notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { isRecord } from '../../shared/records.ts';
 import { compareVersions } from '../../shared/version.ts';
-import { buildSettings } from '../kit/build-settings.ts';
+import { buildSettings } from '../kit/system/build-settings.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { askService } from '../sync/ask-service.ts';
-import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
+import { askService } from '../sync/service/ask-service.ts';
+import { SYNC_ORIGIN } from '../sync/service/sync-origin.ts';
 import { isQuietNow } from './quiet-now.ts';
 
 declare module '../profile/profile-document.ts' {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { stagingProfile } from '../sync/staging-origin.ts';
+import { stagingProfile } from '../sync/service/staging-origin.ts';
 import { locateProfile } from './profile-directory.ts';
 
 const isWindows = process.platform === 'win32';

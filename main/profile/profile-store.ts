@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { copyJson, withoutCopies } from '../kit/json-document.ts';
-import { runEach } from '../kit/run-each.ts';
-import { createSerialQueue } from '../kit/serial-queue.ts';
+import { copyJson, withoutCopies } from '../kit/input/json-document.ts';
+import { runEach } from '../kit/waiting/run-each.ts';
+import { createSerialQueue } from '../kit/waiting/serial-queue.ts';
 import type { ProfileDocument, ProfileStore } from './profile-document.ts';
 
 /** The features' parts in loading and changing the document. */

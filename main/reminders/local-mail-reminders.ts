@@ -15,7 +15,7 @@ import { reminderMailbox } from '../accounts/mailbox-identity.ts';
 import { isPresentNumber } from '../changes/numbering.ts';
 import { isMoving, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
 import {

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { isPauseOver } from '../kit/pause-over.ts';
+import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 import { findMovedTo, followUnderNewId } from './followed-reminders.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {

@@ -7,7 +7,7 @@ import {
 } from '../../shared/compose/compose-preferences.ts';
 import { isRecord, type JsonRecord, unlessRefused } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { inputText } from '../kit/input-text.ts';
+import { inputText } from '../kit/input/input-text.ts';
 
 const MAX_TEMPLATES_BYTES = 64 * 1024;
 

@@ -1,5 +1,5 @@
 import { UserError } from '../../shared/user-error.ts';
-import { isOutOfSpace } from '../kit/storage-failure.ts';
+import { isOutOfSpace } from '../kit/files/storage-failure.ts';
 
 /** Texts for the user for failures of the desktop, the same on every platform. */
 export function profileUnusable(directory: string, cause: unknown): UserError {

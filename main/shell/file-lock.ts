@@ -1,5 +1,5 @@
 import { DatabaseSync } from 'node:sqlite';
-import { sqliteCode } from '../kit/storage-failure.ts';
+import { sqliteCode } from '../kit/files/storage-failure.ts';
 
 const SQLITE_BUSY = 5;
 

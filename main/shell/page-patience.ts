@@ -1,5 +1,5 @@
 import { UserError } from '../../shared/user-error.ts';
-import { within } from '../kit/within.ts';
+import { within } from '../kit/waiting/within.ts';
 
 const LOAD_TIMEOUT = 30_000;
 /** The event of a closed window may arrive after the errors that it causes. */

@@ -2,11 +2,11 @@ import type { CarryMailbox } from '../accounts/released-mailbox.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
-import type { ChooseSignIn } from './mailbox-choice.ts';
-import type { SessionKeeper } from './session-keeper.ts';
-import type { SyncSession } from './sync-session.ts';
-import type { SyncTransport } from './sync-transport.ts';
-import type { PendingPreview } from './transfer-preview.ts';
+import type { ChooseSignIn } from './server-copy/mailbox-choice.ts';
+import type { PendingPreview } from './server-copy/transfer-preview.ts';
+import type { SyncTransport } from './service/sync-transport.ts';
+import type { SessionKeeper } from './session/session-keeper.ts';
+import type { SyncSession } from './session/sync-session.ts';
 
 export type AccountSyncSurroundings = Pick<ProfileStore, 'load' | 'mutate'> & {
   dialogs: FileDialogs;

@@ -11,9 +11,9 @@ import { createSyncService, type SyncService } from '../../tests/sync-service/sy
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createAccountSync } from './account-sync.ts';
-import { watchServiceReturn } from './service-return.ts';
-import { AUTO_INTERVAL_MS } from './sync-attempt.ts';
-import { encryptSyncPayload } from './sync-payload-envelope.ts';
+import { encryptSyncPayload } from './sealing/sync-payload-envelope.ts';
+import { AUTO_INTERVAL_MS } from './server-copy/sync-attempt.ts';
+import { watchServiceReturn } from './service/service-return.ts';
 
 const EMAIL = 'anna@example.org';
 const PASSWORD = 'очень длинный пароль';

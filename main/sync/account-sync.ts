@@ -3,22 +3,22 @@ import { withoutAbsent } from '../../shared/records.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type { AutoSyncState } from './account-auto-sync.ts';
-import { createAccountHelp } from './account-help.ts';
 import type { AccountSyncContext, AccountSyncSurroundings } from './account-sync-context.ts';
-import { createAutomaticSync } from './automatic-sync.ts';
-import { createDataKeys } from './data-key.ts';
-import { createDeviceSessions } from './device-sessions.ts';
-import { createSignInChoice } from './mailbox-choice.ts';
-import { createManagedKeyRefresh } from './managed-key-refresh.ts';
-import { createSaveSession } from './save-session.ts';
-import { createSessionKeeper, isExpired, sameSession } from './session-keeper.ts';
-import { createSignIn } from './sign-in.ts';
-import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
-import type { SyncSession } from './sync-session.ts';
-import { createSyncTransport } from './sync-transport.ts';
-import { createTransfer } from './transfer.ts';
-import { createPendingPreview } from './transfer-preview.ts';
+import type { AutoSyncState } from './server-copy/account-auto-sync.ts';
+import { createAutomaticSync } from './server-copy/automatic-sync.ts';
+import { createSignInChoice } from './server-copy/mailbox-choice.ts';
+import { createTransfer } from './server-copy/transfer.ts';
+import { createPendingPreview } from './server-copy/transfer-preview.ts';
+import { SYNC_ORIGIN, validateSyncOrigin } from './service/sync-origin.ts';
+import { createSyncTransport } from './service/sync-transport.ts';
+import { createAccountHelp } from './session/account-help.ts';
+import { createDataKeys } from './session/data-key.ts';
+import { createDeviceSessions } from './session/device-sessions.ts';
+import { createManagedKeyRefresh } from './session/managed-key-refresh.ts';
+import { createSaveSession } from './session/save-session.ts';
+import { createSessionKeeper, isExpired, sameSession } from './session/session-keeper.ts';
+import { createSignIn } from './session/sign-in.ts';
+import type { SyncSession } from './session/sync-session.ts';
 
 type Dependencies = Omit<AccountSyncSurroundings, keyof typeof ALONE> &
   Partial<typeof ALONE> & {

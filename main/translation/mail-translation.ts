@@ -4,8 +4,8 @@ import type { MailTranslationCapabilities } from '../../shared/translation/capab
 import { mailTranslationBody, readMailTranslationResult } from '../../shared/translation/mail-translation.ts';
 import { mailTranslationError } from '../../shared/translation/translation-errors.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { createSessionRequests } from '../sync/session-requests.ts';
-import type { SyncSession } from '../sync/sync-session.ts';
+import { createSessionRequests } from '../sync/service/session-requests.ts';
+import type { SyncSession } from '../sync/session/sync-session.ts';
 
 const DEADLINE_MS = 45_000;
 const MAX_BYTES = 262_144;

@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { runWindowsPowerShell } from '../kit/windows-powershell.ts';
+import { runWindowsPowerShell } from '../kit/system/windows-powershell.ts';
 
 const DEADLINE_MS = 30_000;
 

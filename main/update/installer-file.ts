@@ -6,7 +6,7 @@ import { mkdtemp, open, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { UserError } from '../../shared/user-error.ts';
-import { whileHeld } from '../kit/held-files.ts';
+import { whileHeld } from '../kit/files/held-files.ts';
 import type { UpdateManifest } from './update-feed.ts';
 
 const DIRECTORY_PREFIX = 'velmora-update-';

@@ -1,6 +1,6 @@
 import { UserError } from '../../shared/user-error.ts';
-import { readBytes } from '../kit/read-bytes.ts';
-import { writeFailure } from '../kit/write-failure.ts';
+import { readBytes } from '../kit/files/read-bytes.ts';
+import { writeFailure } from '../kit/files/write-failure.ts';
 import { type UpdateManifest, updateManifest } from './update-feed.ts';
 
 const MAX_MANIFEST_BYTES = 32_768;

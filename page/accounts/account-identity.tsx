@@ -3,7 +3,7 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
-import { TextField } from '../kit/text-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 
 export function useIdentity(account: PublicMailAccount) {
   const [name, setName] = useState(account.displayName);

@@ -1,13 +1,13 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
-import { TextField } from '../kit/text-field.tsx';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
 
 type Props = AccountDialogProps & { provider: BrowserSignInProvider };

@@ -5,13 +5,13 @@ import {
   type MailboxAppearance,
 } from '../../shared/accounts/mailbox-appearance.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { errorMessage } from '../kit/error-message.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { confirmStep } from '../kit/overlays/confirm.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { IdentityFields } from './account-identity.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
 import { type CloudProvider, cloudProviderLabel } from './cloud-provider.ts';

@@ -1,5 +1,5 @@
-import { focusField } from '../kit/focus.ts';
-import { TextField } from '../kit/text-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
+import { focusField } from '../kit/hands/focus.ts';
 import type { CloudProvider } from './cloud-provider.ts';
 import type { ConnectionForm, ReconnectFields } from './cloud-reconnect.ts';
 import { CloudMailboxNote } from './help-note.tsx';

@@ -1,7 +1,7 @@
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { AddAccountInput, ConnectMicrosoftInput } from '../../shared/accounts/operations.ts';
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 
 export type ConnectCall =
   | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }

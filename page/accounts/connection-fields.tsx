@@ -1,5 +1,5 @@
 import { type FocusEvent, type RefObject, useEffect } from 'react';
-import { TextField } from '../kit/text-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 import type { CloudProvider } from './cloud-provider.ts';
 import { type ConnectForm, type Connection, withOwnProvider } from './connection.ts';
 import { CloudMailboxNote, HelpNote } from './help-note.tsx';

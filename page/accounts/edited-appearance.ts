@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { mailboxAppearancePatch, ownAppearance, shownMailboxAppearance } from './mailbox-appearance.ts';
 

@@ -1,7 +1,7 @@
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 
 declare module '../workspace/workspace.ts' {

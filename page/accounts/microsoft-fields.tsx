@@ -1,5 +1,5 @@
 import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
-import { TextField } from '../kit/text-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 import { HelpNote } from './help-note.tsx';
 
 type MailboxType = MicrosoftConfiguration['mailbox'];

@@ -1,12 +1,12 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
 import type { LocalAccountDialogProps } from './account-settings-dialog.tsx';
 import { AllDevicesButton } from './all-devices-button.tsx';

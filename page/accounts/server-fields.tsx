@@ -1,7 +1,7 @@
 import { useState, type WheelEvent } from 'react';
 import type { PersonalImapServers } from '../../shared/accounts/account.ts';
-import { ChoiceGroup } from '../kit/choice-group.tsx';
-import { TextField } from '../kit/text-field.tsx';
+import { ChoiceGroup } from '../kit/controls/choice-group.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 import type { LoginOptions, MailServers } from './mail-servers.ts';
 
 type ServerFieldsProps = {

@@ -1,4 +1,4 @@
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
 import { every, LEAST_GAP_MS, MINUTE, oneAtATime, onReturn, type Task } from '../workspace/task.ts';
 

@@ -1,5 +1,5 @@
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { always, type Task } from '../workspace/task.ts';
 
 /** Accounts also change without the page: through sync, new mail, or a server that refuses a password. */

@@ -1,6 +1,6 @@
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { DEMO_ACCOUNTS } from '../demo/demo-messages.ts';
-import { memoizeLast } from '../kit/memoize.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
 import type { MailService } from '../workspace/mail-service.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';

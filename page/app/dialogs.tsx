@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
-import { FailureGuard } from '../kit/failure-guard.tsx';
-import { onDemand } from '../kit/on-demand.tsx';
-import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
+import { FailureGuard } from '../kit/overlays/failure-guard.tsx';
+import { onDemand } from '../kit/overlays/on-demand.tsx';
+import { MoveMessagesDialog } from '../messages/actions/move-messages-dialog.tsx';
 import type { DialogKey, DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { focusHome, topDialog } from '../kit/focus.ts';
-import { focusedControl } from '../kit/kept-focus.ts';
-import { focusMessage, focusNear } from '../messages/row-focus.ts';
+import { focusHome, topDialog } from '../kit/hands/focus.ts';
+import { focusedControl } from '../kit/hands/kept-focus.ts';
+import { focusMessage, focusNear } from '../messages/list/row-focus.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';

@@ -1,6 +1,6 @@
 import { RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { FailureGuard } from '../kit/failure-guard.tsx';
+import { FailureGuard } from '../kit/overlays/failure-guard.tsx';
 import { useWorkspaceValue, type Workspace } from '../workspace/workspace.ts';
 import './guarded-part.css';
 

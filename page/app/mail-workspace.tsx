@@ -2,7 +2,7 @@ import { useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { Rail } from '../accounts/rail/rail.tsx';
 import { createDemoMail } from '../demo/demo-mail.ts';
 import { FolderSidebar } from '../folders/folder-sidebar.tsx';
-import { MessageListPane } from '../messages/message-list-pane.tsx';
+import { MessageListPane } from '../messages/list/message-list-pane.tsx';
 import { applyAppearance, saveAppearance } from '../model/appearance.ts';
 import { ReadingPane } from '../reading/reading-pane.tsx';
 import { useWorkspaceValue, type Workspace, WorkspaceContext } from '../workspace/workspace.ts';

@@ -1,4 +1,4 @@
-import { isCommand, isLetter } from '../kit/key-events.ts';
+import { isCommand, isLetter } from '../kit/hands/key-events.ts';
 import { handleReadingKey } from '../reading/reading-keys.ts';
 import {
   focusNextPane,

@@ -1,5 +1,5 @@
 import { LoaderCircle, RotateCw } from 'lucide-react';
-import { BrandLockup } from '../kit/brand.tsx';
+import { BrandLockup } from '../kit/look/brand.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './start-screen.css';
 

@@ -1,7 +1,7 @@
 import { readFavoriteAccounts } from '../accounts/rail/favorite-accounts.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { keepRowsSteady } from '../messages/steady-rows.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { keepRowsSteady } from '../messages/list/steady-rows.ts';
 import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';

@@ -1,7 +1,7 @@
 import { CircleCheck, X } from 'lucide-react';
 import { createPortal } from 'react-dom';
-import { IconButton } from '../kit/icon-button.tsx';
-import { usePlaceOverDialogs } from '../kit/over-dialogs.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { usePlaceOverDialogs } from '../kit/overlays/over-dialogs.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import { offersUndo } from '../workspace/toasts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';

@@ -1,5 +1,5 @@
 import { PanelLeft, ShieldCheck } from 'lucide-react';
-import { IconButton } from '../kit/icon-button.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 export function TopBar() {

@@ -1,8 +1,8 @@
 import { LoaderCircle, Pause, Play, RefreshCw } from 'lucide-react';
 import type { ArchiveAccountStatus, MailArchiveStatus } from '../../shared/archive/operations.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Setting } from '../kit/controls/setting.tsx';
 import { formatByteSize, formatCount } from '../kit/format.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Setting } from '../kit/setting.tsx';
 import type { ArchiveControl } from './mail-archive-status.ts';
 
 type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean };

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 
 const ASK_EVERY_MS = 2_000;
 const FAILURES = {

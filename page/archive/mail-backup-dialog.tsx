@@ -1,13 +1,13 @@
 import { type FormEvent, useState } from 'react';
 import { MAIL_BACKUP_MAX } from '../../shared/archive/mail-backup.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { PASSPHRASE_MIN, PassphraseField } from '../kit/passphrase-field.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { PASSPHRASE_MIN, PassphraseField } from '../kit/controls/passphrase-field.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 
 /** Exports the given messages to an encrypted file. Without messages, it restores them from such a file. */

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import type { OfflineMessage } from '../../shared/archive/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { handleGridArrowKeys } from '../kit/grid-keys.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useLoaded } from '../kit/loaded.ts';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { handleGridArrowKeys } from '../kit/lists/grid-keys.ts';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { useLoaded } from '../kit/state/loaded.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import './archive.css';
 

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Setting } from '../kit/setting.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Setting } from '../kit/controls/setting.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 
 type Props = { enabled: boolean; disabled: boolean; onChange: () => Promise<unknown> };
 

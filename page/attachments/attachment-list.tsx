@@ -2,11 +2,11 @@ import { CalendarPlus, Download, Eye, FileText, LoaderCircle, Paperclip } from '
 import { useEffect, useRef } from 'react';
 import type { AttachmentInfo, MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
 import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { dropFileFrame, prepareFileFrame } from './file-frame.ts';
 import { isPreviewableAttachment } from './preview-data.ts';
 import './attachments.css';

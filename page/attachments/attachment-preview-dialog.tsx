@@ -1,10 +1,10 @@
 import { Download } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
 import { formatFilename } from '../kit/format.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { type AttachmentPreview, openAttachmentPreview } from './open-preview.ts';

@@ -1,8 +1,8 @@
 import { ZoomIn, ZoomOut } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
-import { errorMessage } from '../kit/error-message.ts';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { errorMessage } from '../kit/process/error-message.ts';
 import type { ImageFile } from './open-preview.ts';
 import { brokenPicture } from './preview-data.ts';
 import { PreviewViewport } from './preview-viewport.tsx';

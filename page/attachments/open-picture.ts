@@ -1,4 +1,4 @@
-import { connectCalls } from '../kit/port-calls.ts';
+import { connectCalls } from '../kit/process/port-calls.ts';
 import { openFileFrame } from './file-frame.ts';
 import type { PictureFrameCalls } from './frame/picture-calls.ts';
 import type { ImageFile } from './open-preview.ts';

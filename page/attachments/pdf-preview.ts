@@ -1,4 +1,4 @@
-import { connectCalls } from '../kit/port-calls.ts';
+import { connectCalls } from '../kit/process/port-calls.ts';
 import { openFileFrame } from './file-frame.ts';
 import type { PdfFrameCalls, PdfPageCalls, PdfResource } from './frame/pdf-calls.ts';
 import type { PdfFile } from './open-preview.ts';

@@ -1,8 +1,8 @@
 import { ChevronLeft, ChevronRight, ZoomIn, ZoomOut } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { errorMessage } from '../kit/error-message.ts';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { errorMessage } from '../kit/process/error-message.ts';
 import type { PdfFile } from './open-preview.ts';
 import { PreviewSpinner } from './preview-spinner.tsx';
 import { PreviewViewport } from './preview-viewport.tsx';

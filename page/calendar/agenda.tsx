@@ -1,5 +1,5 @@
 import { memo, type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
-import { handleRowKeys, LongListBlocks } from '../kit/long-list.tsx';
+import { handleRowKeys, LongListBlocks } from '../kit/lists/long-list.tsx';
 import { type AgendaDay, type AgendaEvent, agendaDays, isGoogleEvent } from './agenda-days.ts';
 import type { AgendaGoal } from './calendar-screen.ts';
 import { formatAgendaDay, formatEventTimeRange, isOver } from './event-time.ts';

@@ -1,7 +1,7 @@
 import type { CalendarCopyPreview, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { createStore } from '../kit/store.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { createStore } from '../kit/state/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from './event-form.ts';
 import { formatCalendarImportSummary } from './import-summary.ts';
 import { currentMonth, dayOf, localDay, monthOf } from './months.ts';

@@ -1,8 +1,8 @@
 import { type FormEvent, useSyncExternalStore } from 'react';
 import type { CalendarCopyPreview } from '../../shared/calendar/calendar-event.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import type { CalendarScreen } from './calendar-screen.ts';
 
 /** Asks before the events of this computer are copied to the shared calendar. */

@@ -1,9 +1,9 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useState, useSyncExternalStore } from 'react';
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { confirmStep } from '../kit/overlays/confirm.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import type { CalendarScreen } from './calendar-screen.ts';
 import { EventFields } from './event-fields.tsx';
 import type { CalendarEventForm } from './event-form.ts';

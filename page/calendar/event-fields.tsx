@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from 'react';
-import { DateField } from '../kit/date-field.tsx';
-import { TextField } from '../kit/text-field.tsx';
+import { DateField } from '../kit/controls/date-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 import { type CalendarEventForm, endAfterStart, type SettledTime, withAllDay } from './event-form.ts';
 
 type Props = {

@@ -1,5 +1,5 @@
 import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
-import { toLocalDateTimeInput } from '../kit/local-date-time.ts';
+import { toLocalDateTimeInput } from '../kit/controls/local-date-time.ts';
 import { addDays, localDay } from './months.ts';
 
 const AGENDA_DAY = new Intl.DateTimeFormat('ru', { weekday: 'short', day: 'numeric', month: 'long' });

@@ -1,4 +1,4 @@
-import { toLocalDateTimeInput } from '../kit/local-date-time.ts';
+import { toLocalDateTimeInput } from '../kit/controls/local-date-time.ts';
 
 /** The supported range of months, as "YYYY-MM". */
 export const FIRST_MONTH = '1900-01';

@@ -1,5 +1,5 @@
-import { errorMessage } from '../kit/error-message.ts';
-import type { Store } from '../kit/store.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import type { Store } from '../kit/state/store.ts';
 
 type RunState = {
   /** Only one action runs at a time. */

@@ -2,7 +2,7 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import type { confirmStep } from '../kit/confirm.tsx';
+import type { confirmStep } from '../kit/overlays/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import { type ComposeSession, DEPARTURES } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';

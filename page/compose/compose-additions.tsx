@@ -1,5 +1,5 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
-import { InlineError } from '../kit/inline-error.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
 import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
 import type { ComposeSessionState } from './compose-session.ts';
 import type { Composer } from './composer.ts';

@@ -1,8 +1,8 @@
 import { Paperclip, X } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import type { DraftAttachmentRef } from '../../shared/compose/draft.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
 import { formatAttachmentSize, formatFilename } from '../kit/format.ts';
-import { IconButton } from '../kit/icon-button.tsx';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { SourceAttachments } from './source-attachments.ts';
 

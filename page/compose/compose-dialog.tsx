@@ -2,7 +2,7 @@ import { type FormEvent, useCallback, useEffect, useState, useSyncExternalStore 
 import { flushSync } from 'react-dom';
 import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
 import type { RecipientTarget } from '../contacts/recipients.ts';
-import { Modal } from '../kit/modal.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import type { DialogProps, DialogRequests } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { ComposeAdditions } from './compose-additions.tsx';

@@ -1,5 +1,5 @@
 import { Clock, FileText, LoaderCircle, Paperclip, Save, Send, Trash2 } from 'lucide-react';
-import { IconButton } from '../kit/icon-button.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
 import type { ComposeActions } from './compose-actions.ts';
 import type { ComposeSessionState } from './compose-session.ts';
 

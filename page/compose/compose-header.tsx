@@ -3,7 +3,7 @@ import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { MAX_SUBJECT_LENGTH } from '../../shared/compose/draft.ts';
-import { IconButton } from '../kit/icon-button.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import { RecipientInput } from './recipient-input.tsx';

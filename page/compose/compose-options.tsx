@@ -4,9 +4,9 @@ import {
   type ComposeTemplate,
   MAX_PLAIN_SIGNATURE_LENGTH,
 } from '../../shared/compose/compose-preferences.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { ComposeTemplates } from './compose-templates.tsx';
 import { pasteWithAddresses } from './editor/pasted-text.ts';
 import type { LetterBodyActions } from './letter-body.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 
 /** Loads the templates and remembered addresses of the sending account, again whenever the sender changes. */
 export function useComposePreferences(accountId: string) {

@@ -2,8 +2,8 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { Departure, PublicDraft } from '../../shared/compose/draft.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { createStore } from '../kit/store.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { createStore } from '../kit/state/store.ts';
 import {
   type ComposeDraftState,
   type ComposeSharedState,

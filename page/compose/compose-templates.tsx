@@ -5,9 +5,9 @@ import {
   MAX_TEMPLATES,
   TEMPLATE_LENGTHS,
 } from '../../shared/compose/compose-preferences.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { focusField } from '../kit/focus.ts';
-import { IconButton } from '../kit/icon-button.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { focusField } from '../kit/hands/focus.ts';
+import { confirmStep } from '../kit/overlays/confirm.tsx';
 import { pasteWithAddresses } from './editor/pasted-text.ts';
 
 type Props = {

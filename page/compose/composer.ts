@@ -1,9 +1,9 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import { appendRecipients, type RecipientTarget } from '../contacts/recipients.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { browserPage } from '../kit/page-signals.ts';
+import { confirmStep } from '../kit/overlays/confirm.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { browserPage } from '../kit/process/page-signals.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import { createComposeActions } from './compose-actions.ts';
 import { createComposeDraft } from './compose-draft.ts';

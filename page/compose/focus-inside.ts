@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { FIELDS } from '../kit/focus.ts';
+import { FIELDS } from '../kit/hands/focus.ts';
 
 /** Moves the focus into a panel that has replaced the letter's text. */
 export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {

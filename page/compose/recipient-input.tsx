@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type Ref, useId, useRef, useState } from 'react';
-import { whenReleased } from '../kit/steady-while-pressed.ts';
+import { whenReleased } from '../kit/hands/steady-while-pressed.ts';
 import {
   afterPicked,
   hasBegun,

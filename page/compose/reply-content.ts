@@ -3,7 +3,7 @@ import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
 import { type DraftContent, MAX_REFERENCES, MAX_SUBJECT_LENGTH } from '../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailAddress } from '../../shared/mail/message.ts';
-import { breakLongLines } from '../kit/long-lines.ts';
+import { breakLongLines } from '../kit/lists/long-lines.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
 
 /** Leaves room for the answer if the quoted letter is very long. */

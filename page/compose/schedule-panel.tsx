@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { DateField } from '../kit/date-field.tsx';
-import { focusField } from '../kit/focus.ts';
+import { DateField } from '../kit/controls/date-field.tsx';
+import { focusField } from '../kit/hands/focus.ts';
 
 /** The planned time of sending. It is kept while the panel is closed. */
 export function useSendingPlan() {

@@ -1,6 +1,6 @@
 import { Clock, TriangleAlert } from 'lucide-react';
 import { useLayoutEffect, useRef } from 'react';
-import { isFocusLost } from '../kit/kept-focus.ts';
+import { isFocusLost } from '../kit/hands/kept-focus.ts';
 import type { ComposeSharedState } from './compose-draft.ts';
 
 /** For each state, the event and what it means for the user. */

@@ -1,6 +1,6 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { AttachmentInfo } from '../../shared/mail/message.ts';
-import { createStore } from '../kit/store.ts';
+import { createStore } from '../kit/state/store.ts';
 import { messageRef } from '../model/message-keys.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';

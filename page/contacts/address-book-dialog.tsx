@@ -2,11 +2,11 @@ import { BookUser, Check, Pencil, Plus, Trash2, Users } from 'lucide-react';
 import { memo, useCallback, useMemo, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AddressBookContact, AddressBookGroup } from '../../shared/contacts/address-book.ts';
-import { EmptyState } from '../kit/empty-state.tsx';
-import { FindField } from '../kit/find-field.tsx';
-import { IconButton } from '../kit/icon-button.tsx';
-import { LongList } from '../kit/long-list.tsx';
-import { Modal } from '../kit/modal.tsx';
+import { FindField } from '../kit/controls/find-field.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { EmptyState } from '../kit/lists/empty-state.tsx';
+import { LongList } from '../kit/lists/long-list.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import {

@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 
 const TEXTS: Readonly<Record<string, string>> = {
   ADDRESS_BOOK_LOCKED: 'Откройте зашифрованные данные Velmora Sync, чтобы пользоваться адресной книгой.',

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { AddressBook, AddressBookChange } from '../../shared/contacts/address-book.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { useSingleAction } from '../kit/single-action.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { addressBookErrorText, isBookConflict } from './address-book-error.ts';
 import { type ContactChange, mutateWithContactRule } from './change-contact.ts';
 import type { FolderChoice } from './contact-folder-rule.ts';

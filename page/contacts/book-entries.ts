@@ -3,7 +3,7 @@ import type {
   AddressBookContact,
   AddressBookGroup,
 } from '../../shared/contacts/address-book.ts';
-import { memoizeLast } from '../kit/memoize.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
 
 export type AddressBookTab = 'contacts' | 'groups';
 export type AddressBookEntry =

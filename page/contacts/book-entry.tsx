@@ -2,8 +2,8 @@ import { Users } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { withoutDirectionMarks } from '../../shared/text.ts';
 import { colorAt } from '../accounts/account-colors.ts';
-import { Chip } from '../kit/chip.tsx';
-import { EntryRow } from '../kit/entry-row.tsx';
+import { Chip } from '../kit/controls/chip.tsx';
+import { EntryRow } from '../kit/lists/entry-row.tsx';
 import { type AddressBookEntry, contactLabel } from './book-entries.ts';
 
 type Props = {

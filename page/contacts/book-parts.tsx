@@ -1,7 +1,7 @@
 import type { AddressBook } from '../../shared/contacts/address-book.ts';
-import { ChoiceGroup } from '../kit/choice-group.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
+import { ChoiceGroup } from '../kit/controls/choice-group.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { type AddressBookEntry, type AddressBookTab, memberAddresses } from './book-entries.ts';
 import { BookEntry } from './book-entry.tsx';
 import type { LoadFailure } from './open-book.ts';

@@ -1,9 +1,9 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { takesMail } from '../../shared/mail/folder.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useLoaded } from '../kit/loaded.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { useLoaded } from '../kit/state/loaded.ts';
 import type { FolderChoice } from './contact-folder-rule.ts';
 
 type Props = {

@@ -1,5 +1,5 @@
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import { addressBookErrorText, isBookConflict } from './address-book-error.ts';
 import { useBookAction } from './book-action.ts';
 import { type AddressBookEntry, findEntry } from './book-entries.ts';

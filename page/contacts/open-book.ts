@@ -1,7 +1,7 @@
 import type { AddressBook } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { type Loaded, useLoaded } from '../kit/loaded.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { type Loaded, useLoaded } from '../kit/state/loaded.ts';
 import { addressBookErrorText, upperFailureCode } from './address-book-error.ts';
 
 export type LoadFailure = { message: string; locked: boolean };

@@ -1,10 +1,10 @@
 import { Check, Plus, X } from 'lucide-react';
 import { memo, useCallback, useMemo, useState } from 'react';
-import { errorMessage } from '../kit/error-message.ts';
-import { FindField } from '../kit/find-field.tsx';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { LongList } from '../kit/long-list.tsx';
+import { FindField } from '../kit/controls/find-field.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { LongList } from '../kit/lists/long-list.tsx';
+import { errorMessage } from '../kit/process/error-message.ts';
 import {
   type AddressBookEntry,
   type AddressBookTab,

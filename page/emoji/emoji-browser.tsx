@@ -20,8 +20,8 @@ import {
   useRef,
   useState,
 } from 'react';
-import { handleGridArrowKeys } from '../kit/grid-keys.ts';
-import { IconButton } from '../kit/icon-button.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { handleGridArrowKeys } from '../kit/lists/grid-keys.ts';
 import {
   EMOJI_CATEGORIES,
   EMOJI_PLACEHOLDER,

@@ -1,4 +1,4 @@
-import { readStoredJson, store } from '../kit/page-storage.ts';
+import { readStoredJson, store } from '../kit/process/page-storage.ts';
 
 export type EmojiEntry = { value: string; label: string; group: number; search: string };
 

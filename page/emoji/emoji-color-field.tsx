@@ -1,7 +1,7 @@
 import { ChevronDown, Smile } from 'lucide-react';
 import { Activity, type KeyboardEvent, useId, useRef, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
-import { TextField } from '../kit/text-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 import { EmojiBrowser } from './emoji-browser.tsx';
 import { EMOJI_PLACEHOLDER } from './emoji-catalog.ts';
 import { EmojiPalette } from './emoji-palette.tsx';

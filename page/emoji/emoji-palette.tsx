@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { handleGridArrowKeys } from '../kit/grid-keys.ts';
+import { handleGridArrowKeys } from '../kit/lists/grid-keys.ts';
 
 const EMOJI_PALETTE = [
   ['#C2185B', '#6A1B9A', '#4527A0', '#283593', '#0277BD', '#00838F', '#00695C', '#2E7D32', '#827717'],

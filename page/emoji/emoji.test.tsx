@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { normalizeBadge } from '../../shared/accounts/badge.ts';
-import { Modal } from '../kit/modal.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import { createTextMeasure, findEmoji, loadEmojiCatalog, loadRecentEmoji } from './emoji-catalog.ts';
 import { EmojiColorField } from './emoji-color-field.tsx';
 

@@ -1,6 +1,6 @@
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';

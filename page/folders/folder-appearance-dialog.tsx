@@ -2,11 +2,11 @@ import { type FormEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import { FOLDER_APPEARANCE_CHANGED } from '../../shared/mail/folder.ts';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { folderAppearanceWithInheritance } from './folder-nodes.ts';
 

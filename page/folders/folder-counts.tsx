@@ -1,5 +1,5 @@
 import { formatCount } from '../kit/format.ts';
-import { onUse } from '../kit/on-use.ts';
+import { onUse } from '../kit/state/on-use.ts';
 
 type Counts = { total?: number | undefined; unread?: number | undefined };
 

@@ -1,5 +1,5 @@
 import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
-import { useSingleAction } from '../kit/single-action.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { canMoveFolderInto, type FolderNode, type FolderNodes, isMovableFolder } from './folder-nodes.ts';
 import type { FolderActions } from './folder-tree.tsx';
 

@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from 'react';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
-import { TextField } from '../kit/text-field.tsx';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import type { DialogProps, FolderEditRequest } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 

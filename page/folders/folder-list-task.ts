@@ -1,5 +1,5 @@
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import { inShownOrder } from '../model/known-folders.ts';
 import { after, every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
 

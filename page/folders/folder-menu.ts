@@ -1,7 +1,7 @@
 import { FolderInput, FolderPlus, ListFilter, Palette, Pencil, Trash2 } from 'lucide-react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import { isProtectedFolder } from '../../shared/mail/folder-changes.ts';
-import type { ContextMenuAction } from '../kit/context-menu.tsx';
+import type { ContextMenuAction } from '../kit/overlays/context-menu.tsx';
 import { canCreateSubfolder, type FolderNode, isMovableFolder } from './folder-nodes.ts';
 import type { FolderActions } from './folder-tree.tsx';
 

@@ -2,7 +2,7 @@ import { CloudAlert, CloudCheck, CloudOff, PenLine, RotateCw, TriangleAlert } fr
 import { Fragment } from 'react';
 import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
 import { formatListDate } from '../kit/format.ts';
-import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
+import { SHORTCUT_MODIFIER_LABEL } from '../kit/process/platform.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
 import {

@@ -1,9 +1,9 @@
 import { ChevronRight } from 'lucide-react';
 import { useId, useMemo, useRef } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
-import type { ContextMenuTrigger } from '../kit/context-menu.tsx';
-import { inParts } from '../kit/in-parts.ts';
-import { useNearness, watchNearness } from '../kit/nearness.ts';
+import { useNearness, watchNearness } from '../kit/lists/nearness.ts';
+import type { ContextMenuTrigger } from '../kit/overlays/context-menu.tsx';
+import { inParts } from '../kit/state/in-parts.ts';
 import { FolderCounts, folderCountsText } from './folder-counts.tsx';
 import type { useFolderDrag } from './folder-drag.ts';
 import { FolderIcon } from './folder-icon.tsx';

@@ -2,16 +2,16 @@ import { Plus } from 'lucide-react';
 import { type DragEventHandler, useMemo, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { useCollapsedBranches } from '../kit/collapsed-branches.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { useSteadyWhilePressed } from '../kit/hands/steady-while-pressed.ts';
+import { useCollapsedBranches } from '../kit/lists/collapsed-branches.ts';
 import {
   ContextMenu,
   type ContextMenuAction,
   type ContextMenuAnchor,
   contextMenuTriggerProps,
-} from '../kit/context-menu.tsx';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useSteadyWhilePressed } from '../kit/steady-while-pressed.ts';
+} from '../kit/overlays/context-menu.tsx';
 import type { MoveDestination } from '../workspace/dialog-requests.ts';
 import { useFolderDrag } from './folder-drag.ts';
 import { folderMenuActions } from './folder-menu.ts';

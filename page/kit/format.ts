@@ -1,5 +1,5 @@
 import { cutText } from '../../shared/text.ts';
-import { onUse } from './on-use.ts';
+import { onUse } from './state/on-use.ts';
 
 const plural = new Intl.PluralRules('ru');
 const numbers = onUse(() => new Intl.NumberFormat('ru'));

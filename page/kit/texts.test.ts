@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { errorMessage } from './error-message.ts';
 import { accountInitials, formatAttachmentSize, formatByteSize, formatListDate, pluralRu } from './format.ts';
-import { buildSearchSnippet, mergedHitRanges, searchHitRanges } from './search-hits.ts';
+import { buildSearchSnippet, mergedHitRanges, searchHitRanges } from './lists/search-hits.ts';
+import { errorMessage } from './process/error-message.ts';
 
 const fallback = 'Не удалось выполнить действие. Попробуйте ещё раз.';
 

@@ -1,5 +1,5 @@
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { createQuestions } from '../kit/newest-answer.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { createQuestions } from '../kit/state/newest-answer.ts';
 import type { Task } from '../workspace/task.ts';
 
 const CONNECTIVITY_POLL_MS = 30_000;

@@ -1,5 +1,5 @@
 import { every, LEAST_GAP_MS, MINUTE, oneAtATime, onReturn, type Task } from '../workspace/task.ts';
-import { followsSavedFolder } from './refresh-mail.ts';
+import { followsSavedFolder } from './actions/refresh-mail.ts';
 
 export const savedFolder: Task = {
   reason: (workspace) => (followsSavedFolder(workspace) ? [workspace.get().activeSearchId] : undefined),

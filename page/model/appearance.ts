@@ -4,7 +4,7 @@ import {
   DEFAULT_APPEARANCE as PORTABLE_DEFAULTS,
 } from '../../shared/appearance/appearance.ts';
 import { isRecord } from '../../shared/records.ts';
-import { readStored, readStoredJson, store } from '../kit/page-storage.ts';
+import { readStored, readStoredJson, store } from '../kit/process/page-storage.ts';
 
 /** The scale belongs to this computer's screen, so it never travels to other devices. */
 export type LocalAppearance = AppearancePreferences & { scale: number };

@@ -1,6 +1,6 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { memoizeLast } from '../kit/memoize.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import { foldersOf } from './known-folders.ts';
 import { senderNameOf } from './sender-name.ts';

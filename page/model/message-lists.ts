@@ -1,6 +1,6 @@
 import { isOtherLetter } from '../../shared/mail/letter-identity.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { onUse } from '../kit/on-use.ts';
+import { onUse } from '../kit/state/on-use.ts';
 import { messageKey } from './message-keys.ts';
 
 const collator = onUse(() => new Intl.Collator('ru'));

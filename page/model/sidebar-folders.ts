@@ -1,5 +1,5 @@
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
-import { memoizeLast } from '../kit/memoize.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { DEFAULT_FOLDERS, resolveDefaultFolders } from './standard-folders.ts';

@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { always, type Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';

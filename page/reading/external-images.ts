@@ -1,6 +1,6 @@
 import type { MailDocumentNode } from '../../shared/mail/document.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 
 /** The letter whose pictures are loaded. `allowForMessage` is set if the user allowed them for this message alone. */
 export type ExternalImageSource = { accountId: string; sender: string; allowForMessage?: MessageRef };

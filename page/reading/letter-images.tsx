@@ -1,6 +1,6 @@
 import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
-import { memoizeLast } from '../kit/memoize.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';

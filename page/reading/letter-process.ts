@@ -1,4 +1,4 @@
-import { createProcessFrame, newFrameProcess } from '../kit/frame-process.ts';
+import { createProcessFrame, newFrameProcess } from '../kit/process/frame-process.ts';
 
 type ReadyFrame = ReturnType<typeof createProcessFrame> & { process: number };
 

@@ -1,5 +1,5 @@
 import type { MailDocumentNode } from '../../shared/mail/document.ts';
-import { breakLongLines } from '../kit/long-lines.ts';
+import { breakLongLines } from '../kit/lists/long-lines.ts';
 import type { ShownLetter } from './frame/messages.ts';
 import { withLinks } from './written-links.ts';
 

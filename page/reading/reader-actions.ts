@@ -1,8 +1,8 @@
 import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import { messageKey } from '../model/message-keys.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';

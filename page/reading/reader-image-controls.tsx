@@ -1,9 +1,9 @@
 import { ChevronDown, Globe, Image, ShieldCheck, UserRoundCheck } from 'lucide-react';
 import { useState } from 'react';
 import type { ExternalImagePreferences } from '../../shared/mail/external-images.ts';
-import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-menu.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/overlays/context-menu.tsx';
+import { useSingleAction } from '../kit/state/single-action.ts';
 
 type Props = {
   hasImages: boolean;

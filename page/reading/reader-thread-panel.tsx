@@ -1,13 +1,17 @@
 import { ChevronDown, LoaderCircle, MessagesSquare } from 'lucide-react';
 import { useId, useLayoutEffect, useRef, useState } from 'react';
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
 import { formatDay } from '../kit/format.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { createQuestions } from '../kit/newest-answer.ts';
-import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
-import { countHint, type KnownThread, shownThreadCount } from '../messages/thread-count.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { createQuestions } from '../kit/state/newest-answer.ts';
+import {
+  AttachmentIndicator,
+  ThreadCountBadge,
+  threadCountLabel,
+} from '../messages/list/message-indicators.tsx';
+import { countHint, type KnownThread, shownThreadCount } from '../messages/list/thread-count.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 

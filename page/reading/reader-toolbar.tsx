@@ -13,9 +13,9 @@ import {
   Star,
   Trash2,
 } from 'lucide-react';
-import { IconButton } from '../kit/icon-button.tsx';
-import { openMessagePlace } from '../messages/message-place.ts';
-import { readingPosition } from '../messages/reading-sequence.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { openMessagePlace } from '../messages/actions/message-place.ts';
+import { readingPosition } from '../messages/reading/reading-sequence.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import { reminderFor } from '../reminders/remind-later.ts';

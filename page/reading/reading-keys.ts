@@ -1,6 +1,6 @@
-import { isCommand, isIn, KEY_OWNERS, take } from '../kit/key-events.ts';
-import { readingPosition } from '../messages/reading-sequence.ts';
-import { selectedMessages } from '../messages/selection-actions.ts';
+import { isCommand, isIn, KEY_OWNERS, take } from '../kit/hands/key-events.ts';
+import { readingPosition } from '../messages/reading/reading-sequence.ts';
+import { selectedMessages } from '../messages/selection/selection-actions.ts';
 import { areMessagesBusy } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 

@@ -1,5 +1,5 @@
 import { LockKeyhole, Mails, MonitorSmartphone } from 'lucide-react';
-import { BrandLockup } from '../kit/brand.tsx';
+import { BrandLockup } from '../kit/look/brand.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 const FEATURES = [

@@ -1,6 +1,6 @@
 import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import type { MessageOperations } from '../messages/message-operations.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import type { MessageOperations } from '../messages/actions/message-operations.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 

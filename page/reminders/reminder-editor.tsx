@@ -1,10 +1,10 @@
 import { CalendarClock, Hourglass, type LucideIcon, Mail, Sunrise } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
-import { DateField } from '../kit/date-field.tsx';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { DateField } from '../kit/controls/date-field.tsx';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { reminderErrorText } from './reminder-failure.ts';
 import { chosenTime, firstReminderTime, type ReminderChoice, requireDueTime } from './reminder-time.ts';
 import './reminders.css';

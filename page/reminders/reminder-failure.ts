@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 
 const GONE = 'Письмо недоступно. Возможно, оно было перемещено или удалено.';
 const TEXTS: Readonly<Record<string, string>> = {

@@ -1,8 +1,8 @@
 import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
 import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { createQuestions } from '../kit/newest-answer.ts';
-import { createStore } from '../kit/store.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { createQuestions } from '../kit/state/newest-answer.ts';
+import { createStore } from '../kit/state/store.ts';
 import { reminderErrorText } from './reminder-failure.ts';
 
 const CLOCK_MS = 15_000;

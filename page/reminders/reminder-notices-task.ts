@@ -1,5 +1,5 @@
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { always, type Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';

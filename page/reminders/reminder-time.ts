@@ -1,5 +1,5 @@
 import { UserError } from '../../shared/user-error.ts';
-import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../kit/local-date-time.ts';
+import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../kit/controls/local-date-time.ts';
 
 const HOUR_MS = 3_600_000;
 const YEAR_MS = 365 * 86_400_000;

@@ -1,11 +1,11 @@
 import { ListFilter, Plus, RefreshCw } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { MAIL_RULE_LIMIT, type MailRule } from '../../shared/rules/mail-rule.ts';
-import { EmptyState } from '../kit/empty-state.tsx';
-import { focusField } from '../kit/focus.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { focusField } from '../kit/hands/focus.ts';
+import { EmptyState } from '../kit/lists/empty-state.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { type EditedRule, newMailRule, proposedRule } from './edited-rule.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { takesMail } from '../../shared/mail/folder.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 
 type Destinations = { paths: string[] | undefined; error: string; retry: () => void };
 type DestinationProps = Destinations & {

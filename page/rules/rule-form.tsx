@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { TextField } from '../kit/text-field.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 import { type EditedRule, RULE_ACTION_LABELS } from './edited-rule.ts';
 import { DestinationField, useDestinations } from './rule-destination.tsx';
 

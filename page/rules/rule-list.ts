@@ -1,8 +1,8 @@
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { createQuestions } from '../kit/newest-answer.ts';
-import { createStore } from '../kit/store.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
+import { createQuestions } from '../kit/state/newest-answer.ts';
+import { createStore } from '../kit/state/store.ts';
 import { orderRulesForDisplay } from './edited-rule.ts';
 
 type State = { rules: MailRule[] | undefined; isBusy: boolean; error: string };

@@ -2,10 +2,10 @@ import { ArrowDown, ArrowUp, Pencil, Trash2 } from 'lucide-react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { colorAt } from '../accounts/account-colors.ts';
-import { EntryRow } from '../kit/entry-row.tsx';
-import { focusField } from '../kit/focus.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
 import { formatCount } from '../kit/format.ts';
-import { IconButton } from '../kit/icon-button.tsx';
+import { focusField } from '../kit/hands/focus.ts';
+import { EntryRow } from '../kit/lists/entry-row.tsx';
 import { RULE_ACTION_LABELS } from './edited-rule.ts';
 
 type Props = {

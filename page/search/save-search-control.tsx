@@ -1,11 +1,11 @@
 import { Bookmark } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { whenFrameIsEntered } from '../kit/entered-frame.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { isFocusLost } from '../kit/kept-focus.ts';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { whenFrameIsEntered } from '../kit/hands/entered-frame.ts';
+import { isFocusLost } from '../kit/hands/kept-focus.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import { SAVED_SEARCH_NAME_MAX } from '../model/search-criteria.ts';
 import './search.css';
 

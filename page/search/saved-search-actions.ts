@@ -1,6 +1,6 @@
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import {
   criteriaKey,
   hasSearchCriteria,

@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react';
-import { IconButton } from '../kit/icon-button.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
 import './search.css';
 
 type SavedSearchEntry = { id: string; name: string; unavailable?: string };

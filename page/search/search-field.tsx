@@ -1,8 +1,8 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { type ReactNode, useLayoutEffect } from 'react';
-import { focusHome } from '../kit/focus.ts';
-import { IconButton } from '../kit/icon-button.tsx';
-import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { focusHome } from '../kit/hands/focus.ts';
+import { SHORTCUT_MODIFIER_LABEL } from '../kit/process/platform.ts';
 import { searchScopeLine, showsWholeInbox } from '../model/list-texts.ts';
 import { defaultSavedSearchName, hasSearchCriteria } from '../model/search-criteria.ts';
 import { inboxUnreadTotal } from '../model/sidebar-folders.ts';

@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
-import { DateField } from '../kit/date-field.tsx';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
+import { DateField } from '../kit/controls/date-field.tsx';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
 import { type LooseSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 

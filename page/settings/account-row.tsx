@@ -6,10 +6,10 @@ import { CLOUD_STATUS_LABELS } from '../accounts/connection-status.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { archiveProgress } from '../archive/mail-archive-section.tsx';
 import type { useMailArchiveStatus } from '../archive/mail-archive-status.ts';
-import { Chip } from '../kit/chip.tsx';
-import { EntryRow } from '../kit/entry-row.tsx';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
+import { Chip } from '../kit/controls/chip.tsx';
+import { IconButton } from '../kit/controls/icon-button.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { EntryRow } from '../kit/lists/entry-row.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {

@@ -1,5 +1,5 @@
 import { Inbox, Send, Star } from 'lucide-react';
-import { BrandMark } from '../kit/brand.tsx';
+import { BrandMark } from '../kit/look/brand.tsx';
 
 /** A small preview of the window in the current theme and accent colour. */
 export function AppearancePreview({ focus }: { focus: boolean }) {

@@ -1,9 +1,9 @@
 import { Activity, useState } from 'react';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { SectionTabs } from '../kit/section-tabs.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { SectionTabs } from '../kit/controls/section-tabs.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { type OwnWork, SETTINGS_SECTIONS } from './settings-sections.ts';

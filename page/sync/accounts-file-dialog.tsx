@@ -1,12 +1,12 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { PASSPHRASE_MIN, PassphraseField } from '../kit/passphrase-field.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { PASSPHRASE_MIN, PassphraseField } from '../kit/controls/passphrase-field.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {

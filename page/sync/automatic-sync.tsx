@@ -1,11 +1,11 @@
 import { Download, RefreshCw, Upload } from 'lucide-react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import type { AutoSyncPublicState, SyncPublicState } from '../../shared/sync/public-state.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { Setting } from '../kit/setting.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { Setting } from '../kit/controls/setting.tsx';
+import { confirmStep } from '../kit/overlays/confirm.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { SyncButton, type SyncControl } from './sync-control.tsx';
 

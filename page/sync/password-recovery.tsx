@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { focusField } from '../kit/focus.ts';
+import { focusField } from '../kit/hands/focus.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import type { SyncControl } from './sync-control.tsx';
 import { SyncEmailField } from './sync-email-field.tsx';
 

@@ -1,13 +1,13 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { normalizeSenderDisplayName } from '../../shared/compose/sender-display-name.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { focusField } from '../kit/focus.ts';
-import { FormButtons } from '../kit/form-buttons.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
-import { TextField } from '../kit/text-field.tsx';
+import { FormButtons } from '../kit/controls/form-buttons.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
+import { focusField } from '../kit/hands/focus.ts';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 

@@ -1,4 +1,4 @@
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import type { Task } from '../workspace/task.ts';
 
 /** Contacts the service as soon as the network is back. Its answer ends the waiting time after a failed sync. */

@@ -1,8 +1,8 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { ChoiceGroup } from '../kit/choice-group.tsx';
-import { TextField } from '../kit/text-field.tsx';
+import { ChoiceGroup } from '../kit/controls/choice-group.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SyncControl } from './sync-control.tsx';
 import { SyncEmailField } from './sync-email-field.tsx';

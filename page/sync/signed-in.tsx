@@ -1,8 +1,8 @@
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { Chip } from '../kit/chip.tsx';
-import { EntryRow } from '../kit/entry-row.tsx';
+import { Chip } from '../kit/controls/chip.tsx';
 import { formatLocalDateTime } from '../kit/format.ts';
+import { EntryRow } from '../kit/lists/entry-row.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SyncControl } from './sync-control.tsx';
 

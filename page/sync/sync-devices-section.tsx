@@ -1,13 +1,13 @@
 import { Monitor } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { SyncDevice } from '../../shared/sync/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { EntryRow } from '../kit/entry-row.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { Setting } from '../kit/setting.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { Setting } from '../kit/controls/setting.tsx';
+import { EntryRow } from '../kit/lists/entry-row.tsx';
+import { confirmStep } from '../kit/overlays/confirm.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 const sessionEnd = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });

@@ -1,5 +1,5 @@
 import type { Ref } from 'react';
-import { TextField } from '../kit/text-field.tsx';
+import { TextField } from '../kit/controls/text-field.tsx';
 
 type Props = {
   value: string;

@@ -1,8 +1,8 @@
 import { FileDown, FileUp } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { SectionIntro, Setting } from '../kit/setting.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { SectionIntro, Setting } from '../kit/controls/setting.tsx';
 import type { SettingsSectionProps } from '../settings/settings-sections.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountsFileDialog } from './accounts-file-dialog.tsx';

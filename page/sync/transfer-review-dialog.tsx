@@ -2,14 +2,14 @@ import { useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { Chip } from '../kit/chip.tsx';
-import { ChoiceGroup } from '../kit/choice-group.tsx';
-import { EntryRow } from '../kit/entry-row.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Modal } from '../kit/modal.tsx';
-import { ProgressLine } from '../kit/progress-line.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { Chip } from '../kit/controls/chip.tsx';
+import { ChoiceGroup } from '../kit/controls/choice-group.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { EntryRow } from '../kit/lists/entry-row.tsx';
+import { Modal } from '../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {

@@ -1,6 +1,6 @@
 import { beforeEach } from 'vitest';
-import '../kit/look.css';
-import { followHands } from '../kit/follow-hands.ts';
+import '../kit/look/look.css';
+import { followHands } from '../kit/hands/follow-hands.ts';
 
 followHands();
 

@@ -1,8 +1,8 @@
 import type { MailTranslationResult } from '../../shared/translation/operations.ts';
 import { mailTranslationError } from '../../shared/translation/translation-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { createStore } from '../kit/store.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { createStore } from '../kit/state/store.ts';
 import type { ModelStage } from './device-translator.ts';
 import { translateOnDevice } from './translate-on-device.ts';
 import { DeviceMailTranslationError, translationErrorMessage } from './translation-failure.ts';

@@ -1,8 +1,8 @@
 import { Languages, X } from 'lucide-react';
 import { useId, useSyncExternalStore } from 'react';
-import { InlineError } from '../kit/inline-error.tsx';
-import { onUse } from '../kit/on-use.ts';
-import { ProgressLine } from '../kit/progress-line.tsx';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { onUse } from '../kit/state/on-use.ts';
 import { type LetterTranslation, TRANSLATION_LANGUAGES, type TranslationView } from './letter-translation.ts';
 import './translation.css';
 

@@ -1,10 +1,10 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { UpdateOffer, UpdateStatus } from '../../shared/update/operations.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { Setting } from '../kit/setting.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+import { InlineError } from '../kit/controls/inline-error.tsx';
+import { Setting } from '../kit/controls/setting.tsx';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { useSingleAction } from '../kit/state/single-action.ts';
 import './update-settings-section.css';
 
 /** Finds and installs a newer version of the program. Hidden in builds without updates. */

@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { focusHome } from '../kit/focus.ts';
+import { focusHome } from '../kit/hands/focus.ts';
 
 /** The ids of elements that actions scroll or focus. */
 export const LANDMARKS = {

@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { takeFirstList } from '../kit/first-needs.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { takeFirstList } from '../kit/process/first-needs.ts';
 
 /** The operations behind the list and the reader. In the demo, sample mail answers them. */
 export type MailService = Pick<

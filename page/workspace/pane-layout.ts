@@ -1,4 +1,4 @@
-import { readStored, store } from '../kit/page-storage.ts';
+import { readStored, store } from '../kit/process/page-storage.ts';
 
 export type PaneName = 'rail' | 'folders' | 'messages';
 type PaneRule = { min: number; max: number; storageKey: string; label: string };

@@ -1,7 +1,7 @@
 import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { takeFirstState } from '../kit/first-needs.ts';
+import { requireDesktopBridge } from '../kit/process/bridge.ts';
+import { takeFirstState } from '../kit/process/first-needs.ts';
 import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../model/appearance.ts';
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';

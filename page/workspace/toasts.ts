@@ -1,4 +1,4 @@
-import { errorMessage } from '../kit/error-message.ts';
+import { errorMessage } from '../kit/process/error-message.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import type { WorkspaceState } from './workspace-state.ts';
 

@@ -1,4 +1,4 @@
-import { createStore, type Store } from '../kit/store.ts';
+import { createStore, type Store } from '../kit/state/store.ts';
 import type { DialogKey } from './dialog-requests.ts';
 import type { MailService } from './mail-service.ts';
 import { initialWorkspaceState, type WorkspaceState } from './workspace-state.ts';

@@ -5,7 +5,7 @@ import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
-import { memoizeLast } from '../kit/memoize.ts';
+import { memoizeLast } from '../kit/state/memoize.ts';
 import { collectGroupAccountIds } from '../model/account-groups.ts';
 import type { GroupingMode } from '../model/grouping.ts';
 import { withHeldRows } from '../model/held-rows.ts';

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { askService } from '../../main/sync/ask-service.ts';
+import { askService } from '../../main/sync/service/ask-service.ts';
 import { collectGarbage } from '../collect-garbage.ts';
 import { serveLocally } from '../serve-locally.ts';
 

@@ -1,7 +1,7 @@
 import { ImapFlow } from 'imapflow';
 import { simpleParser } from 'mailparser';
 import { expect, test } from 'vitest';
-import { toLocalDateTimeInput } from '../../page/kit/local-date-time.ts';
+import { toLocalDateTimeInput } from '../../page/kit/controls/local-date-time.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';

@@ -1,4 +1,4 @@
-import { decryptSyncPayload } from '../../main/sync/sync-payload-envelope.ts';
+import { decryptSyncPayload } from '../../main/sync/sealing/sync-payload-envelope.ts';
 import { isDataKey, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 import { serverCopy } from './server-copy.ts';

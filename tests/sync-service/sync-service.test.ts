@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { encryptSyncPayload } from '../../main/sync/sync-payload-envelope.ts';
+import { encryptSyncPayload } from '../../main/sync/sealing/sync-payload-envelope.ts';
 import { altered, lost, refused } from '../stand-ins/plays.ts';
 import { client } from './ask.ts';
 import { keyState } from './data-key.ts';

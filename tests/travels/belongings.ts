@@ -2,7 +2,7 @@ import { accountFolderAppearances } from '../../main/settings/folder-appearances
 import { accountImagePolicy } from '../../main/settings/image-policies.ts';
 import { mailboxAppearances } from '../../main/settings/mailbox-appearances.ts';
 import { effectiveAppearance } from '../../main/settings/portable-appearance.ts';
-import { SETTINGS as settingsInCopy } from '../../main/sync/values/synced-settings.ts';
+import { SETTINGS as settingsInCopy } from '../../main/sync/settings/synced-settings.ts';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
 import { DEFAULT_APPEARANCE } from '../../shared/appearance/appearance.ts';

@@ -11,7 +11,7 @@ import { createImageOperations } from '../../main/mailbox/image-operations.ts';
 import { createNotificationPreferenceOperations } from '../../main/notices/notification-preference-operations.ts';
 import { createSavedSearches } from '../../main/search/saved-searches.ts';
 import { createAppearanceOperations } from '../../main/settings/appearance-operations.ts';
-import { changeUnasked } from '../../main/sync/own-changes.ts';
+import { changeUnasked } from '../../main/sync/server-copy/own-changes.ts';
 import { createSharedMailRules } from '../../main/sync/shared-rules/shared-mail-rules.ts';
 import type { AddressBookContact } from '../../shared/contacts/address-book.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { validateAccount } from '../../main/accounts/mail-account.ts';
 import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
 import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
-import { orCancelled } from '../../main/kit/or-cancelled.ts';
+import { orCancelled } from '../../main/kit/waiting/or-cancelled.ts';
 import { createMailService } from '../../main/mail/mail-service.ts';
 import { createMailboxRoutes } from '../../main/mailbox/mailbox-route.ts';
 import { membersOf, type ProfileDocument } from '../../main/profile/profile-document.ts';

@@ -1,7 +1,7 @@
 import { isUntouched } from '../../main/compose/drafts/stored-draft.ts';
 import { isOutOfReach } from '../../main/compose/shared-drafts/shared-draft-error.ts';
 import type { ProfileDocument } from '../../main/profile/profile-document.ts';
-import { toLocalDateTimeInput } from '../../page/kit/local-date-time.ts';
+import { toLocalDateTimeInput } from '../../page/kit/controls/local-date-time.ts';
 import type { Composer } from './composer.ts';
 import type { Backup, Computer, Mailbox } from './computer.ts';
 import type { ArrivedLetter } from './mail-servers.ts';

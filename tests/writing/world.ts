@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { createMailService } from '../../main/mail/mail-service.ts';
-import { deriveSyncCredentials } from '../../main/sync/sync-password.ts';
+import { deriveSyncCredentials } from '../../main/sync/session/sync-password.ts';
 import { connectMailbox } from '../sync-service/connections.ts';
 import { keyState } from '../sync-service/data-key.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';

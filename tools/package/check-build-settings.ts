@@ -5,7 +5,7 @@ import {
 } from '../../main/accounts/sign-in/google-client.ts';
 import { validYandexClientId } from '../../main/accounts/sign-in/sign-in-environment.ts';
 import { isReleaseFolder } from '../../main/notices/release-poll.ts';
-import { validateSyncOrigin } from '../../main/sync/sync-origin.ts';
+import { validateSyncOrigin } from '../../main/sync/service/sync-origin.ts';
 import { feedConfiguration } from '../../main/update/update-feed.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';

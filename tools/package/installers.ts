@@ -1,6 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the packager puts the version and the architecture in.
 import type { Configuration } from 'electron-builder';
-import { INSTALLED_APP_ID, PORTABLE_NAME } from '../../main/kit/app-id.ts';
+import { INSTALLED_APP_ID, PORTABLE_NAME } from '../../main/kit/system/app-id.ts';
 
 /** The packager's settings for Windows and macOS. */
 export const installers: Configuration = {

@@ -1,5 +1,5 @@
 import { build } from 'electron-builder';
-import { BUILD_SETTINGS_FILE } from '../../main/kit/build-settings.ts';
+import { BUILD_SETTINGS_FILE } from '../../main/kit/system/build-settings.ts';
 import { buildProgram } from '../build-program.ts';
 import { buildPageIfOlder } from '../page-build/build-page.ts';
 import { missingFromBuild } from './check-build-settings.ts';

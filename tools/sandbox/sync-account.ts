@@ -1,4 +1,4 @@
-import { deriveSyncCredentials } from '../../main/sync/sync-password.ts';
+import { deriveSyncCredentials } from '../../main/sync/session/sync-password.ts';
 import { anna } from '../../tests/sample-mail/people.ts';
 import type { SyncService } from '../../tests/sync-service/sync-service.ts';
 import type { User } from '../../tests/sync-service/users.ts';

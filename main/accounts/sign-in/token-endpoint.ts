@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/records.ts';
-import { readBytes } from '../../kit/read-bytes.ts';
+import { readBytes } from '../../kit/files/read-bytes.ts';
 import { tokenValue } from '../sign-in-servers.ts';
 
 export type OAuthGrant = {

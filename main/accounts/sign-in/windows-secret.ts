@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import { runWindowsPowerShell } from '../../kit/windows-powershell.ts';
+import { runWindowsPowerShell } from '../../kit/system/windows-powershell.ts';
 
 const DEADLINE_MS = 5_000;
 

@@ -1,6 +1,6 @@
 import { statfs } from 'node:fs/promises';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { isOutOfSpace } from '../../kit/storage-failure.ts';
+import { isOutOfSpace } from '../../kit/files/storage-failure.ts';
 
 const NO_ANSWER = ['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP'];
 const NO_ACCESS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'EBUSY', 'EROFS', 'ENAMETOOLONG'];

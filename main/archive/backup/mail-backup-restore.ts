@@ -1,10 +1,10 @@
 import { type FileHandle, mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
-import { cipherInto } from '../../kit/cipher-into.ts';
-import { moveFolder } from '../../kit/held-files.ts';
-import { passphraseKey } from '../../kit/passphrase-key.ts';
-import { readExactly } from '../../kit/read-exactly.ts';
+import { moveFolder } from '../../kit/files/held-files.ts';
+import { readExactly } from '../../kit/files/read-exactly.ts';
+import { cipherInto } from '../../kit/sealing/cipher-into.ts';
+import { passphraseKey } from '../../kit/sealing/passphrase-key.ts';
 import { requireSpace } from './mail-backup-disk.ts';
 import {
   type BackupMetadata,

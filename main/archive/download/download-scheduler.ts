@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { type MailArchive, MIN_FREE_BYTES } from '../store/mail-archive.ts';
 import { archiveStatus, downloadStatus, type StoredCopy } from './archive-status.ts';
 import { type DiskPause, missingSpace } from './disk-pause.ts';

@@ -1,4 +1,4 @@
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
 
 const FIRST_RETRY_MS = 60_000;

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type {
   ArchiveMailboxWindow,
   ArchiveSummary,

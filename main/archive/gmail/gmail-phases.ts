@@ -1,4 +1,4 @@
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { withMethodEpoch } from '../../mail/method-reference.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';

@@ -1,5 +1,5 @@
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { sqliteCode } from '../../kit/storage-failure.ts';
+import { sqliteCode } from '../../kit/files/storage-failure.ts';
 
 export const DAMAGED_RECORD = 'Не удалось проверить данные локального архива.';
 export const DAMAGED_MESSAGE_RECORD = 'Некорректные данные письма в архиве.';

@@ -1,6 +1,6 @@
 import { isAbsolute, join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
-import { fileSize } from '../../kit/file-size.ts';
+import { fileSize } from '../../kit/files/file-size.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveClosed } from './archive-error.ts';
 import { createArchiveUpkeep } from './archive-upkeep.ts';

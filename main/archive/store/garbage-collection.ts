@@ -1,4 +1,4 @@
-import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './open-archive.ts';
 

@@ -1,8 +1,8 @@
 import { type FileHandle, link, mkdir, open, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../shared/user-error.ts';
-import { moveOver } from '../../kit/held-files.ts';
-import { readExactly } from '../../kit/read-exactly.ts';
+import { moveOver } from '../../kit/files/held-files.ts';
+import { readExactly } from '../../kit/files/read-exactly.ts';
 import { archiveCorrupt } from './archive-error.ts';
 import { type ArchiveKeys, fileKey } from './archive-keys.ts';
 import {

@@ -2,8 +2,8 @@ import type { OfflineMessage } from '../../../shared/archive/operations.ts';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { createSealedFile } from '../../kit/sealed-file.ts';
-import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { createSealedFile } from '../../kit/sealing/sealed-file.ts';
+import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 
 const MAX_MESSAGES = 40;

@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
-import { within } from '../../kit/within.ts';
+import { within } from '../../kit/waiting/within.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder } from './archived-folders.ts';

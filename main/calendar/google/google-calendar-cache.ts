@@ -1,5 +1,5 @@
 import type { Vault } from '../../accounts/vault.ts';
-import { jsonBytes } from '../../kit/json-document.ts';
+import { jsonBytes } from '../../kit/input/json-document.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
 import type { CachedGoogleEvent } from './google-event.ts';
 

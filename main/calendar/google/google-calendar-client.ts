@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { readLimited } from '../../sync/read-limited.ts';
+import { readLimited } from '../../sync/service/read-limited.ts';
 import { type MonthWindow, occursIn } from '../calendar-events.ts';
 import { readable } from '../readable.ts';
 import { type CatalogEntry, isEditRole, isReadRole, normalizeCalendar } from './google-calendar-entry.ts';

@@ -1,6 +1,6 @@
 import type { Served } from '../../../shared/bridge/operation.ts';
 import { googleCalendarOperations } from '../../../shared/calendar/operations.ts';
-import { loadedOnce } from '../../kit/loaded-once.ts';
+import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import type { createGoogleCalendarService } from './google-calendar-service.ts';
 
 type Service = ReturnType<typeof createGoogleCalendarService>;

@@ -4,7 +4,7 @@ import { withoutAbsent } from '../../../shared/records.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { OAuthClient } from '../../accounts/sign-in/google-client.ts';
 import type { Vault } from '../../accounts/vault.ts';
-import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { type AskCalendar, requestCalendar } from './google-calendar-client.ts';
 import { type CatalogEntry, isEditRole } from './google-calendar-entry.ts';
 import type { GoogleCalendarOAuth } from './google-calendar-sign-in.ts';

@@ -11,9 +11,9 @@ import { isRecord } from '../../../shared/records.ts';
 import { isLowerCaseUuid } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
-import { createSessionRequests } from '../../sync/session-requests.ts';
-import type { SyncSession } from '../../sync/sync-session.ts';
-import { connectionFailure } from '../../sync/transport-problem.ts';
+import { createSessionRequests } from '../../sync/service/session-requests.ts';
+import { connectionFailure } from '../../sync/service/transport-problem.ts';
+import type { SyncSession } from '../../sync/session/sync-session.ts';
 import { isDrawable } from '../calendar-events.ts';
 
 const PATH = '/v1/calendar/google/';

@@ -5,10 +5,10 @@ import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/c
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { readWholeFile } from '../../kit/read-whole-file.ts';
-import { replaceFile } from '../../kit/replace-file.ts';
-import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
-import { secretBytes } from '../../kit/secret-bytes.ts';
+import { readWholeFile } from '../../kit/files/read-whole-file.ts';
+import { replaceFile } from '../../kit/files/replace-file.ts';
+import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealing/sealed-bytes.ts';
+import { secretBytes } from '../../kit/sealing/secret-bytes.ts';
 import { safeFilename } from '../../mail/letter/safe-filename.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { ProfileFollower } from '../../profile/profile-store.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findChangedAccount } from '../../accounts/stored-account.ts';
-import { inputText } from '../../kit/input-text.ts';
+import { inputText } from '../../kit/input/input-text.ts';
 import { isUnreached } from '../../kit/unreached-server.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';

@@ -7,7 +7,7 @@ import {
   type SignatureSettings,
 } from '../../../shared/compose/signature.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 
 declare module '../../profile/profile-document.ts' {

@@ -10,7 +10,7 @@ import {
 import { normalizeMessageSignature } from '../../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { inputText } from '../../kit/input-text.ts';
+import { inputText } from '../../kit/input/input-text.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './draft-attachments.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';

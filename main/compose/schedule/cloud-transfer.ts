@@ -1,6 +1,6 @@
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { serviceNow } from '../../sync/service-clock.ts';
+import { serviceNow } from '../../sync/service/service-clock.ts';
 
 /** The confirmation is requested every half minute. If it is missing after this time, it will never come. */
 const TRANSFER_GRACE_MS = 5 * 60_000;

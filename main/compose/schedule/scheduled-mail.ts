@@ -6,10 +6,10 @@ import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compo
 import { UserError } from '../../../shared/user-error.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { mailError } from '../../kit/mail-error.ts';
-import { orCancelled } from '../../kit/or-cancelled.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
-import { within } from '../../kit/within.ts';
+import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
+import { within } from '../../kit/waiting/within.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import { RefusedSignIn } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';

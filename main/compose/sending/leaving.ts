@@ -4,7 +4,7 @@ import { normalizeSenderDisplayName } from '../../../shared/compose/sender-displ
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
-import { orCancelled } from '../../kit/or-cancelled.ts';
+import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';

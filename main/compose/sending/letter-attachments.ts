@@ -9,8 +9,8 @@ import {
 } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
-import { readWholeFile } from '../../kit/read-whole-file.ts';
-import { secretBytes } from '../../kit/secret-bytes.ts';
+import { readWholeFile } from '../../kit/files/read-whole-file.ts';
+import { secretBytes } from '../../kit/sealing/secret-bytes.ts';
 import { safeFilename } from '../../mail/letter/safe-filename.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../../mail/method-reference.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { within } from '../../kit/within.ts';
+import { within } from '../../kit/waiting/within.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';

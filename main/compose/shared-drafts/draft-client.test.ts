@@ -7,7 +7,7 @@ import { altered, lost, refused, unreachable } from '../../../tests/stand-ins/pl
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
-import type { SyncSession } from '../../sync/sync-session.ts';
+import type { SyncSession } from '../../sync/session/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';

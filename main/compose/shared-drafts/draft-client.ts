@@ -3,10 +3,10 @@ import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { readBytes } from '../../kit/read-bytes.ts';
+import { readBytes } from '../../kit/files/read-bytes.ts';
 import { recipientLists } from '../../mail/smtp/recipients.ts';
-import { unread } from '../../sync/ask-service.ts';
-import { createUserSeal } from '../../sync/user-seal.ts';
+import { createUserSeal } from '../../sync/sealing/user-seal.ts';
+import { unread } from '../../sync/service/ask-service.ts';
 import { type LetterFile, readContent } from '../sending/letter-attachments.ts';
 import { blobOf, jsonWithBlobs } from './blob-body.ts';
 import type { AskDrafts } from './draft-transport.ts';

@@ -1,10 +1,10 @@
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import { sameDataKey } from '../../sync/session-keeper.ts';
-import type { SyncSession } from '../../sync/sync-session.ts';
+import { sameDataKey } from '../../sync/session/session-keeper.ts';
+import type { SyncSession } from '../../sync/session/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';

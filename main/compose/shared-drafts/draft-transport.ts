@@ -1,9 +1,9 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ServiceRequest } from '../../sync/ask-service.ts';
-import { createSessionRequests } from '../../sync/session-requests.ts';
-import type { SyncSession } from '../../sync/sync-session.ts';
-import { connectionFailure } from '../../sync/transport-problem.ts';
+import type { ServiceRequest } from '../../sync/service/ask-service.ts';
+import { createSessionRequests } from '../../sync/service/session-requests.ts';
+import { connectionFailure } from '../../sync/service/transport-problem.ts';
+import type { SyncSession } from '../../sync/session/sync-session.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
 const TIMEOUT_MS = 15_000;

@@ -1,8 +1,8 @@
 import { errorCode } from '../../../shared/user-error.ts';
-import { createGrowingPauses } from '../../kit/growing-pauses.ts';
-import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
+import { createGrowingPauses } from '../../kit/waiting/growing-pauses.ts';
+import { createPeriodicLoop } from '../../kit/waiting/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { sameDataKey } from '../../sync/session-keeper.ts';
+import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import { changeDraft, draftOf, dropDraft, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';

@@ -1,6 +1,6 @@
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { within } from '../../kit/within.ts';
+import { within } from '../../kit/waiting/within.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
 import type { Letters } from './move-letter.ts';

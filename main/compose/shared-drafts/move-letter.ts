@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { serviceNow } from '../../sync/service-clock.ts';
-import { sameDataKey } from '../../sync/session-keeper.ts';
+import { serviceNow } from '../../sync/service/service-clock.ts';
+import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import type { Whereabouts } from '../drafts/letter-turns.ts';
 import type { LettersHere } from '../drafts/local-drafts.ts';
 import {

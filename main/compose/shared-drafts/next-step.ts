@@ -1,7 +1,7 @@
 import type { Departure } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { serviceNow } from '../../sync/service-clock.ts';
+import { serviceNow } from '../../sync/service/service-clock.ts';
 import { scheduleOf } from '../drafts/profile-drafts.ts';
 import {
   isUntouched,

@@ -1,6 +1,6 @@
 import type { DeliveryResult, DraftAttachmentRef, DraftContent } from '../../../shared/compose/draft.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 
 type DraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
 type DeliveryReceipt = { rejectedCount?: number; sentCopySaved?: boolean };

@@ -5,7 +5,7 @@ import type { DraftImportAction, DraftImportItem } from '../../../shared/compose
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { assertStoreBudget, attachmentKey } from '../drafts/draft-attachments.ts';

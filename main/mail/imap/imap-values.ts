@@ -1,7 +1,7 @@
 import { isUid } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { fail, messageUid } from '../../kit/mail-input.ts';
+import { fail, messageUid } from '../../kit/input/mail-input.ts';
 import type { ImapClient } from './imap-client.ts';
 
 type WithMailbox = { readonly mailbox: { uidValidity: string } | undefined };

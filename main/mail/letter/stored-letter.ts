@@ -3,7 +3,7 @@ import { MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageSummary } from '../../../shared/mail/message.ts';
 import { rasterImageType } from '../../../shared/mail/raster-image.ts';
-import { fail } from '../../kit/mail-input.ts';
+import { fail } from '../../kit/input/mail-input.ts';
 import { MAX_ARCHIVE_INLINE_BYTES } from '../mail-limits.ts';
 import { attachmentMetadata, collectArchiveAttachment, encodedAttachment } from './attachment-content.ts';
 import { mailDocument } from './mail-document.ts';

@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { fail } from '../../kit/mail-input.ts';
+import { fail } from '../../kit/input/mail-input.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { type DirectAccount, directAccount, noteAccessFailure } from '../mail-connection.ts';
 import type { Delivery, OutgoingMessage } from '../mail-provider.ts';

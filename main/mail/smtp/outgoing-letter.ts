@@ -5,7 +5,7 @@ import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS, MAX_REFERENCES } from '../../../shared/compose/draft.ts';
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { matches } from '../../../shared/text.ts';
-import { cleanString, fail } from '../../kit/mail-input.ts';
+import { cleanString, fail } from '../../kit/input/mail-input.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import { safeFilename } from '../letter/safe-filename.ts';
 import type { DirectAccount } from '../mail-connection.ts';

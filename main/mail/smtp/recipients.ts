@@ -1,6 +1,6 @@
 import { withoutUnseenSigns } from '../../../shared/mail/mail-address.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { email, fail } from '../../kit/mail-input.ts';
+import { email, fail } from '../../kit/input/mail-input.ts';
 
 const MAX_RECIPIENTS = 100;
 

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
-import { fileSize } from '../../kit/file-size.ts';
-import { moveOver } from '../../kit/held-files.ts';
-import { PROFILE_FILE } from '../../kit/profile-file.ts';
-import { replaceFile } from '../../kit/replace-file.ts';
+import { fileSize } from '../../kit/files/file-size.ts';
+import { moveOver } from '../../kit/files/held-files.ts';
+import { PROFILE_FILE } from '../../kit/files/profile-file.ts';
+import { replaceFile } from '../../kit/files/replace-file.ts';
 
 /**
  * The browser writes this file with a delay of up to 20 seconds. Until then it may still contain a key that is no

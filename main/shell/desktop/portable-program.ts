@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { PORTABLE_NAME } from '../../kit/app-id.ts';
+import { PORTABLE_NAME } from '../../kit/system/app-id.ts';
 
 /** The path of the portable program, which unpacks itself into a temporary folder; undefined if the program is installed. */
 export const portableProgram = () => process.env.PORTABLE_EXECUTABLE_FILE;

@@ -2,8 +2,8 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { UserError } from '../../../shared/user-error.ts';
-import { removeFile } from '../../kit/held-files.ts';
-import { temporaryName } from '../../kit/replace-file.ts';
+import { removeFile } from '../../kit/files/held-files.ts';
+import { temporaryName } from '../../kit/files/replace-file.ts';
 import { profileUnusable } from '../desktop-failures.ts';
 import { takeFileLock } from '../file-lock.ts';
 

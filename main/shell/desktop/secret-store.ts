@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { safeStorage } from 'electron';
-import { loadedOnce } from '../../kit/loaded-once.ts';
-import { openSealedBytes, sealBytes } from '../../kit/sealed-bytes.ts';
+import { openSealedBytes, sealBytes } from '../../kit/sealing/sealed-bytes.ts';
+import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import { contentUnreadable, systemKeyRefused } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 import { type KeptSystemKey, WRITTEN_AFTER_MS } from './kept-system-key.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import tls from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { utilityProcess } from 'electron';
-import { replaceFile } from '../../kit/replace-file.ts';
+import { replaceFile } from '../../kit/files/replace-file.ts';
 
 /**
  * Trusts the certificates in the system's own store. Virus scanners and companies that inspect secure connections

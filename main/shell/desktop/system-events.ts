@@ -1,5 +1,5 @@
 import { app, type BrowserWindow, powerMonitor } from 'electron';
-import { followWindowsTimeZone } from '../../kit/system-time-zone.ts';
+import { followWindowsTimeZone } from '../../kit/system/system-time-zone.ts';
 import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 
 type SystemEvents = {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { isOutOfSpace } from '../../kit/storage-failure.ts';
+import { isOutOfSpace } from '../../kit/files/storage-failure.ts';
 import { profileUnusable } from '../desktop-failures.ts';
 import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';

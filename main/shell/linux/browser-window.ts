@@ -1,5 +1,5 @@
 import { UserError } from '../../../shared/user-error.ts';
-import { within } from '../../kit/within.ts';
+import { within } from '../../kit/waiting/within.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Message as BusMessage, MessageBus } from 'dbus-next';
-import { loadedOnce } from '../../kit/loaded-once.ts';
+import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 
 const ANSWER_TIMEOUT = 10_000;
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { within } from '../../kit/within.ts';
+import { within } from '../../kit/waiting/within.ts';
 import { profileUnusable } from '../desktop-failures.ts';
 import { takeFileLock } from '../file-lock.ts';
 

@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../../shared/html.ts';
-import { loadedOnce } from '../../kit/loaded-once.ts';
+import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import type { Notices } from '../desktop-shell.ts';
 import type { DesktopBus } from './desktop-bus.ts';
 

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { within } from '../../kit/within.ts';
+import { within } from '../../kit/waiting/within.ts';
 import { addressNotOpened } from '../desktop-failures.ts';
 import type { AddressOptions } from '../desktop-shell.ts';
 import { oneTimeAddress } from './one-time-address.ts';

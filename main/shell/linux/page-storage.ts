@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/records.ts';
-import { replaceFile } from '../../kit/replace-file.ts';
+import { replaceFile } from '../../kit/files/replace-file.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 
 /** The window's data that survives restarts: the page's local storage and its zoom. */

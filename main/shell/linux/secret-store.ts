@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
-import { cipherInto } from '../../kit/cipher-into.ts';
-import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { cipherInto } from '../../kit/sealing/cipher-into.ts';
+import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 

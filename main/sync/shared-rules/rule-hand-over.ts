@@ -1,8 +1,8 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { sameSession } from '../session-keeper.ts';
-import type { SyncSession } from '../sync-session.ts';
+import { sameSession } from '../session/session-keeper.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 import { connectedAccounts } from './rule-scopes.ts';
 import { connectionChanged, type createRulesClient, type SharedMailRulesSnapshot } from './rules-client.ts';
 

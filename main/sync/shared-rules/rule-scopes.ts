@@ -1,5 +1,5 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
-import { sameJson } from '../../kit/json-document.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import type { SharedMailRulesSnapshot } from './rules-client.ts';

@@ -2,9 +2,9 @@ import { isRecord } from '../../../shared/records.ts';
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
-import { createSessionRequests } from '../session-requests.ts';
-import type { SyncSession } from '../sync-session.ts';
-import { connectionFailure } from '../transport-problem.ts';
+import { createSessionRequests } from '../service/session-requests.ts';
+import { connectionFailure } from '../service/transport-problem.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 
 const PATH = '/v1/mail-rules';
 const DEADLINE_MS = 15_000;

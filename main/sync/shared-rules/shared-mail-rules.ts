@@ -3,14 +3,14 @@ import { isRecord } from '../../../shared/records.ts';
 import { MAIL_RULE_LIMIT, type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FolderOperation } from '../../changes/mail-mutation.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
-import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
+import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
-import { sameSession } from '../session-keeper.ts';
-import type { SyncSession } from '../sync-session.ts';
+import { sameSession } from '../session/session-keeper.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 import { createRuleHandOver } from './rule-hand-over.ts';
 import { connectedAccounts, followService, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
 import {

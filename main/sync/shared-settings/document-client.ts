@@ -1,9 +1,9 @@
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { createSessionRequests } from '../session-requests.ts';
+import { createSessionRequests } from '../service/session-requests.ts';
+import { connectionFailure } from '../service/transport-problem.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 import { unreadableSettings } from '../settings/settings-conflict.ts';
-import type { SyncSession } from '../sync-session.ts';
-import { connectionFailure } from '../transport-problem.ts';
 import type { FetchedDocument } from './merge-plan.ts';
 import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-settings.ts';
 

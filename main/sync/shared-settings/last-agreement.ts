@@ -1,10 +1,10 @@
 import type { JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type Agreement, alike, inSingleValues, NOTHING } from '../values/compare.ts';
-import { mailboxOf, ONLY_COPIED, sectionOf } from '../values/copied-settings.ts';
-import { type Address, type Names, nameOf, stepsOf } from '../values/form.ts';
-import type { Meeting } from '../values/meeting.ts';
-import { refFor, valuesIn } from '../values/stored-settings.ts';
+import { mailboxOf, ONLY_COPIED, sectionOf } from '../server-copy/copied-settings.ts';
+import { type Agreement, alike, inSingleValues, NOTHING } from '../settings/compare.ts';
+import { type Address, type Names, nameOf, stepsOf } from '../settings/form.ts';
+import type { Meeting } from '../settings/meeting.ts';
+import { refFor, valuesIn } from '../settings/stored-settings.ts';
 import type { WorkspaceDocument } from './sealed-settings.ts';
 
 const only = ({ local, remote }: Agreement, isWanted: (address: Address) => boolean): Agreement => {

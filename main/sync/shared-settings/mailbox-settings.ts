@@ -9,10 +9,10 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
 import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import { sameDataKey } from '../session-keeper.ts';
-import type { SyncSession } from '../sync-session.ts';
-import { hashOf } from '../values/compare.ts';
-import { refFor } from '../values/stored-settings.ts';
+import { sameDataKey } from '../session/session-keeper.ts';
+import type { SyncSession } from '../session/sync-session.ts';
+import { hashOf } from '../settings/compare.ts';
+import { refFor } from '../settings/stored-settings.ts';
 import { canShareSettings } from './settings-run.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {

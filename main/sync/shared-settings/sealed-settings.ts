@@ -1,8 +1,8 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { type DocumentKind, openDocument, sealDocument } from '../sealed-document.ts';
+import { type DocumentKind, openDocument, sealDocument } from '../sealing/sealed-document.ts';
+import type { SealOwner } from '../sealing/user-seal.ts';
 import { unreadableSettings } from '../settings/settings-conflict.ts';
-import type { SealOwner } from '../user-seal.ts';
 
 /** The shared settings and the address book, with members that only other clients know. */
 export type WorkspaceDocument = JsonRecord;

@@ -1,8 +1,8 @@
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { sameDataKey } from '../session-keeper.ts';
+import { sameDataKey } from '../session/session-keeper.ts';
+import { isOfPresentForm, type SyncSession } from '../session/sync-session.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import { isOfPresentForm, type SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
 import { commitMerge, type MergePlan, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
 

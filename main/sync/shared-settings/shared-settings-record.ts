@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../../../shared/records.ts';
-import type { Agreement } from '../values/compare.ts';
+import type { Agreement } from '../settings/compare.ts';
 
 declare module '../../profile/profile-document.ts' {
   interface ProfileDocument {

@@ -1,12 +1,12 @@
 import { UserError } from '../../../shared/user-error.ts';
-import { sameJson } from '../../kit/json-document.ts';
-import { isPauseOver } from '../../kit/pause-over.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
+import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
 import { createOneRun } from '../one-run.ts';
-import { sameDataKey } from '../session-keeper.ts';
+import { sameDataKey } from '../session/session-keeper.ts';
+import type { SyncSession } from '../session/sync-session.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
-import type { SyncSession } from '../sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
 import type { Resolution } from './merge-plan.ts';

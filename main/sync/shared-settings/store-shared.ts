@@ -1,12 +1,12 @@
-import { sameJson } from '../../kit/json-document.ts';
+import { sameJson } from '../../kit/input/json-document.ts';
 import { membersOf, type ProfileDocument } from '../../profile/profile-document.ts';
 import { accountFolderAppearances, writeFolderAppearances } from '../../settings/folder-appearances.ts';
 import { accountImagePolicy } from '../../settings/image-policies.ts';
 import { accountRefs, folderAppearanceScope, readSharedEntries } from '../../settings/mailbox-scope.ts';
-import type { Differences } from '../values/compare.ts';
-import type { Meeting } from '../values/meeting.ts';
-import { settingsOf, storeSettings } from '../values/profile-settings.ts';
-import { namesIn } from '../values/stored-settings.ts';
+import type { Differences } from '../settings/compare.ts';
+import type { Meeting } from '../settings/meeting.ts';
+import { settingsOf, storeSettings } from '../settings/profile-settings.ts';
+import { namesIn } from '../settings/stored-settings.ts';
 
 /** The profile members that hold shared settings. */
 const SHARED_KEYS = [

@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import { Chip } from '../../kit/chip.tsx';
-import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
+import { Chip } from '../../kit/controls/chip.tsx';
+import type { ContextMenuTrigger } from '../../kit/overlays/context-menu.tsx';
 import type { UnreadCounts } from '../../model/unread-counts.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 

@@ -1,10 +1,10 @@
 import { ChevronRight, Pencil, Plus } from 'lucide-react';
 import { useId } from 'react';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
-import { Chip } from '../../kit/chip.tsx';
-import { useCollapsedBranches } from '../../kit/collapsed-branches.ts';
-import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { Chip } from '../../kit/controls/chip.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
+import { useCollapsedBranches } from '../../kit/lists/collapsed-branches.ts';
+import type { ContextMenuTrigger } from '../../kit/overlays/context-menu.tsx';
 import { groupChain } from '../../model/account-groups.ts';
 import { AccountEntry, type RailAccount } from './account-entry.tsx';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';

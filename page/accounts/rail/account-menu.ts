@@ -1,6 +1,6 @@
 import { Copy, Settings, Star, StarOff } from 'lucide-react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import type { ContextMenuAction } from '../../kit/context-menu.tsx';
+import type { ContextMenuAction } from '../../kit/overlays/context-menu.tsx';
 
 type Options = {
   /** Undefined actions are not shown. */

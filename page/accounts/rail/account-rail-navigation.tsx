@@ -7,7 +7,7 @@ import {
   type ContextMenuAction,
   type ContextMenuAnchor,
   contextMenuTriggerProps,
-} from '../../kit/context-menu.tsx';
+} from '../../kit/overlays/context-menu.tsx';
 import { collectGroupAccountIds } from '../../model/account-groups.ts';
 import { sumUnreadCounts, type UnreadCounts } from '../../model/unread-counts.ts';
 import { AccountEntry, type RailAccount, railAccounts } from './account-entry.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStoredJson, store } from '../../kit/page-storage.ts';
+import { readStoredJson, store } from '../../kit/process/page-storage.ts';
 
 const FAVORITES_STORAGE_KEY = 'velmora-rail-favorite-accounts';
 

@@ -1,10 +1,10 @@
 import { Moon, Sun } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import { BrandMark } from '../../kit/brand.tsx';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { Chip } from '../../kit/chip.tsx';
-import { memoizeLast } from '../../kit/memoize.ts';
+import { Chip } from '../../kit/controls/chip.tsx';
+import { BrandMark } from '../../kit/look/brand.tsx';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { memoizeLast } from '../../kit/state/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../../model/appearance.ts';
 import { offeredScreens, type ScreenEntry } from '../../workspace/screen-entry.ts';
 import { useWorkspace, type Workspace } from '../../workspace/workspace.ts';

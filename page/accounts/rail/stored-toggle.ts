@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStored, store } from '../../kit/page-storage.ts';
+import { readStored, store } from '../../kit/process/page-storage.ts';
 
 /** Whether a section is open. Stored under `storageKey` as the opposite, "collapsed". */
 export function useStoredToggle(

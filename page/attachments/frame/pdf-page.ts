@@ -1,8 +1,8 @@
 import { AnnotationMode, getDocument, type PDFDocumentProxy, type RenderTask } from 'pdfjs-dist';
 // With this module loaded, the PDF renderer needs no worker.
 import 'pdfjs-dist/build/pdf.worker.mjs';
-import { receivePagePort } from '../../kit/page-port.ts';
-import { connectCalls } from '../../kit/port-calls.ts';
+import { receivePagePort } from '../../kit/process/page-port.ts';
+import { connectCalls } from '../../kit/process/port-calls.ts';
 import { pageScale } from '../page-scale.ts';
 import type { DrawnPage, PdfFrameCalls, PdfPageCalls, PdfResource } from './pdf-calls.ts';
 

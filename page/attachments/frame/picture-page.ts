@@ -1,5 +1,5 @@
-import { receivePagePort } from '../../kit/page-port.ts';
-import { connectCalls } from '../../kit/port-calls.ts';
+import { receivePagePort } from '../../kit/process/page-port.ts';
+import { connectCalls } from '../../kit/process/port-calls.ts';
 import type { PictureFrameCalls } from './picture-calls.ts';
 
 /** Shows one picture in a process of its own, because a malicious one could take over the process that decodes it. */

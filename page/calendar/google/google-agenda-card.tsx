@@ -1,6 +1,6 @@
 import { RefreshCw, Settings } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
-import { InlineError } from '../../kit/inline-error.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
 import { type GoogleCalendar, monthOf, rightsText } from './google-calendar.ts';
 import './google-calendar.css';
 

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 import { colorAt } from '../../accounts/account-colors.ts';
-import { firstControl } from '../../kit/focus.ts';
+import { firstControl } from '../../kit/hands/focus.ts';
 
 type Props = {
   state: GoogleCalendarState;

@@ -1,8 +1,8 @@
 import { Calendar } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
-import { confirmStep } from '../../kit/confirm.tsx';
-import { InlineError } from '../../kit/inline-error.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { confirmStep } from '../../kit/overlays/confirm.tsx';
 import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
 import {
   createGoogleCalendar,

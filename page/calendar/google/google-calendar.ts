@@ -4,9 +4,9 @@ import type {
   GoogleCalendarState,
   GoogleCalendarTarget,
 } from '../../../shared/calendar/google-calendar.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { errorMessage } from '../../kit/error-message.ts';
-import { createStore } from '../../kit/store.ts';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { errorMessage } from '../../kit/process/error-message.ts';
+import { createStore } from '../../kit/state/store.ts';
 
 type GoogleAction = 'connect' | 'connect-sync' | 'import-client' | 'disconnect' | 'select';
 

@@ -5,10 +5,10 @@ import type {
   GoogleCalendarState,
   GoogleInvitationAnswer,
 } from '../../../shared/calendar/google-calendar.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { errorMessage } from '../../kit/error-message.ts';
-import { InlineError } from '../../kit/inline-error.tsx';
-import { Modal } from '../../kit/modal.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { Modal } from '../../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { errorMessage } from '../../kit/process/error-message.ts';
 import { agendaSortKey, formatAgendaDay, formatEventTimeRange } from '../event-time.ts';
 import { canEditGoogleEvent, canWriteGoogleEvent, eventConnection } from './event-rights.ts';
 import type { GoogleEvents } from './google-events.ts';

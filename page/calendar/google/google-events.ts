@@ -4,8 +4,8 @@ import type {
   GoogleInvitationAnswer,
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { createStore } from '../../kit/store.ts';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { createStore } from '../../kit/state/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from '../event-form.ts';
 import { singleRun } from '../single-run.ts';
 import { canEditGoogleEvent, eventConnection } from './event-rights.ts';

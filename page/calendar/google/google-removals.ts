@@ -5,8 +5,8 @@ import type {
   GoogleEventRef,
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import type { Store } from '../../kit/store.ts';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import type { Store } from '../../kit/state/store.ts';
 import { canWriteGoogleEvent, eventConnection } from './event-rights.ts';
 import type { GoogleCalendar } from './google-calendar.ts';
 

@@ -1,7 +1,7 @@
 import { type FormEvent, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
-import { InlineError } from '../../kit/inline-error.tsx';
-import { Modal } from '../../kit/modal.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { Modal } from '../../kit/overlays/modal.tsx';
 import type { CalendarScreen } from '../calendar-screen.ts';
 import { EventFields } from '../event-fields.tsx';
 import { eventConnection } from './event-rights.ts';

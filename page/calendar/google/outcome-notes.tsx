@@ -1,4 +1,4 @@
-import { InlineError } from '../../kit/inline-error.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
 
 type Props = { isBusy: boolean; error: string; notice: string };
 

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
-import { Modal } from '../../kit/modal.tsx';
+import { Modal } from '../../kit/overlays/modal.tsx';
 import { eventConnection } from './event-rights.ts';
 import { type GoogleCreations, writableCalendars } from './google-creations.ts';
 import { OutcomeNotes } from './outcome-notes.tsx';

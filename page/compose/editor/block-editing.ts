@@ -4,7 +4,7 @@ import {
   type ComposeBlock,
   type ComposeBlockType,
 } from '../../../shared/compose/compose-document.ts';
-import { isLetter } from '../../kit/key-events.ts';
+import { isLetter } from '../../kit/hands/key-events.ts';
 import {
   type BlockEdit,
   continueBelow,

@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
-import { isFocusLost } from '../../kit/kept-focus.ts';
+import { isFocusLost } from '../../kit/hands/kept-focus.ts';
 import type { BlockEditing } from './block-editing.ts';
 import { ComposeBlockFields } from './block-fields.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';

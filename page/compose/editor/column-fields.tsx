@@ -1,6 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { COMPOSE_COLUMNS } from '../../../shared/compose/compose-document.ts';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
 import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 import { RemoveButton } from './remove-button.tsx';
 

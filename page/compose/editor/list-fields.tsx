@@ -1,7 +1,7 @@
 import { Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { COMPOSE_ITEMS, type ListBlock } from '../../../shared/compose/compose-document.ts';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
 import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 import { replaceAt } from './blocks.ts';
 import { itemsOf, itemText, newItem, withItems, withItemText } from './list-items.ts';

@@ -1,6 +1,6 @@
 import type { ClipboardEvent, KeyboardEvent, MouseEvent } from 'react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
-import { isLetter } from '../../kit/key-events.ts';
+import { isLetter } from '../../kit/hands/key-events.ts';
 import type { BlockEdit } from './block-edits.ts';
 import { newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
 
 /**
  * Removes a part of the letter. Tab skips it, because otherwise the next space typed would press it. The second click

@@ -1,6 +1,6 @@
 import { Plus, TableColumnsSplit, TableRowsSplit } from 'lucide-react';
 import { COMPOSE_TABLE_COLUMNS, COMPOSE_TABLE_ROWS } from '../../../shared/compose/compose-document.ts';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
 import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 
 export function TableFields({ block, disabled, onChange }: BlockFieldsProps<BlockOf<'table'>>) {

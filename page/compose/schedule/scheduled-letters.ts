@@ -1,10 +1,10 @@
 import { type ScheduledMailView, scheduleRowKey } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { errorMessage } from '../../kit/error-message.ts';
-import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../../kit/local-date-time.ts';
-import { createQuestions } from '../../kit/newest-answer.ts';
-import { createStore } from '../../kit/store.ts';
+import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../../kit/controls/local-date-time.ts';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { errorMessage } from '../../kit/process/error-message.ts';
+import { createQuestions } from '../../kit/state/newest-answer.ts';
+import { createStore } from '../../kit/state/store.ts';
 
 const POLL_MS = 5_000;
 

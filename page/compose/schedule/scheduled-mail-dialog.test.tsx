@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { toLocalDateTimeInput } from '../../kit/local-date-time.ts';
+import { toLocalDateTimeInput } from '../../kit/controls/local-date-time.ts';
 import { openWorkspace, scriptedBridge } from '../../testing/scripted-bridge.ts';
 import ScheduledMailDialog from './scheduled-mail-dialog.tsx';
 

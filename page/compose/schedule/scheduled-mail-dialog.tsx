@@ -1,13 +1,13 @@
 import { Check, CircleX, Clock, LoaderCircle, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { type ScheduledMailView, scheduleRowKey } from '../../../shared/compose/scheduled-mail.ts';
-import { DateField } from '../../kit/date-field.tsx';
-import { EmptyState } from '../../kit/empty-state.tsx';
-import { EntryRow } from '../../kit/entry-row.tsx';
-import { focusField } from '../../kit/focus.ts';
-import { InlineError } from '../../kit/inline-error.tsx';
-import { Modal } from '../../kit/modal.tsx';
-import { ProgressLine } from '../../kit/progress-line.tsx';
+import { DateField } from '../../kit/controls/date-field.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../../kit/controls/progress-line.tsx';
+import { focusField } from '../../kit/hands/focus.ts';
+import { EmptyState } from '../../kit/lists/empty-state.tsx';
+import { EntryRow } from '../../kit/lists/entry-row.tsx';
+import { Modal } from '../../kit/overlays/modal.tsx';
 import type { DialogProps } from '../../workspace/dialog-requests.ts';
 import {
   canChangeTime,

@@ -1,8 +1,8 @@
 import { ChevronDown, ChevronRight, Settings2 } from 'lucide-react';
 import { useState } from 'react';
 import type { MessageSignature, SignatureSettings } from '../../../shared/compose/signature.ts';
-import { IconButton } from '../../kit/icon-button.tsx';
-import { InlineError } from '../../kit/inline-error.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
 import { SignaturePreview } from './signature-preview.tsx';
 import { SignatureSelect } from './signature-select.tsx';
 

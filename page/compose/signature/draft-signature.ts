@@ -1,9 +1,9 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import type { MessageSignature, RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
-import { errorMessage } from '../../kit/error-message.ts';
-import { createQuestions } from '../../kit/newest-answer.ts';
-import { createStore } from '../../kit/store.ts';
+import { errorMessage } from '../../kit/process/error-message.ts';
+import { createQuestions } from '../../kit/state/newest-answer.ts';
+import { createStore } from '../../kit/state/store.ts';
 import type { ComposeSession } from '../compose-session.ts';
 import {
   defaultSignatureTemplateId,

@@ -7,9 +7,9 @@ import {
   SIGNATURE_LENGTHS,
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { InlineError } from '../../kit/inline-error.tsx';
-import { useSingleAction } from '../../kit/single-action.ts';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
+import { useSingleAction } from '../../kit/state/single-action.ts';
 import { groupChain } from '../../model/account-groups.ts';
 import { useFocusInside } from '../focus-inside.ts';
 import { SignatureSelect, TemplateOptions } from './signature-select.tsx';

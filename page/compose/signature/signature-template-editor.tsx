@@ -6,8 +6,8 @@ import {
   type RevisedSignatureSettings,
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
-import { confirmStep } from '../../kit/confirm.tsx';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
+import { confirmStep } from '../../kit/overlays/confirm.tsx';
 import { SignaturePreview } from './signature-preview.tsx';
 import { TemplateOptions } from './signature-select.tsx';
 import { renderSignatureTemplate, signatureFields } from './signature-template.ts';

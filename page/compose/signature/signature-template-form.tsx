@@ -8,8 +8,8 @@ import {
   type SignatureBlock,
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
-import { FIELDS } from '../../kit/focus.ts';
-import { IconButton } from '../../kit/icon-button.tsx';
+import { IconButton } from '../../kit/controls/icon-button.tsx';
+import { FIELDS } from '../../kit/hands/focus.ts';
 import { SignatureBlockFields } from './signature-block-fields.tsx';
 import { encodeBase64, shrinkSignatureImage } from './signature-image.ts';
 

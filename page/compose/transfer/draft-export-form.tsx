@@ -2,9 +2,9 @@ import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { PublicDraft } from '../../../shared/compose/draft.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { FormButtons } from '../../kit/form-buttons.tsx';
-import { PASSPHRASE_MIN, PassphraseField } from '../../kit/passphrase-field.tsx';
+import { FormButtons } from '../../kit/controls/form-buttons.tsx';
+import { PASSPHRASE_MIN, PassphraseField } from '../../kit/controls/passphrase-field.tsx';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { DraftSummary } from './draft-summary.tsx';
 import type { TransferForm } from './draft-transfer-dialog.tsx';
 

@@ -5,10 +5,10 @@ import type {
   DraftImportItem,
   DraftImportPreview,
 } from '../../../shared/compose/operations.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { FormButtons } from '../../kit/form-buttons.tsx';
+import { FormButtons } from '../../kit/controls/form-buttons.tsx';
+import { PASSPHRASE_MIN, PassphraseField } from '../../kit/controls/passphrase-field.tsx';
 import { formatLocalDateTime } from '../../kit/format.ts';
-import { PASSPHRASE_MIN, PassphraseField } from '../../kit/passphrase-field.tsx';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { DraftSummary } from './draft-summary.tsx';
 import type { TransferForm } from './draft-transfer-dialog.tsx';
 

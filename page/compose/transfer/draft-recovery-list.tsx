@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { DraftRecoveryEntry } from '../../../shared/compose/draft.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { DraftSummary } from './draft-summary.tsx';
 import type { TransferForm } from './draft-transfer-dialog.tsx';
 

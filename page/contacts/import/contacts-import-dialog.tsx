@@ -5,11 +5,11 @@ import type { ContactFields } from '../../../shared/contacts/contact-fields.ts';
 import type { ContactProvider } from '../../../shared/contacts/contact-import.ts';
 import { withoutDirectionMarks } from '../../../shared/text.ts';
 import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
-import { InlineError } from '../../kit/inline-error.tsx';
-import { LongList } from '../../kit/long-list.tsx';
-import { Modal } from '../../kit/modal.tsx';
-import { ProgressLine } from '../../kit/progress-line.tsx';
+import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { ProgressLine } from '../../kit/controls/progress-line.tsx';
+import { LongList } from '../../kit/lists/long-list.tsx';
+import { Modal } from '../../kit/overlays/modal.tsx';
+import { requireDesktopBridge } from '../../kit/process/bridge.ts';
 import { BookEntry } from '../book-entry.tsx';
 import {
   ContactsImport,

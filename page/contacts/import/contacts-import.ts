@@ -3,8 +3,8 @@ import type { AddressBook, AddressBookImportResult } from '../../../shared/conta
 import type { ContactFields } from '../../../shared/contacts/contact-fields.ts';
 import type { ContactImportPreview, ContactProvider } from '../../../shared/contacts/contact-import.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { errorMessage } from '../../kit/error-message.ts';
-import { createStore } from '../../kit/store.ts';
+import { errorMessage } from '../../kit/process/error-message.ts';
+import { createStore } from '../../kit/state/store.ts';
 import { CONTACT_FILE_LIMITS, parseContactsFile } from '../file/contacts-file.ts';
 import { contactsFileErrorText, tooMuch } from '../file/import-failure.ts';
 import { CONTACT_PROVIDER_LABELS, CONTACT_PROVIDERS, contactsProviderErrorText } from './provider-texts.ts';

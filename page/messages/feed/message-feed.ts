@@ -1,13 +1,13 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { CursorListing, ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
 import { type MessageSummary, PROVISIONAL } from '../../../shared/mail/message.ts';
-import { errorMessage } from '../../kit/error-message.ts';
-import type { PageSignals } from '../../kit/page-signals.ts';
+import { errorMessage } from '../../kit/process/error-message.ts';
+import type { PageSignals } from '../../kit/process/page-signals.ts';
 import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
-import { withStoredCounts } from '../thread-count.ts';
+import { withStoredCounts } from '../list/thread-count.ts';
 import {
   backedOff,
   dropAnswer,

@@ -1,4 +1,4 @@
-import { receivePagePort } from '../../kit/page-port.ts';
+import { receivePagePort } from '../../kit/process/page-port.ts';
 import { keepFrameFitting } from './fit-frame.ts';
 import { forwardKeys } from './forward-keys.ts';
 import {

@@ -1,4 +1,4 @@
-import { searchHitRanges } from '../../kit/search-hits.ts';
+import { searchHitRanges } from '../../kit/lists/search-hits.ts';
 
 const HIGHLIGHT = 'mail-search-hit';
 

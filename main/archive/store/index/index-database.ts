@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { openLoggedDatabase } from '../../../kit/logged-database.ts';
+import { openLoggedDatabase } from '../../../kit/files/logged-database.ts';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { WORDS_VERSION } from '../letters/word-filter.ts';
 import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';

@@ -2,7 +2,7 @@ import { closeSync, fsync, mkdirSync, openSync, renameSync, writeFileSync } from
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import { errorCode } from '../../../../shared/user-error.ts';
-import { moveOver } from '../../../kit/held-files.ts';
+import { moveOver } from '../../../kit/files/held-files.ts';
 import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { previewOf } from '../../../mail/mail-preview.ts';
 import { fileKey } from '../archive-keys.ts';

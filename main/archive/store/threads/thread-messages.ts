@@ -1,5 +1,5 @@
 import { errorCode, UserError } from '../../../../shared/user-error.ts';
-import { sqliteCode } from '../../../kit/storage-failure.ts';
+import { sqliteCode } from '../../../kit/files/storage-failure.ts';
 import { archiveCorrupt, DAMAGED_RECORD, isDamagedDatabase } from '../archive-error.ts';
 
 export type ThreadCall = { id: number; name: string; args: unknown[] };

@@ -1,0 +1,109 @@
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { within } from '../../kit/waiting/within.ts';
+import { changeIf } from '../../profile/change-if.ts';
+import type { AccountSyncContext } from '../account-sync-context.ts';
+import { createOneRun } from '../one-run.ts';
+import { syncFailure } from '../service/sync-failures.ts';
+import { checkSession } from '../session/session-keeper.ts';
+import { keepBaselines, startAuto } from './baselines.ts';
+import { AUTO_INTERVAL_MS, createSyncAttempt } from './sync-attempt.ts';
+
+const MAILBOX_SYNC_WAIT_MS = 3_000;
+
+type Dependencies = {
+  context: AccountSyncContext;
+  renewDeviceSession(): Promise<void>;
+  refreshManagedDataKey(): Promise<void>;
+  runEnded(): void;
+};
+
+export function createAutomaticSync(dependencies: Dependencies) {
+  const { context, renewDeviceSession, refreshManagedDataKey, runEnded } = dependencies;
+  const { mutate, current, usableSession, counters } = context;
+  let isStarted = false;
+  let returnedAt = Number.NEGATIVE_INFINITY;
+  const { run: runAuto, pending } = createOneRun(createSyncAttempt(context), runEnded);
+  const ended = async () => pending()?.catch(() => {});
+
+  async function tick(): Promise<void> {
+    renewDeviceSession().catch(() => {});
+    await refreshManagedDataKey().catch(() => {});
+    await runAuto().catch(() => {});
+  }
+
+  return {
+    isStarted: () => isStarted,
+    runForced: () => runAuto(true),
+    isRunning: () => pending() !== undefined,
+
+    startAutomaticSync(): void {
+      if (isStarted) return;
+      isStarted = true;
+      setTimeout(tick, 0).unref();
+      setInterval(tick, AUTO_INTERVAL_MS).unref();
+    },
+
+    /** Publishes a mailbox that was just saved, and waits only briefly for a slow service. */
+    async syncMailboxChanges(): Promise<void> {
+      // The running sync may have started before the mailbox was saved.
+      const done = ended()
+        .then(() => runAuto())
+        .catch(() => {});
+      await within(MAILBOX_SYNC_WAIT_MS, done);
+    },
+
+    /** Retries a failed run at once when the service answers again. */
+    async serviceReturned(): Promise<void> {
+      await ended();
+      const hasFailed = await changeIf(mutate, ({ sync }) => {
+        if (sync?.auto?.retryAt === undefined) return false;
+        delete sync.auto.retryAt;
+        return true;
+      });
+      // An unstable service must not cause a run at every return.
+      if (!hasFailed || performance.now() - returnedAt < AUTO_INTERVAL_MS) return;
+      returnedAt = performance.now();
+      await runAuto();
+    },
+
+    operations: {
+      async syncConfigureAuto({ enabled }) {
+        if (typeof enabled !== 'boolean') {
+          throw new UserError('Некорректная настройка автоматической синхронизации.');
+        }
+        counters.autoGeneration += 1;
+        const generation = counters.autoGeneration;
+        if (!enabled) {
+          await mutate((profile) => {
+            // Keeps mailboxes that are changed during the pause from taking the service's version.
+            keepBaselines(profile, profile.sync ?? {});
+            delete profile.sync?.auto;
+          });
+          return;
+        }
+        const session = await usableSession({ requireDataKey: true });
+        await mutate((profile) => {
+          checkSession(profile.sync, session);
+          if (
+            counters.autoGeneration !== generation ||
+            (profile.sync?.revision ?? 0) !== (session.revision ?? 0)
+          ) {
+            throw syncFailure('AUTO_SYNC_INTERRUPTED');
+          }
+          keepBaselines(profile, session);
+          startAuto(profile);
+        });
+        await runAuto(true);
+      },
+
+      async syncRunAuto() {
+        await refreshManagedDataKey().catch(() => {});
+        if ((await current()).dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
+        await runAuto(true);
+      },
+    } satisfies Partial<OperationTable>,
+  };
+}
+
+export type AutomaticSync = ReturnType<typeof createAutomaticSync>;

@@ -1,0 +1,445 @@
+import { expect, test } from 'vitest';
+import { editCopy, editDocument } from '../../../tests/other-programs.ts';
+import '../../../tests/quick-pass-phrases.ts';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
+import { createSyncComputer, type SyncComputer } from '../../../tests/sync-computer.ts';
+import { connectMailbox } from '../../../tests/sync-service/connections.ts';
+import { CLIENT_IDS } from '../../../tests/sync-service/mail-settings.ts';
+import { serverCopy } from '../../../tests/sync-service/server-copy.ts';
+import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
+import { validateAccount } from '../../accounts/mail-account.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { accountFolderAppearances } from '../../settings/folder-appearances.ts';
+import { accountImagePolicy, writeExternalImagePreferences } from '../../settings/image-policies.ts';
+import { refFor } from '../settings/stored-settings.ts';
+
+const EMAIL = 'anna@gmail.com';
+const idOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+const numberOf = (id: string) => Number(id.slice(-12));
+
+/** A synced list with its limit, and how entries are put into a profile and read from it. */
+type List = {
+  limit: number;
+  put(profile: ProfileDocument, account: MailAccount, numbers: readonly number[]): void;
+  numbers(profile: ProfileDocument, account: MailAccount): number[];
+  /** Returns the list as the service stores it, for the mailbox named `ref` there. */
+  stored(settings: JsonRecord, ref: string): unknown[];
+  /** An entry that only another version of the program can read. */
+  odd: unknown;
+  /** Set for lists that always travel in the same place, whatever mailbox they concern. */
+  only?: 'copy' | 'document';
+};
+const LISTS: Record<string, List> = {
+  'trusted senders': {
+    limit: 40,
+    put(profile, account, numbers) {
+      const senders = numbers.map((number) => `${number}@mail.ru`);
+      writeExternalImagePreferences(profile, account, { mode: 'trusted', senders, domains: [] });
+    },
+    numbers: (profile, { id }) =>
+      accountImagePolicy(profile, id)?.senders.map((sender) => Number.parseInt(sender, 10)) ?? [],
+    stored: ({ externalImagePreferences: policies }, ref) =>
+      (policies as Record<string, { senders: unknown[] }>)[ref]?.senders ?? [],
+    odd: 'все коллеги',
+  },
+  searches: {
+    limit: 30,
+    put(profile, { id: accountId }, numbers) {
+      profile.savedSearches = numbers.map((number) => ({
+        id: idOf(number),
+        name: `Поиск ${number}`,
+        criteria: { folder: 'INBOX', query: `${number}`, accountId },
+      }));
+    },
+    numbers: ({ savedSearches = [] }) => savedSearches.map(({ id }) => numberOf(id)),
+    stored: ({ savedSearches }) => savedSearches as unknown[],
+    odd: { id: idOf(999), name: 'Поиск', criteria: { folder: 'INBOX', size: 'large' } },
+  },
+  templates: {
+    limit: 20,
+    put(profile, { id: accountId }, numbers) {
+      const templates = numbers.map((number) => ({
+        id: idOf(number),
+        name: `Ответ ${number}`,
+        subject: '',
+        text: `${number}`,
+      }));
+      profile.composePreferences = [{ accountId, signature: 'Анна', templates, recipients: [] }];
+    },
+    numbers: ({ composePreferences = [] }, { id }) =>
+      composePreferences.flatMap(({ accountId, templates }) =>
+        accountId === id ? templates.map((template) => numberOf(template.id)) : [],
+      ),
+    stored: ({ composePreferences }, ref) =>
+      (composePreferences as { accountId: string; templates: unknown[] }[]).find(
+        ({ accountId }) => accountId === ref,
+      )?.templates ?? [],
+    odd: { id: idOf(999), name: 'Ответ'.repeat(20), subject: '', text: '' },
+  },
+  signatures: {
+    limit: 20,
+    put(profile, _, numbers) {
+      const templates = numbers.map((number) => ({
+        id: idOf(number),
+        name: `Подпись ${number}`,
+        blocks: [{ type: 'text' as const, text: `${number}`, style: 'normal' as const }],
+      }));
+      profile.mailSignatures = { templates, accounts: {}, groups: {} };
+    },
+    numbers: ({ mailSignatures }) => mailSignatures?.templates.map(({ id }) => numberOf(id)) ?? [],
+    stored: ({ mailSignatures, signatures }) =>
+      ((mailSignatures ?? signatures) as { templates: unknown[] }).templates,
+    odd: { id: idOf(999), name: 'Подпись', blocks: [{ type: 'video', href: 'https://example.org' }] },
+    only: 'document',
+  },
+  groups: {
+    limit: 100,
+    put(profile, { id }, numbers) {
+      profile.accountGroups = numbers.map((number) => ({
+        id: idOf(number),
+        name: `Группа ${number}`,
+        parentId: null,
+        accountIds: [id],
+      }));
+    },
+    numbers: ({ accountGroups = [] }) => accountGroups.map(({ id }) => numberOf(id)),
+    stored: ({ accountGroups }) => accountGroups as unknown[],
+    odd: { id: idOf(999), name: 'Группа', parentId: null, accountIds: [], emoji: '🫪🫪' },
+    only: 'document',
+  },
+  rules: {
+    limit: 50,
+    put(profile, { id: accountId }, numbers) {
+      profile.mailRules = numbers.map((number) => ({
+        id: idOf(number),
+        accountId,
+        from: `${number}@mail.ru`,
+        subject: '',
+        enabled: true,
+        action: 'read',
+      }));
+    },
+    numbers: ({ mailRules = [] }) => mailRules.map(({ id }) => numberOf(id)),
+    stored: ({ mailRules }) => mailRules as unknown[],
+    odd: { id: idOf(999), accountId: '', from: 'Анна', subject: '', enabled: true, action: 'print' },
+    only: 'copy',
+  },
+};
+
+const range = (from: number, count: number) => Array.from({ length: count }, (_, index) => from + index);
+
+async function settle(computers: readonly SyncComputer[]) {
+  for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();
+}
+
+async function entries({ load }: SyncComputer, list: List): Promise<number[]> {
+  const profile = await load();
+  const account = profile.accounts.find(({ email }) => email === EMAIL);
+  return account ? list.numbers(profile, account).toSorted((one, other) => one - other) : [];
+}
+
+const put = ({ mutate }: SyncComputer, list: List, numbers: readonly number[]) =>
+  mutate((profile) => {
+    const account = profile.accounts.find(({ email }) => email === EMAIL);
+    if (account) list.put(profile, account, numbers);
+  });
+
+const isAsked = async ({ load, publicState, settings }: SyncComputer) =>
+  (await publicState()).auto?.status === 'conflict' || settings.conflict(await load());
+
+async function answer({ load, publicState, settings, operations }: SyncComputer, takesTheirs: boolean) {
+  if ((await publicState()).auto?.status === 'conflict') {
+    const { id } = await operations.syncPull();
+    await operations.applyTransfer({ id, replaceEmails: [], applySettings: takesTheirs });
+  }
+  if (!settings.conflict(await load())) return;
+  await settings.operations.resolveWorkspaceConflict(takesTheirs ? 'browser' : 'windows');
+}
+
+/** Two computers with one mailbox, whose settings travel in the server copy or in the shared document. */
+async function meet(service: SyncService, isShared: boolean) {
+  const account = () => validateAccount({ id: 'anna', provider: 'gmail', email: EMAIL, password: 'x' });
+  const here = createSyncComputer(service, { accounts: [account()] });
+  const there = createSyncComputer(service, { accounts: [account()] });
+  const connect = () =>
+    isShared &&
+    connectMailbox(service.user('anna@example.org'), {
+      provider: 'gmail',
+      email: EMAIL,
+      clientId: CLIENT_IDS.gmail,
+    });
+  return { here, there, connect };
+}
+
+const cases = Object.entries(LISTS).flatMap(([name, { only }]) =>
+  (only ? [only] : (['copy', 'document'] as const)).flatMap((place) =>
+    [-1, 0, 1].map((more) => ({ name, place, isShared: place === 'document', more })),
+  ),
+);
+
+test.each(cases)(
+  '$name of two computers are merged or, above the limit, chosen by the user: limit + $more, in the $place',
+  async ({ name, isShared, more }) => {
+    const list = LISTS[name] as List;
+    const half = list.limit / 2;
+    for (const takesTheirs of more > 0 ? [false, true] : [false]) {
+      const service = createSyncService();
+      const { here, there, connect } = await meet(service, isShared);
+      const [ours, theirs] = [range(1, half), range(101, half + more)];
+      await put(here, list, ours);
+      await put(there, list, theirs);
+      await here.signIn('register');
+      connect();
+      await here.sync();
+      await there.signIn();
+      await settle([here, there]);
+      if (more <= 0) {
+        for (const computer of [here, there]) {
+          expect(await entries(computer, list)).toEqual([...ours, ...theirs]);
+          expect(await computer.trouble()).toEqual([]);
+        }
+        continue;
+      }
+      expect([await entries(here, list), await entries(there, list)]).toEqual([ours, theirs]);
+      expect([await isAsked(here), await isAsked(there)]).toEqual([false, true]);
+      await answer(there, takesTheirs);
+      await settle([there, here]);
+      expect(await entries(there, list)).toEqual(takesTheirs ? ours : theirs);
+      for (const computer of [here, there]) expect(await computer.trouble()).toEqual([]);
+    }
+  },
+);
+
+test.each([false, true])(
+  'signatures with too large pictures in total stay separate until the user chooses: theirs %s',
+  async (takesTheirs) => {
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, true);
+    const signatures = LISTS.signatures as List;
+    const content = Buffer.concat([
+      Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
+      Buffer.alloc(47_000),
+    ]).toString('base64');
+    const withLogos = async (computer: SyncComputer, numbers: number[]) => {
+      await put(computer, signatures, numbers);
+      await computer.mutate(({ mailSignatures }) => {
+        for (const { blocks } of mailSignatures?.templates ?? []) {
+          blocks.push({ type: 'image', mimeType: 'image/png', content, alt: '' });
+        }
+      });
+    };
+    await withLogos(here, [1, 2]);
+    await withLogos(there, [3, 4]);
+    await here.signIn('register');
+    connect();
+    await there.signIn();
+    await settle([here, there]);
+    expect([await entries(here, signatures), await entries(there, signatures)]).toEqual([
+      [1, 2],
+      [3, 4],
+    ]);
+    await answer(there, takesTheirs);
+    await settle([here, there]);
+    const chosen = takesTheirs ? [1, 2] : [3, 4];
+    for (const computer of [here, there]) {
+      expect([await entries(computer, signatures), await computer.trouble()]).toEqual([chosen, []]);
+    }
+  },
+);
+
+test.each(cases.filter(({ more }) => more >= 0))(
+  '$name added by two computers are merged or, above the limit, chosen by the user: limit + $more, in the $place',
+  async ({ name, isShared, more }) => {
+    const list = LISTS[name] as List;
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    const both = range(1, list.limit - 4);
+    await put(here, list, both);
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    expect(await entries(there, list)).toEqual(both);
+    const user = service.user('anna@example.org');
+    const backup = [{ ...serverCopy(user) }, { ...workspaceDocument(user) }] as const;
+
+    const [ours, theirs] = [
+      [...both, ...range(201, 2)],
+      [...both, ...range(301, 2 + more)],
+    ];
+    await put(here, list, ours);
+    await put(there, list, theirs);
+    await settle([here, there]);
+    const all = [...new Set([...ours, ...theirs])];
+    const expected = more > 0 ? [ours, theirs] : [all, all];
+    expect([await entries(here, list), await entries(there, list)]).toEqual(expected);
+    if (more > 0) await answer(there, false);
+
+    // The service is restored from the backup.
+    Object.assign(serverCopy(user), backup[0]);
+    Object.assign(workspaceDocument(user), backup[1]);
+    await settle([there, here]);
+    expect((await entries(there, list)).length).toBeGreaterThanOrEqual(theirs.length);
+    if (more === 0) expect(await entries(here, list)).toEqual(all);
+    if (more === 0) for (const computer of [here, there]) expect(await computer.trouble()).toEqual([]);
+  },
+);
+
+/** Edits the stored settings like another version of the program. */
+const editStored = (
+  service: SyncService,
+  computer: SyncComputer,
+  isShared: boolean,
+  change: (settings: JsonRecord) => void,
+) =>
+  isShared
+    ? editDocument(service, computer, change)
+    : editCopy(service, computer, ({ settings }) => change(settings as JsonRecord));
+
+test.each(cases.filter(({ more }) => more === 0))(
+  '$name with an entry that only another version can read, in the $place',
+  async ({ name, isShared }) => {
+    const list = LISTS[name] as List;
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    const both = range(1, 5);
+    await put(here, list, both);
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    const { accounts } = await here.load();
+    const ref = isShared ? (accounts[0]?.cloudConnection?.id ?? '') : refFor({ email: EMAIL });
+    await editStored(service, here, isShared, (settings) => {
+      const stored = list.stored(settings, ref);
+      // One known entry becomes unreadable, and a new one is added.
+      const { odd } = list;
+      if (typeof odd === 'object') stored[0] = { ...odd, id: idOf(1) };
+      stored.push(odd);
+    });
+    await settle([here, there]);
+    await put(here, list, both.slice(0, 4));
+    await put(there, list, [...both, 6]);
+    await settle([here, there]);
+    for (const computer of [here, there]) {
+      expect(await computer.trouble()).toEqual([]);
+      expect(await entries(computer, list)).toEqual([1, 2, 3, 4, 6]);
+    }
+    await editStored(service, here, isShared, (settings) => {
+      expect(list.stored(settings, ref)).toContainEqual(list.odd);
+      if (typeof list.odd === 'object') {
+        expect(list.stored(settings, ref)).toContainEqual({ ...list.odd, id: idOf(1) });
+      }
+    });
+  },
+);
+
+test.each([false, true])(
+  'a signature and a folder mark that only another version can read delete none: in the document %s',
+  async (isShared) => {
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    await put(here, LISTS.templates as List, [1]);
+    await here.mutate(
+      (profile) => void Object.assign(profile, { folderAppearances: { anna: { Счета: { emoji: '📁' } } } }),
+    );
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    const odd = { signature: 'Анна '.repeat(600), emoji: '🫪🫪' };
+    const edit = (change: (entry: object, marks: object) => void) =>
+      editStored(service, here, isShared, ({ composePreferences, folderAppearances }) => {
+        const [marks = {}] = Object.values(folderAppearances as Record<string, { Счета: object }>);
+        change((composePreferences as object[])[0] ?? {}, marks);
+      });
+    await edit((entry, marks) => {
+      Object.assign(entry, { signature: odd.signature });
+      Object.assign(marks, { Счета: { emoji: odd.emoji } });
+    });
+    await settle([there, here]);
+    for (const { load } of [here, there]) {
+      const profile = await load();
+      expect(profile.composePreferences).toMatchObject([{ signature: 'Анна' }]);
+      expect(accountFolderAppearances(profile, profile.accounts[0]?.id ?? '')).toEqual({
+        Счета: { emoji: '📁' },
+      });
+    }
+    await edit((entry, marks) => {
+      expect([entry, marks]).toMatchObject([{ signature: odd.signature }, { Счета: { emoji: odd.emoji } }]);
+    });
+  },
+);
+
+test.each([false, true])(
+  'settings in a form that only another version can read delete nothing: in the document %s',
+  async (isShared) => {
+    const service = createSyncService();
+    const { here, there, connect } = await meet(service, isShared);
+    const lists = Object.values(LISTS).filter(({ only }) => only !== (isShared ? 'copy' : 'document'));
+    for (const list of lists) await put(here, list, range(1, 3));
+    await here.signIn('register');
+    connect();
+    await here.sync();
+    await there.signIn();
+    await settle([here, there]);
+    await editStored(service, here, isShared, (settings) => {
+      for (const [name, value] of Object.entries(settings)) {
+        if (name !== 'lineage') settings[name] = Array.isArray(value) ? { newer: value } : [{ newer: value }];
+      }
+    });
+    await settle([there, here]);
+    for (const computer of [here, there]) {
+      for (const list of lists) expect(await entries(computer, list)).toEqual([1, 2, 3]);
+      expect(await computer.trouble()).toEqual([]);
+    }
+  },
+);
+
+test('the order of rules, of which the first that fits counts, is the same everywhere', async () => {
+  const service = createSyncService();
+  const { here, there } = await meet(service, false);
+  const rules = LISTS.rules as List;
+  const orders = () =>
+    Promise.all(
+      [here, there].map(async ({ load }) => (await load()).mailRules?.map(({ id }) => numberOf(id))),
+    );
+  await put(here, rules, [1, 2, 3]);
+  await here.signIn('register');
+  await there.signIn();
+  await settle([here, there]);
+  for (const [ours, theirs, all] of [
+    [
+      [3, 1, 2],
+      [1, 2, 3, 4],
+      [3, 4, 1, 2],
+    ],
+    [
+      [5, 3, 4, 1, 2],
+      [3, 4, 1, 2, 6],
+      [5, 3, 4, 1, 2, 6],
+    ],
+  ] as const) {
+    await put(here, rules, ours);
+    await put(there, rules, theirs);
+    await settle([there, here]);
+    expect(await orders()).toEqual([all, all]);
+  }
+
+  // An earlier version has no baseline for the order.
+  await here.mutate((profile) => {
+    profile.mailRules?.reverse();
+    const { local = {}, remote = {} } = profile.sync?.auto?.settingsBase ?? {};
+    for (const known of [local, remote]) delete known['mailRules\n'];
+  });
+  await settle([here, there]);
+  expect(await orders()).toEqual([
+    [6, 2, 1, 4, 3, 5],
+    [6, 2, 1, 4, 3, 5],
+  ]);
+});

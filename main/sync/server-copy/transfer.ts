@@ -1,0 +1,264 @@
+import { open } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import type { TransferChoice, TransferPreview } from '../../../shared/sync/operations.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { withLookOf, withoutAccountGrant } from '../../accounts/mail-account.ts';
+import { saveFile } from '../../kit/files/save-file.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { AccountSyncContext } from '../account-sync-context.ts';
+import { decryptSyncPayload, encryptSyncPayload } from '../sealing/sync-payload-envelope.ts';
+import { checkSession } from '../session/session-keeper.ts';
+import { settingsOf } from '../settings/profile-settings.ts';
+import { captureSettings, valuesOf } from '../settings/stored-settings.ts';
+import { isSetUpAlike, reviewedBaseline } from './account-auto-sync.ts';
+import { alikeOn, noteAgreement } from './baselines.ts';
+import { copiedSettings, sectionOf } from './copied-settings.ts';
+import {
+  checkRemote,
+  decryptRemoteVault,
+  encryptedRemoteVault,
+  pauseFirstArchive,
+  sealOf,
+} from './server-copy.ts';
+import { takeAccounts } from './taken-accounts.ts';
+import {
+  compareWithProfile,
+  type PendingTransfer,
+  type PulledCopy,
+  publicPreview,
+  staleTransfer,
+  type TransferEntry,
+} from './transfer-preview.ts';
+
+const MAX_FILE_BYTES = 2_000_000;
+const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Velmora', extensions: ['velmora'] }];
+
+/** Transfers accounts and settings by hand, through the service or in a sealed file. The user reviews changes. */
+export function createTransfer(context: AccountSyncContext) {
+  const { load, mutate, request, usableSession, current, counters, preview } = context;
+  const { dialogs, settingsChanged, carryMailbox, chooseSignIn } = context;
+
+  async function prepare(
+    began: number,
+    accounts: MailAccount[],
+    remote?: PulledCopy,
+  ): Promise<TransferPreview> {
+    const profile = await load();
+    if (!preview.isNewest(began)) throw staleTransfer();
+    if (remote) requireSameCopy(profile, remote);
+    const transfer = compareWithProfile(profile, accounts, remote);
+    preview.keep(transfer);
+    return publicPreview(transfer);
+  }
+
+  async function requireUnchangedServer(transfer: PendingTransfer, remote: PulledCopy): Promise<void> {
+    const session = await usableSession({ requireDataKey: true });
+    checkSession(session, remote.session);
+    const now = checkRemote(await request(session, '/v1/vault'));
+    if (now.revision === remote.revision && isDeepStrictEqual(now.payload, remote.payload)) return;
+    if (preview.current() === transfer) preview.clear();
+    throw staleTransfer();
+  }
+
+  /** The copy may contain an outdated password. If the mail server doesn't answer, the next sync asks it again. */
+  async function withWorkingSignIn(
+    { key, account }: TransferEntry,
+    remote?: PulledCopy,
+  ): Promise<MailAccount> {
+    const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
+    if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
+    const signIn = await chooseSignIn(ours, account, true);
+    return withLookOf(signIn ?? (remote ? ours : account), account);
+  }
+
+  return {
+    async syncPush() {
+      counters.autoGeneration += 1;
+      const session = await usableSession({ requireDataKey: true });
+      if (session.managedDataKey) throw new UserError('Velmora Sync объединяет изменения автоматически.');
+      if (session.remoteNeedsPull) {
+        throw new UserError('Сначала получите аккаунты с сервера и проверьте изменения.');
+      }
+      const profile = await load();
+      const { accounts } = profile;
+      const settings = captureSettings(profile);
+      const values = valuesOf(profile);
+      const payload = await encryptedRemoteVault({ accounts, settings }, session.vaultKey ?? '');
+      checkSession(await current(), session);
+      const body = { baseRevision: session.revision ?? 0, payload };
+      const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
+      await mutate((changed) => {
+        checkSession(changed.sync, session);
+        const newest = { revision: Math.max(changed.sync?.revision ?? 0, revision), seal: payload.tag };
+        noteAgreement(changed, newest, { ...alikeOn(accounts, values), published: true });
+      });
+      return { revision };
+    },
+
+    async syncPull() {
+      counters.autoGeneration += 1;
+      const began = preview.clear();
+      const session = await usableSession({ requireDataKey: true });
+      const remote = checkRemote(await request(session, '/v1/vault'));
+      if (remote.payload === null) {
+        throw new UserError(
+          'На сервере пока нет копии. Сначала отправьте аккаунты и настройки с другого компьютера.',
+        );
+      }
+      const { accounts, settings } = await decryptRemoteVault(remote.payload, session.vaultKey ?? '');
+      return prepare(began, accounts, { ...remote, settings, session });
+    },
+
+    async applyTransfer({ id, replaceEmails, applySettings = true }) {
+      counters.autoGeneration += 1;
+      const transfer = preview.current();
+      if (transfer?.id !== id) throw staleTransfer();
+      requireChoices(transfer, { id, replaceEmails, applySettings });
+      if (transfer.remote) await requireUnchangedServer(transfer, transfer.remote);
+      const sections = applySettings ? transfer.incomingSettings.map(([address]) => sectionOf(address)) : [];
+      const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
+      const replacing = await Promise.all(
+        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry, transfer.remote)] as const),
+      );
+      const result = await mutate((profile) => {
+        if (preview.current() !== transfer) throw staleTransfer();
+        if (transfer.remote) requireSameCopy(profile, transfer.remote);
+        if (sections.length > 0 && !isDeepStrictEqual(settingsOf(profile), transfer.localSettings)) {
+          throw staleTransfer();
+        }
+        const countBefore = profile.accounts.length;
+        requireSameAccounts(profile, transfer);
+        const added = transfer.entries.filter(({ status }) => status === 'new');
+        const adding = added.map(({ key, account }) => [key, account] as const);
+        takeAccounts(profile, [...adding, ...replacing], carryMailbox);
+        if (transfer.remote) {
+          pauseFirstArchive(profile, countBefore);
+          const all = transfer.entries.map(({ account }) => account);
+          if (sections.length > 0)
+            copiedSettings(profile, {
+              both: all,
+              readable: all,
+              copied: transfer.remote.settings,
+              agreed: profile.sync?.auto?.settingsBase,
+            }).store(profile, transfer.incomingSettings);
+          settlePull(profile, transfer, transfer.remote);
+        }
+        return {
+          added: added.length,
+          replaced: replaced.length,
+          kept: transfer.entries.length - added.length - replaced.length,
+        };
+      });
+      if (preview.current() === transfer) preview.clear();
+      if (sections.length > 0) settingsChanged(sections);
+      return result;
+    },
+
+    async discardTransfer(id) {
+      if (preview.current()?.id === id) preview.clear();
+    },
+
+    async exportVault({ passphrase }) {
+      const { accounts } = await load();
+      const own = accounts.filter((account) => !account.cloudConnection).map(withoutAccountGrant);
+      const envelope = await encryptSyncPayload({ accounts: own }, passphrase);
+      const path = await dialogs.save({
+        title: 'Сохранить зашифрованные аккаунты',
+        defaultName: 'Velmora-accounts.velmora',
+        filters: ACCOUNTS_FILE,
+      });
+      if (!path) return false;
+      await saveFile(path, Buffer.from(JSON.stringify(envelope)));
+      return true;
+    },
+
+    async importVault({ passphrase }) {
+      counters.autoGeneration += 1;
+      const began = preview.clear();
+      const [path] = await dialogs.open({
+        title: 'Импортировать зашифрованные аккаунты',
+        filters: ACCOUNTS_FILE,
+      });
+      if (!path) return null;
+      const { accounts, unread } = await decryptSyncPayload(await readVaultFile(path), passphrase);
+      // Without this error, a mailbox of another program version would seem to have been imported.
+      if (unread) throw new UserError('Некорректный файл хранилища.');
+      return prepare(began, accounts);
+    },
+  } satisfies Partial<OperationTable>;
+}
+
+function requireSameCopy({ sync }: ProfileDocument, { session }: PulledCopy): void {
+  checkSession(sync, session);
+  if ((sync?.revision ?? 0) !== (session.revision ?? 0)) throw staleTransfer();
+}
+
+function requireChoices(
+  { entries }: PendingTransfer,
+  { replaceEmails, applySettings }: TransferChoice,
+): void {
+  const changed = new Set(
+    entries.filter(({ status }) => status === 'changed').map(({ account }) => account.email),
+  );
+  const isValid =
+    typeof applySettings === 'boolean' &&
+    Array.isArray(replaceEmails) &&
+    replaceEmails.length <= entries.length &&
+    replaceEmails.every((email) => changed.has(email));
+  if (!isValid) throw new UserError('Некорректный выбор аккаунтов для замены.');
+}
+
+function requireSameAccounts({ accounts }: ProfileDocument, { entries }: PendingTransfer): void {
+  const now = new Map(accounts.map((account) => [account.email.toLowerCase(), withoutAccountGrant(account)]));
+  const isSame = entries.every(({ key, previous }) => isDeepStrictEqual(now.get(key), previous));
+  if (!isSame) throw staleTransfer();
+}
+
+/** Stores the baselines after a review. Changes of this computer alone are still pushed. */
+function settlePull(profile: ProfileDocument, { entries }: PendingTransfer, remote: PulledCopy): void {
+  const { sync, accounts } = profile;
+  const { base: former, settingsBase, published } = sync?.auto ?? {};
+  const incoming = entries.map(({ account }) => account);
+  const base = reviewedBaseline(former, accounts, incoming);
+  // The review doesn't cover sign-ins; the mail server decides about them in the next run.
+  for (const { key, account } of entries) {
+    const local = accounts.find(({ email }) => email.toLowerCase() === key);
+    if (local && !isSetUpAlike(withLookOf(local, account), account)) {
+      delete base.local[key];
+      delete base.remote[key];
+    }
+  }
+  const reviewed = remote.settings
+    ? copiedSettings(profile, {
+        both: incoming,
+        readable: incoming,
+        copied: remote.settings,
+        agreed: settingsBase,
+      }).reviewed()
+    : settingsBase;
+  const seen = { revision: remote.revision, seal: sealOf(remote.payload) };
+  const settled = { ...(reviewed && { settingsBase: reviewed }), ...(published && { published }) };
+  noteAgreement(profile, seen, { base, ...settled });
+}
+
+async function readVaultFile(path: string): Promise<unknown> {
+  const file = await open(path, 'r').catch((cause: unknown) => {
+    throw new UserError('Не удалось открыть файл. Выберите его заново.', { cause });
+  });
+  try {
+    const info = await file.stat();
+    if (!info.isFile() || info.size > MAX_FILE_BYTES) {
+      throw new UserError('Слишком большой или неподходящий файл хранилища.');
+    }
+    const content = await file.readFile();
+    if (content.length !== info.size) throw new UserError('Файл изменился. Выберите его заново.');
+    return JSON.parse(content.toString());
+  } catch (cause) {
+    if (cause instanceof SyntaxError) throw new UserError('Некорректный файл хранилища.', { cause });
+    throw cause;
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,56 @@
+import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
+import { isUsableSession, sameDataKey, sameSession } from '../session/session-keeper.ts';
+import type { SyncSession } from '../session/sync-session.ts';
+import { askService, type ServiceReply, type ServiceRequest } from './ask-service.ts';
+import { validateSyncOrigin } from './sync-origin.ts';
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** Further requirements of the feature. */
+  isServed?: (session: SyncSession) => boolean;
+  /** True if the feature's data are sealed, so that the session needs an unchanged data key. */
+  needsDataKey?: boolean;
+  /** The error if another user has signed in since the request began. */
+  ownerChanged(): Error;
+  /** The feature's own error for an unusable session. */
+  unavailable?(): Error;
+};
+
+/** Sends a feature's requests. Answers that arrive after a sign-out or another user's sign-in are discarded. */
+export function createSessionRequests({ load, fetchImpl, needsDataKey, ...rest }: Dependencies) {
+  const { isServed = () => true, ownerChanged, unavailable = ownerChanged } = rest;
+  const origin = validateSyncOrigin(rest.origin);
+  const isSame = needsDataKey ? sameDataKey : sameSession;
+
+  function isUsable(session: SyncSession | undefined): session is SyncSession {
+    const hasKey =
+      !needsDataKey || (session?.userId && !session.dataKeyLocked && validDataKey(session.vaultKey));
+    return isUsableSession(session, origin) && Boolean(hasKey) && isServed(session);
+  }
+
+  /** Returns the session if it belongs to the user that the page shows. */
+  async function requireSession(owner: unknown): Promise<SyncSession> {
+    const { sync } = await load();
+    if (!sync?.userId || sync.userId !== owner) throw ownerChanged();
+    if (!isUsable(sync)) throw unavailable();
+    return sync;
+  }
+
+  async function requireSame(session: SyncSession): Promise<void> {
+    const { sync } = await load();
+    if (!isSame(sync, session)) throw ownerChanged();
+    if (!isUsable(sync)) throw unavailable();
+  }
+
+  async function request(session: SyncSession, path: string, options: ServiceRequest): Promise<ServiceReply> {
+    await requireSame(session);
+    const { token } = session;
+    const reply = await askService({ ...options, fetchImpl, address: `${origin}${path}`, token });
+    await requireSame(session);
+    return reply;
+  }
+
+  return { isUsable, requireSession, requireSame, request };
+}

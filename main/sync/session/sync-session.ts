@@ -1,0 +1,70 @@
+import { isRecord } from '../../../shared/records.ts';
+import type { AutoSyncState } from '../server-copy/account-auto-sync.ts';
+import { SYNC_ORIGIN, validateSyncOrigin } from '../service/sync-origin.ts';
+
+declare module '../../profile/profile-document.ts' {
+  interface ProfileDocument {
+    sync?: SyncSession;
+  }
+}
+
+/** The session, or its remains after a sign-out. The page never receives it. */
+export type SyncSession = {
+  /** Sessions of another origin are never used. */
+  serverUrl?: string;
+  email?: string;
+  token?: string;
+  /** Unix time in milliseconds. */
+  expiresAt?: number;
+  /** The data key; absent while it is locked or unavailable. */
+  vaultKey?: string;
+  /** 2: signed in with a derived credential. 1: an old account, signed in with the password itself. */
+  credentialVersion?: 1 | 2;
+  userId?: string;
+  deviceId?: string;
+  dataGeneration?: string;
+  managedDataKeys?: true;
+  managedDataKey?: true;
+  dataKeyLocked?: true;
+  dataKeyUnavailable?: true;
+  /** The server copy still has the old format. */
+  legacyCopy?: true;
+  upgradeCredential?: string;
+  /** Opens an old server copy once, at the next sign-in. */
+  legacyPassphrase?: string;
+  revision?: number;
+  remoteNeedsPull?: boolean;
+  lastSynced?: string;
+  auto?: AutoSyncState;
+};
+
+export const isOfPresentForm = ({ credentialVersion, legacyCopy }: SyncSession) =>
+  credentialVersion === 2 && !legacyCopy;
+
+/** Returns the parts of a stored session that are still valid after a restart. */
+export function restoreSyncState(stored: unknown, configuredOrigin: string = SYNC_ORIGIN): SyncSession {
+  const origin = validateSyncOrigin(configuredOrigin);
+  const isProduction = origin === SYNC_ORIGIN;
+  if (!isRecord(stored) || typeof stored.email !== 'string') return {};
+  const session = stored as SyncSession;
+  const { email = '' } = session;
+  if (session.serverUrl !== origin) return isProduction ? { email } : {};
+
+  if (
+    isOfPresentForm(session) &&
+    isText(session.token) &&
+    (session.dataKeyLocked || session.dataKeyUnavailable)
+  ) {
+    const { vaultKey, auto, ...locked } = session;
+    return locked;
+  }
+  if (isText(session.token) && isText(session.vaultKey) && (isProduction || isOfPresentForm(session)))
+    return session;
+  if (!isProduction) return { serverUrl: origin, email };
+  const legacyPassphrase = session.legacyPassphrase ?? session.auto?.passphrase;
+  return isText(legacyPassphrase) ? { serverUrl: origin, email, legacyPassphrase } : { email };
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}

@@ -1,0 +1,72 @@
+import { memo, useMemo, useRef } from 'react';
+import { useNearness, watchNearness } from '../../kit/lists/nearness.ts';
+import { inParts } from '../../kit/state/in-parts.ts';
+import { messageKey } from '../../model/message-keys.ts';
+import { isCollecting } from '../../model/selection.ts';
+import { useWorkspace } from '../../workspace/workspace.ts';
+import type { OpenMessage } from '../../workspace/workspace-state.ts';
+import { type ListFacts, MessageBlock, sameStretch } from './message-block.tsx';
+
+const SECTION_SIZE = 200;
+const BLOCK_SIZE = 10;
+/** The approximate height of a block in each view, and of everything above and below the list. */
+const BLOCK_HEIGHT = 870;
+const COMPACT_BLOCK_HEIGHT = 470;
+const OTHER_HEIGHT = 220;
+
+const watchSections = watchNearness('3000px');
+
+/**
+ * Draws lists with thousands of rows. Rows are held in sections, and only sections near the visible part have them.
+ * Within a section, visible blocks are drawn first and the others when the browser is idle.
+ */
+export function MessageList({ messages }: { messages: readonly OpenMessage[] }) {
+  const { workspace, state, view } = useWorkspace();
+  const { openMessage, selection } = state;
+  const current = selection?.view === view.signature ? selection : undefined;
+  const sections = useMemo(() => inParts(messages, SECTION_SIZE), [messages]);
+  const showsFolders = view.allFolders && view.listMode !== 'folder';
+  const facts: ListFacts = {
+    workspace,
+    openKey: openMessage && messageKey(openMessage),
+    selection: current,
+    spansFolders: view.spansFolders,
+    showsFolders,
+    compact: state.appearance.messageListView === 'compact',
+    busy: state.busy || isCollecting(current),
+    highlight: view.highlightQuery,
+    sender: view.search.options.from ?? '',
+    accounts: view.accounts,
+    // The folder list changes with every letter that is read, which would redraw all rows, so it is passed only where
+    // rows name their folder.
+    folderList: showsFolders ? state.folderList : undefined,
+    today: new Date().setHours(0, 0, 0, 0),
+  };
+  return sections.map((section, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a section is its place in the list
+    <MessageSection key={index} isFirst={index === 0} messages={section} {...facts} />
+  ));
+}
+
+/** The number of blocks that fill the window and are drawn first. */
+function countFirstBlocks(isCompact: boolean): number {
+  return Math.ceil((window.innerHeight - OTHER_HEIGHT) / (isCompact ? COMPACT_BLOCK_HEIGHT : BLOCK_HEIGHT));
+}
+
+type SectionProps = ListFacts & { messages: readonly OpenMessage[]; isFirst: boolean };
+
+const MessageSection = memo(function MessageSection({ messages, isFirst, ...facts }: SectionProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearness(place, watchSections, isFirst);
+  const blocks = useMemo(() => inParts(messages, BLOCK_SIZE), [messages]);
+  const firstBlocks = isFirst ? countFirstBlocks(facts.compact) : 0;
+  return (
+    <div ref={place} className="message-section">
+      {isNear &&
+        blocks.map((block, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the section
+          <MessageBlock key={index} isFirst={index < firstBlocks} messages={block} {...facts} />
+        ))}
+    </div>
+  );
+}, sameStretch);

@@ -1,0 +1,110 @@
+import type { WorkspaceCore } from '../../workspace/workspace-core.ts';
+
+/** Covers the second click of a double click, and another click when the first seemed to have no effect. */
+const CLICKED_MS = 2_000;
+/** The longest time between the last movement of the pointer and the click. */
+const AIMING_MS = 700;
+const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta'];
+
+const rowKeyOf = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest<HTMLElement>('[data-message]')?.dataset.message : undefined;
+
+/**
+ * Keeps rows in place under a pointer that is about to click or has just clicked. The held rows are part of the
+ * state, so that actions refer to the rows that are shown.
+ */
+export function keepRowsSteady({ get, set, view, subscribe }: WorkspaceCore, signal: AbortSignal): void {
+  let shown = view();
+  /** The last clicked row, while the pointer stays on it. */
+  let clicked: string | undefined;
+  let isPressed = false;
+  let steadyUntil = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function hold(): void {
+    const { signature, messages } = shown;
+    const isSteady = isPressed || steadyUntil > 0;
+    const only = isSteady ? undefined : clicked;
+    set({ heldRows: isSteady || only ? { view: signature, messages, clicked: only } : undefined });
+  }
+
+  function staySteady(time: number): void {
+    const isNew = steadyUntil === 0;
+    steadyUntil = Math.max(steadyUntil, performance.now() + time);
+    endAfter(steadyUntil - performance.now());
+    if (isNew && get().heldRows) hold();
+  }
+
+  function endAfter(delay: number): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      steadyUntil = 0;
+      if (get().heldRows) hold();
+    }, delay);
+  }
+
+  function leave(): void {
+    clicked = undefined;
+    isPressed = false;
+    // Rows are released only after the current event, which still refers to them.
+    endAfter(0);
+  }
+
+  function aim({ target }: Event): void {
+    const key = rowKeyOf(target);
+    if (key !== clicked) clicked = undefined;
+    if (key) staySteady(AIMING_MS);
+    else if (!isPressed) leave();
+  }
+
+  const release = (event: Event) => {
+    isPressed = false;
+    aim(event);
+  };
+
+  const options = { capture: true, passive: true, signal };
+  window.addEventListener('pointermove', aim, options);
+  window.addEventListener('wheel', leave, options);
+  window.addEventListener(
+    'pointerdown',
+    (event) => {
+      // When a finger scrolls, the browser sends no event for its release.
+      isPressed = event.pointerType !== 'touch' && rowKeyOf(event.target) !== undefined;
+      aim(event);
+    },
+    options,
+  );
+  window.addEventListener('pointerup', release, options);
+  window.addEventListener('dragend', release, options);
+  window.addEventListener(
+    'click',
+    ({ target, detail }) => {
+      const key = rowKeyOf(target);
+      // A click by keyboard has `detail` 0.
+      if (!key || detail === 0) return;
+      clicked = key;
+      staySteady(CLICKED_MS);
+    },
+    options,
+  );
+  window.addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (!MODIFIERS.includes(key)) leave();
+    },
+    options,
+  );
+
+  const unsubscribe = subscribe(() => {
+    const { heldRows, feed } = get();
+    const { signature, messages } = view();
+    // Only changes within the same loaded list can move rows.
+    const isSameList = signature === shown.signature && !feed.loading && shown.messages.length > 0;
+    if (isSameList && messages !== shown.messages && !heldRows) hold();
+    shown = view();
+  });
+  signal.addEventListener('abort', () => {
+    clearTimeout(timer);
+    unsubscribe();
+  });
+}
