@@ -58,9 +58,11 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     const unrecorded = candidates.filter((mailbox) => !isRecorded(mailbox));
     if (unrecorded.length > 0) await record(session, unrecorded, true);
 
+    // A mailbox without rules here is handed over too: rules that the service gets later are then known to be its own.
+    const hasRules = ([connectionId, accountId]: [string, string]) =>
+      rulesOf(accountId).length > 0 || snapshot.rules.some((rule) => rule.accountId === connectionId);
     const waiting = candidates.filter(
-      ([connectionId, accountId]) =>
-        !snapshot.imported.includes(connectionId) && rulesOf(accountId).length > 0,
+      (mailbox) => !snapshot.imported.includes(mailbox[0]) && hasRules(mailbox),
     );
     let latest = snapshot;
     for (let index = 0; index < waiting.length; index += AT_ONCE) {

@@ -76,6 +76,22 @@ test("rules handed over to the service don't count here, and return when the mai
   expect(await back.save(all.slice(1))).toHaveLength(79);
 });
 
+test.each([
+  ['the day of connecting', [rule('old')]],
+  ['no rules on that day', []],
+])('a mailbox that is disconnected keeps the latest rules: %s', async (_, before) => {
+  const [first, second] = [computer(before), computer()];
+  await first.read();
+  await second.read();
+  await second.save([rule('new'), rule('short-lived')]);
+  await first.read();
+  await second.save([rule('new')]);
+  await first.notificationState();
+  await first.read();
+  await first.store.mutate(({ accounts }) => void accounts.splice(1, 1, { ...login, id: 'shared' }));
+  expect(ids(await start(first.store).read())).toEqual(['shared/new']);
+});
+
 test('rules of this computer and of the service are saved together, even if the answer is lost', async () => {
   const first = computer([rule('one', 'own')]);
   await first.read();

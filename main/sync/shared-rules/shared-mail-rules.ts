@@ -50,6 +50,11 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const snapshot = await client.read(session);
     if (!snapshot) return undefined;
     await settle(session, snapshot);
+    return follow(session, snapshot);
+  }
+
+  /** Keeps the service's rules here as well, after it has taken over those that it lacks. */
+  async function follow(session: SyncSession, snapshot: SharedMailRulesSnapshot) {
     const latest = await handOver(session, snapshot);
     await changeIf(mutate, (profile) => sameSession(profile.sync, session) && followService(profile, latest));
     return latest;
@@ -134,7 +139,9 @@ export function createSharedMailRules(dependencies: Dependencies) {
       return show(shown?.snapshot, session.token);
     }
     const { baseRevision, cloud } = service;
-    if (!changesLocal) return show(await client.save(session, baseRevision, cloud), session.token);
+    const showSaved = async (saved: SharedMailRulesSnapshot) =>
+      show(await follow(session, saved).catch(() => saved), session.token);
+    if (!changesLocal) return showSaved(await client.save(session, baseRevision, cloud));
 
     const moved = new Set(cloud.map(({ id }) => id));
     const suspended = current.filter(({ id }) => moved.has(id)).map(({ id }) => id);
@@ -146,7 +153,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
       throw error;
     });
     await settle(session, saved);
-    return show(saved, session.token);
+    return showSaved(saved);
   }
 
   return {
