@@ -246,13 +246,14 @@ test('uploading a letter to a full service is retried less and less often', asyn
   expect(await a.drafts()).toMatchObject([{ text: 'Тайна' }]);
 });
 
-test("a new letter isn't reported as saved if the service is full", async () => {
+test('a letter that a full service refuses is kept on this computer, and the page says that it has not moved', async () => {
   const a = buy('A');
-  const id = crypto.randomUUID();
-  world.service.next('PUT /v1/shared-drafts/{id}', refused(413, { error: 'draft_quota_exceeded' }));
-  await expect(a.saveDraft({ ...newLetter, id })).rejects.toThrow('Хранилище общих черновиков заполнено');
-  expect(await a.saveDraft({ ...newLetter, id })).toMatchObject({ shared: true });
-  expect(await textsOf(a)).toEqual(['Тайна']);
+  world.service.draftSettings.isFull = true;
+  expect(await a.saveDraft(newLetter)).toMatchObject({ isOnItsWay: true });
+  expect(publicDrafts(await a.profile.load())).toMatchObject([{ text: 'Тайна' }]);
+  expect((await watch(a)).error).toContain('пока не перенесены');
+  world.service.draftSettings.isFull = false;
+  expect((await watch(a, 5)).drafts).toMatchObject([{ text: 'Тайна', shared: true }]);
 });
 
 test('sending ends with an error if the service claims that every new id exists', async () => {

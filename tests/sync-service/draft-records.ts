@@ -50,6 +50,8 @@ export type DraftSettings = {
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
   pageSize: number;
+  /** If true, there is no room for further drafts and files. */
+  isFull: boolean;
   /** If true, the drafts of disconnected mailboxes are hidden, and new ones are refused. */
   hidesDisconnected: boolean;
   /** Delivers a letter. */

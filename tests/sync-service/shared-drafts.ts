@@ -38,6 +38,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
     schedulingEnabled: true,
     managedImapScheduling: true,
     pageSize: 100,
+    isFull: false,
     hidesDisconnected: false,
     async deliver(letter) {
       sentMail.push(letter);
@@ -96,6 +97,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
       if (content.attachmentIds.some((file) => !files.get(id)?.has(file))) {
         throw new Refusal(404, 'draft_attachment_not_found');
       }
+      if (settings.isFull) throw new Refusal(413, 'draft_quota_exceeded');
       const draft: Draft = { id, ...content, revision: baseRevision + 1, state: 'draft', updatedAt: now() };
       drafts.set(id, draft);
       return { draft };
@@ -115,7 +117,7 @@ export function createSharedDrafts(now: () => number, mail: MailSettings) {
       const { files } = sharedDrafts(user);
       const ofDraft = files.get(id) ?? new Map<string, Uint8Array>();
       if (ofDraft.has(fileId)) throw new Refusal(409, 'draft_attachment_exists');
-      if (body.length > MAX_FILE_BYTES) throw new Refusal(413, 'draft_quota_exceeded');
+      if (settings.isFull || body.length > MAX_FILE_BYTES) throw new Refusal(413, 'draft_quota_exceeded');
       files.set(id, ofDraft.set(fileId, body));
       return {};
     },

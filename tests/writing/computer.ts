@@ -37,6 +37,10 @@ const LINE = {
   unreached: unreachable(),
   failing: refused(502),
   'not there': refused(404),
+  full: refused(413, { error: 'draft_quota_exceeded' }),
+  'not valid': refused(400, { error: 'draft_invalid_request' }),
+  forbidden: refused(403),
+  conflicting: refused(409, { error: 'draft_conflict' }),
   async slow(answer) {
     const reply = await answer();
     await wait(SLOW_MS);

@@ -254,6 +254,36 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '3',
   },
   {
+    letter: 'new, with a file, and the service is full',
+    steps:
+      'B fills the service; A attaches; A writes; A is restarted; A writes; B tidies the service; A waits',
+    stays: '3',
+  },
+  ...['not valid', 'forbidden', 'conflicting'].map((answer) => ({
+    letter: `new, and the service answers that it is ${answer}`,
+    steps: `A looks; A attaches (line: ${`${answer}, `.repeat(8)}fine); A is restarted; A waits`,
+    stays: '1',
+  })),
+  {
+    letter: 'written on in a full service, and the program is killed',
+    steps:
+      'A writes; A fills the service; A attaches; A is restarted; A writes; A tidies the service; A waits',
+    stays: '3',
+  },
+  {
+    letter: 'open on two computers, and gets a file before its copy is saved',
+    steps: 'A writes; B looks; B writes; A attaches; A waits; B waits; A sends',
+    leaves: '3',
+    stays: '2',
+  },
+  {
+    letter:
+      'in a mailbox that another computer disconnects without having seen it, and this one signs in anew',
+    steps:
+      'B looks; A writes; B disconnects for good (line: forgetful, forgetful, forgetful, fine); A signs in; A waits',
+    stays: '1 | ',
+  },
+  {
     letter: 'written on after its mailbox is gone, and the program is killed',
     steps:
       'A writes (line: done in silence); B waits; B disconnects for good; A attaches in S (killed after: 8)',

@@ -131,6 +131,10 @@ export async function playLetters(steps: readonly Step[]) {
         Object.assign(sharedDrafts(user), backup);
         return person.loseService([...computers.values()]);
       }
+      case 'fills the service':
+      case 'tidies the service':
+        service.draftSettings.isFull = act === 'fills the service';
+        return undefined;
       case 'fills its disk':
         disk.fullFor = 'both';
         return undefined;
@@ -189,6 +193,7 @@ export async function playLetters(steps: readonly Step[]) {
 
   note('In the end everything is reached again, and what waits must leave');
   servers.mood = 'takes it';
+  service.draftSettings.isFull = false;
   for (const { line, disk } of computers.values()) {
     Object.assign(line, { next: [], later: 'fine' });
     disk.fullFor = undefined;

@@ -28,6 +28,8 @@ const ACTS = {
   'goes back': 2,
   'copies a folder': 1,
   'restores the service': 1,
+  'fills the service': 1,
+  'tidies the service': 1,
   'fills its disk': 1,
   'has no room for files': 1,
   'has no room for its profile': 1,

@@ -63,6 +63,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
   const requireSame = ({ sync }: DraftSession) => transport.requireSame(sync);
 
   function open(sync: SyncSession, userId: string, vaultKey: string): DraftSession {
+    // After a new sign-in, the service may already hide letters that only the former session has listed.
+    const before = last?.userId === userId && last.sync.vaultKey === vaultKey ? last : undefined;
     const ask = transport.askAs(sync);
     const client = createDraftClient({
       userId,
@@ -88,8 +90,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       client,
       providers: DEFAULT_PROVIDERS,
       drafts: new Map(),
-      former: new Map(),
-      withdrawn: [],
+      former: new Map([...(before?.former ?? []), ...(before?.drafts ?? [])]),
+      withdrawn: [...(before?.withdrawn ?? []), ...(before?.schedules ?? []).filter(isPending)],
       ...NO_SCHEDULING,
       migrationPaused: false,
       nextRefresh: 0,
@@ -132,7 +134,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       if (scheduling) {
         rememberSent(session, scheduling.schedules, profile);
         const open = scheduling.schedules.filter(({ state }) => state !== 'cancelled');
-        const pending = session.schedules.filter(({ state }) => state === 'pending');
+        const pending = session.schedules.filter(isPending);
         session.withdrawn = [...session.withdrawn, ...pending].filter(
           ({ operationId }) => !open.some((job) => job.operationId === operationId),
         );
@@ -223,6 +225,8 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     },
   };
 }
+
+const isPending = ({ state }: SharedDraftSchedule) => state === 'pending';
 
 /** Adds a change of this computer to what is known of the service, without waiting for the next list. */
 export function noteChange(

@@ -1,6 +1,7 @@
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/waiting/within.ts';
+import type { Whereabouts } from '../drafts/letter-turns.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
 import type { Letters } from './move-letter.ts';
@@ -28,6 +29,8 @@ export function createLetterSaving(dependencies: Dependencies) {
     const original = copyFrom && session?.client.find(copyFrom.id).catch(() => undefined);
     const source =
       (original && (await within(SAVE_WAIT_MS, original))) ?? session?.drafts.get(copyFrom?.id ?? id);
+    // The text can't replace a letter that was sealed with another key. This fails with the reason.
+    if (source?.isUnreadable) await session?.client.get(id);
     // A copy of a letter that was sent or scheduled would be sent a second time.
     if (copyFrom && (source?.state === 'uncertain' || departureOf(source))) throw refusalOf(source);
     const account = profile.accounts.find((entry) => entry.id === accountId);
@@ -52,31 +55,32 @@ export function createLetterSaving(dependencies: Dependencies) {
     return draft;
   }
 
-  /** Moves the draft to the service. If that takes too long, it goes on in the background. */
-  async function moveSoon(id: string): Promise<void> {
-    let isAwaited = true;
-    const moving = sessions
-      .require()
-      .then((session) => turns.take(id, () => letters.move(session, id, () => isAwaited)));
-    try {
-      await within(SAVE_WAIT_MS, moving);
-    } catch (error) {
-      // If the text is still here, it will be moved in the background.
-      if (!draftOf(await load(), id)) throw error;
-    } finally {
-      isAwaited = false;
-    }
+  /** Moves the draft to the service. What fails or takes too long goes on in the background. */
+  async function moveSoon(id: string): Promise<Error | undefined> {
+    const moving = sessions.require().then((session) => turns.take(id, () => letters.move(session, id)));
+    return within(SAVE_WAIT_MS, moving).catch(() => undefined);
+  }
+
+  /** A refused save has left the text of the composer here as a separate letter, which becomes the copy. */
+  function keptFrom(originalId: string): Whereabouts | undefined {
+    const original = turns.whereOnService(originalId);
+    const kept = turns.whereIs(original.id);
+    return kept.id === original.id ? undefined : kept;
   }
 
   async function save(input: Draft): Promise<PublicDraft> {
+    const { copyFrom, revision: _, ...text } = input;
+    const kept = copyFrom && keptFrom(copyFrom.id);
+    if (kept) return save({ ...text, ...kept });
     const { id, revision } = turns.whereIs(input.id, input.revision);
     const profile = await load();
     const draft = draftOf(profile, id);
     if (!draft && (input.shared || revision !== undefined)) {
       const begun = await beginHere({ ...input, id, ...(revision !== undefined && { revision }) });
-      await moveSoon(id);
+      const refusal = await moveSoon(id);
       const saved = (await find(turns.whereIs(id).id)) ?? begun;
       if (!saved.shared) onKept();
+      if (refusal) throw refusal;
       return saved;
     }
     requireShown(sessions.latest(profile), draft?.there, revision);
@@ -109,6 +113,8 @@ export function createLetterSaving(dependencies: Dependencies) {
       if (!record) return undefined;
       // The last list keeps its text: after the letter was sent, only that still names the recipients.
       session.shown.set(id, record);
+      // A text that was separated from it earlier is another letter now.
+      turns.moved(id, { id, revision: record.revision });
       return publicSharedDraft(record, await load(), session);
     },
 

@@ -28,7 +28,7 @@ import { stopTransfer } from '../schedule/cloud-transfer.ts';
 import { type DraftSession, type DraftSessions, noteChange } from './draft-session.ts';
 import { departureOf, isChangedThere, isOutdated, nextStep, refusalOf } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
-import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
 /** With these codes the service refuses the letter for good. */
@@ -196,7 +196,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     noteChange(session, record);
   }
 
-  /** Removes a text that an open composer still has, or that has not changed since it came from the service. */
+  /** Removes a text that has not changed since it came from the service. */
   const forget = (draft: StoredDraft, there: Place) =>
     changeDraft(mutate, draft, (own, profile) => handOver(profile, own, there));
 
@@ -214,29 +214,32 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     separate,
     settle,
 
-    /** Does nothing if the letter has to stay on this computer. */
-    async move(session: DraftSession, draftId: string, isAwaited = () => false): Promise<void> {
+    /**
+     * Does nothing if the letter has to stay on this computer. If another device has changed it, the text here becomes
+     * a separate letter; the returned error tells that to a composer that still shows both as one.
+     */
+    async move(session: DraftSession, draftId: string): Promise<SharedDraftError | undefined> {
       const profile = await load();
       const draft = draftOf(profile, draftId);
       const step = draft && nextStep(profile, draft, session);
-      if (!draft || step?.does !== 'move') return;
+      if (!draft || step?.does !== 'move') return undefined;
       const { place, item } = step;
       const { there } = draft;
       try {
         const operationId = item?.cloudTransfer?.operationId;
         const taken = operationId && (await session.client.findSchedule(operationId));
-        if (taken) return await settle(session, draft, taken);
+        if (taken) {
+          await settle(session, draft, taken);
+          return undefined;
+        }
         // In another mailbox it becomes another letter, which moves there next.
         const isElsewhere = there && there.connectionId !== place.connectionId;
         const found = await bring(session, draft, isElsewhere ? undefined : place);
         const { record } = found;
-        if (!record && !found.isOther && !isElsewhere) return;
+        if (!record && !found.isOther && !isElsewhere) return undefined;
         // If the sending is in doubt, the schedule keeps the letter, because only its list can tell the user.
         const isOther = found.isOther || (item !== undefined && record?.state === 'uncertain');
-        // The composer that waits for this save still has the text. A draft here would be a second letter. But a text
-        // typed after the letter was sent or scheduled becomes a separate draft.
         const isKnown = record && there?.is === 'known' && !item;
-        if (isOther && isKnown && isAwaited() && !departureOf(record)) throw refusalOf(record);
         if (!record || isOther) {
           if (isKnown && isOutdated(draft, record)) await forget(draft, there);
           else await separate(draft, { isOther, record }, place.connectionId);
@@ -244,10 +247,10 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
         else await settle(session, draft, record);
         // Text typed meanwhile follows at once, otherwise other devices would show an unfinished letter.
         const now = draftOf(await load(), draftId);
-        if (now && now.updatedAt !== draft.updatedAt) await this.move(session, draftId, isAwaited);
+        if (now && now.updatedAt !== draft.updatedAt) return await this.move(session, draftId);
+        return isOther && isKnown && !departureOf(record) ? refusalOf(record) : undefined;
       } catch (error) {
-        if (there && isAwaited() && !isOutOfReach(error)) await forget(draft, there);
-        else if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
+        if (item && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(draft.id);
         throw error;
       }
     },
