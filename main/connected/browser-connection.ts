@@ -5,13 +5,19 @@ import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
 import { orCancelled } from '../kit/waiting/or-cancelled.ts';
-import type { ProfileStore } from '../profile/profile-document.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 import { serviceNow } from '../sync/service/service-clock.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
-import { applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
+import {
+  applyConnection,
+  canAttach,
+  checkPrevious,
+  endConnection,
+  liveConnection,
+} from './connected-accounts.ts';
 import type { BrowserProvider, Discovery, MailDiscovery } from './discovery.ts';
 import { epochOf, readGrant } from './mailbox-operations.ts';
 import { isMailConnection, type MailConnection, oauthConfig, sameAddress } from './reported-mailbox.ts';
@@ -70,7 +76,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
         'MAIL_CLOUD_PROVIDER',
       );
     }
-    const connection = previous?.cloudConnection;
+    const connection = liveConnection(previous);
     const body = withoutAbsent({
       email: previous?.email ?? email,
       connectionId: connection?.id,
@@ -233,16 +239,20 @@ export function createBrowserConnection(dependencies: Dependencies) {
       if (!cloudConnection || cloudConnection.ownerId !== session.userId) throw signIn();
       const { id, ownerId, methodEpoch } = cloudConnection;
       const body = methodEpoch === undefined ? undefined : epochOf(cloudConnection);
-      const reply = await request(session, `/${id}`, { method: 'DELETE', body }).catch((error: unknown) => {
+      const store = (change: (profile: ProfileDocument) => void) =>
+        mutate((profile) => {
+          checkSession(profile, session, ownerId);
+          change(profile);
+        });
+      try {
+        const connection = repliedConnection(await request(session, `/${id}`, { method: 'DELETE', body }));
+        if (connection.id !== id) throw invalidResponse();
+        await store((profile) => applyConnection(profile, connection, ownerId));
+      } catch (error) {
         if (errorCode(error) === 'MAIL_CLOUD_METHOD_CHANGED') discovery.refresh().catch(() => {});
-        throw error;
-      });
-      const connection = repliedConnection(reply);
-      if (connection.id !== id) throw invalidResponse();
-      await mutate((profile) => {
-        checkSession(profile, session, ownerId);
-        applyConnection(profile, connection, ownerId);
-      });
+        if (errorCode(error) !== 'MAIL_CLOUD_NOT_FOUND') throw error;
+        await store((profile) => endConnection(profile, ownerId, id));
+      }
     },
   };
 }

@@ -5,6 +5,7 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { altered, inPieces, lost, refused } from '../../tests/stand-ins/plays.ts';
+import { mailConnections } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -240,6 +241,41 @@ test('a browser sign-in connects a mailbox or changes nothing', async () => {
   expect(await accepted.getAccessToken(account, token)).not.toBe(token);
   await accepted.disconnect(account);
   expect((await accepted.first()).cloudConnection?.status).toBe('disconnected');
+});
+
+test('a mailbox that a restored service no longer knows uses its own sign-in, or is connected anew', async () => {
+  const saved = validateAccount({
+    ...{ id: 'anna', provider: 'custom', ...anna },
+    imap: { host: servers.imapHost, port: 993, secure: true },
+    smtp: { host: servers.smtpHost, port: 465, secure: true },
+  });
+  const [withPassword, without] = [computer({ accounts: [saved] }), computer()];
+  const statuses = () =>
+    Promise.all([withPassword, without].map(async ({ first }) => (await first()).cloudConnection?.status));
+  await without.connectManagedImap({ ...anna, servers });
+  await without.connect({ provider: 'gmail', email: 'anna@gmail.com' });
+  await withPassword.refresh();
+  expect(await statuses()).toEqual(['connected', 'connected']);
+
+  const connections = mailConnections(service.user(anna.email));
+  for (const connection of connections.values()) connection.methodEpoch = 1;
+  await without.refresh();
+  connections.clear();
+  await withPassword.refresh();
+  expect(await withPassword.first()).toEqual(saved);
+  // The user is faster than the next refresh.
+  await without.disconnect(await without.first());
+  await without.refresh();
+  const [own, gmail] = (await without.store.load()).accounts;
+  expect([own, gmail].map((account) => account?.cloudConnection?.status)).toEqual(
+    Array(2).fill('disconnected'),
+  );
+
+  await without.connectManagedImap({ previous: own, password: anna.password });
+  await without.connect({ provider: 'gmail', previous: gmail });
+  await withPassword.refresh();
+  expect(await statuses()).toEqual(['connected', 'connected']);
+  expect((await without.store.load()).accounts).toMatchObject([{ id: own?.id }, { id: gmail?.id }]);
 });
 
 test("a mailbox opens even if this computer's clock is hours ahead", async () => {

@@ -16,6 +16,10 @@ type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'i
 
 const MAX_ACCOUNTS = 100;
 
+/** A mailbox that was disconnected is connected like a new one, because the service may have lost its record. */
+export const liveConnection = (account: MailAccount | undefined): CloudConnection | undefined =>
+  account?.cloudConnection?.status === 'disconnected' ? undefined : account?.cloudConnection;
+
 /** Whether a connection may replace this local account and delete its own sign-in. */
 export function canAttach(
   previous: MailAccount | undefined,
@@ -25,7 +29,7 @@ export function canAttach(
   if (provider === 'custom' && isPresetAppPassword(previous)) {
     return matchesPersonalImap(previous, imapServers);
   }
-  if (previous.provider !== provider || previous.cloudConnection) return false;
+  if (previous.provider !== provider || liveConnection(previous)) return false;
   if (provider !== 'outlook' || !previous.oauth) return true;
   if (previous.oauth.mailbox !== mailbox) return false;
   if (mailbox !== 'work' || !tenantId) return true;
@@ -90,11 +94,21 @@ export function applyConnection(
 
   const account = cloudAccount(connection, ownerId, candidate, displayName);
   if (linked && !acceptMethodUpdate(linked, account)) return undefined;
-  const isFound = !linked && !preferred && candidate !== undefined;
-  if (isFound && !isSameManagedMailbox(candidate, account, connection, imapServers)) return undefined;
-  if (isFound && hasLocalSignIn(candidate)) keepFormerSignIn(profile, candidate);
+  if (!linked && !preferred && candidate && hasLocalSignIn(candidate)) {
+    if (!isSameManagedMailbox(candidate, account, connection, imapServers)) return undefined;
+    keepFormerSignIn(profile, candidate);
+  }
   const former = connection.status === 'disconnected' ? takeFormerSignIn(profile, account) : undefined;
   return store(profile, former ?? account, candidate);
+}
+
+/** Ends a connection that the service no longer has. The sign-in that is stored here is used again. */
+export function endConnection(profile: ProfileDocument, ownerId: string, id: string): void {
+  const linked = profile.accounts.find((account) => isLinked(account, ownerId, id));
+  if (!linked?.cloudConnection) return;
+  const { methodEpoch, methodSwitch, ...connection } = linked.cloudConnection;
+  const ended = { ...linked, cloudConnection: { ...connection, status: 'disconnected' } } as MailAccount;
+  store(profile, takeFormerSignIn(profile, linked) ?? ended, linked);
 }
 
 /**
@@ -122,8 +136,8 @@ function store(
   if (candidate) {
     if (sameJson(candidate, account)) return account;
     accounts[accounts.indexOf(candidate)] = account;
-    // The mailbox is the same, but its sign-in has moved to the service or back.
-    if (Boolean(candidate.cloudConnection) !== Boolean(account.cloudConnection)) {
+    // The mailbox is the same, but its sign-in has moved to the service, within it or back.
+    if (candidate.cloudConnection?.id !== account.cloudConnection?.id) {
       carryMailbox(profile, candidate, account);
     }
     return account;

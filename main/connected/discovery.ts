@@ -1,3 +1,4 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
@@ -10,7 +11,7 @@ import { changeUnasked } from '../sync/server-copy/own-changes.ts';
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
-import { applyConnection } from './connected-accounts.ts';
+import { applyConnection, endConnection, liveConnection } from './connected-accounts.ts';
 import { cloudAccount, isMailConnection, type MailConnection } from './reported-mailbox.ts';
 
 const MAILBOX_POLL_MS = 60_000;
@@ -66,13 +67,14 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
 
   async function discover(snapshot: SyncSession): Promise<Discovery> {
     try {
+      const { accounts } = await load();
       const ask = () => client.request(snapshot, '', { kind: 'discovery' });
       const reply = await repeatRead(ask, undefined);
       const offer = readOffer(reply);
       const loaded = await load();
       client.checkSession(loaded, snapshot, offer.ownerId);
       const activeMailboxAddresses = offer.isAny
-        ? await takeOver(loaded, snapshot, requiredOwner(offer), offer.connections)
+        ? await takeOver(snapshot, requiredOwner(offer), offer, accounts)
         : new Set<string>();
       client.checkSession(await load(), snapshot, offer.ownerId);
       const before = capabilities(snapshot);
@@ -99,14 +101,16 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
     }
   }
 
-  /** Applies the list to a copy first, so that an unchanged profile isn't written. */
+  /** Applies the changes to a copy first, so that an unchanged profile isn't written. */
   async function store(
     snapshot: SyncSession,
     ownerId: string,
     connections: readonly MailConnection[],
+    forgotten: readonly string[] = [],
   ): Promise<void> {
     const apply = (profile: ProfileDocument) => {
       profile.sync = { ...profile.sync, userId: ownerId };
+      for (const id of forgotten) endConnection(profile, ownerId, id);
       for (const connection of connections) applyConnection(profile, connection, ownerId);
     };
     const loaded = await load();
@@ -119,28 +123,32 @@ export function createDiscovery({ load, mutate, client, accountsChanged, keepLet
     });
   }
 
+  /** Stores the service's list. `before` are the accounts from before it was requested. */
   async function takeOver(
-    { accounts }: ProfileDocument,
     snapshot: SyncSession,
     ownerId: string,
-    connections: readonly MailConnection[],
+    { connections, listed }: Offer,
+    before: readonly MailAccount[],
   ): Promise<ReadonlySet<string>> {
     const active = new Set<string>();
     for (const connection of connections) {
       const { email } = cloudAccount(connection, ownerId);
       if (connection.status !== 'disconnected') active.add(email.toLowerCase());
     }
-    const isConnectedHere = ({ id }: MailConnection) =>
-      accounts.some(
-        ({ cloudConnection }) => cloudConnection?.id === id && cloudConnection.status !== 'disconnected',
-      );
+    const connectedHere = before.flatMap((account) => {
+      const connection = liveConnection(account);
+      return connection?.ownerId === ownerId ? connection.id : [];
+    });
+    // A service that was restored from a backup no longer has the connections made since.
+    const forgotten = connectedHere.filter((id) => !listed.has(id));
     const ended = connections.filter(
-      (connection) => connection.status === 'disconnected' && isConnectedHere(connection),
+      ({ id, status }) => status === 'disconnected' && connectedHere.includes(id),
     );
-    if (ended.length === 0) await store(snapshot, ownerId, connections);
+    const connectionIds = [...forgotten, ...ended.map(({ id }) => id)];
+    if (connectionIds.length === 0) await store(snapshot, ownerId, connections);
     else {
-      const ending = { connectionIds: ended.map(({ id }) => id), isEndedThere: true };
-      const isStored = await keepLetters(ending, () => store(snapshot, ownerId, ended)).then(
+      const end = () => store(snapshot, ownerId, ended, forgotten);
+      const isStored = await keepLetters({ connectionIds, isEndedThere: true }, end).then(
         () => true,
         // The next refresh tries again.
         () => false,
@@ -183,6 +191,8 @@ type Offer = {
   isAny: boolean;
   ownerId: string | undefined;
   connections: MailConnection[];
+  /** The ids of all connections that the service has, also of those that aren't offered. */
+  listed: ReadonlySet<unknown>;
   discovery: Pick<
     Discovery,
     'capabilities' | 'clientIds' | 'imapProfileFingerprints' | 'batchImapEnrollment'
@@ -192,7 +202,7 @@ type Offer = {
 function readOffer(reply: unknown): Offer {
   if (reply === undefined) {
     const discovery = { ...NOTHING_OFFERED, capabilities: { providers: [] } };
-    return { isAny: false, ownerId: undefined, connections: [], discovery };
+    return { isAny: false, ownerId: undefined, connections: [], listed: new Set(), discovery };
   }
   if (!isRecord(reply) || !Array.isArray(reply.providers)) throw invalidResponse();
   const { ownerId, mailTranslation, personalImap, mailReminders, outlookWorkEnabled } = reply;
@@ -212,6 +222,7 @@ function readOffer(reply: unknown): Offer {
     isAny,
     ownerId: typeof ownerId === 'string' ? ownerId : undefined,
     connections,
+    listed: new Set(reported.map((connection) => isRecord(connection) && connection.id)),
     discovery: {
       clientIds: clientIdsOf(reply, providers),
       imapProfileFingerprints: readFingerprints(reply.imapProfileFingerprints ?? {}, imapDomains),

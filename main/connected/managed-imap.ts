@@ -10,7 +10,7 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import type { SyncSession } from '../sync/session/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
-import { applyConnection, checkPrevious } from './connected-accounts.ts';
+import { applyConnection, checkPrevious, liveConnection } from './connected-accounts.ts';
 import type { Discovery, MailDiscovery } from './discovery.ts';
 import { epochOf } from './mailbox-operations.ts';
 import { chooseLogins, requiredProfile, usablePassword } from './managed-imap-credentials.ts';
@@ -181,7 +181,7 @@ function expectedConnection(reply: unknown, expected: Expected): MailConnection 
     connection.status === 'connected' &&
     typeof connection.email === 'string' &&
     sameAddress(connection.email, email) &&
-    (!matched?.cloudConnection || connection.id === matched.cloudConnection.id) &&
+    [undefined, connection.id].includes(liveConnection(matched)?.id) &&
     (!expectedManagedProfile ||
       (connection.imapServers === undefined &&
         matched !== undefined &&
