@@ -327,6 +327,7 @@ export function createController(options: ControllerOptions): Controller {
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
+        secrets: options.secrets,
       }),
       createAccountOperations({
         load,

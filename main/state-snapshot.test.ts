@@ -39,6 +39,7 @@ const services = {
   mutations: { jobsFor: () => [], status: () => ({ pending: 0, failed: 0 }) },
   localDrafts: () => [],
   localSchedules: () => [],
+  secrets: {},
 };
 
 test('the page gets the data of the profile but no secrets', async () => {
@@ -115,4 +116,14 @@ test("a folder's badge is shown under its new name while the rename is queued", 
   });
   expect((await getState()).folderAppearances.g).toEqual({ Работа: mark, 'Работа/2025': mark, Прочее: mark });
   expect((await load()).folderAppearances).toEqual(folderAppearances);
+});
+
+test('before the first mailbox the page is told that the keyring is missing', async () => {
+  const secrets = { advice: async () => 'Установите связку ключей.' };
+  const keyringAdvice = async (accounts: (typeof gmail)[]) => {
+    const { load } = createProfileInMemory({ accounts });
+    return (await createStateSnapshot({ load, ...services, secrets }).getState()).keyringAdvice;
+  };
+  expect(await keyringAdvice([])).toBe('Установите связку ключей.');
+  expect(await keyringAdvice([gmail])).toBeUndefined();
 });

@@ -17,6 +17,7 @@ import { accountFolderAppearances, cleanFolderAppearances } from './settings/fol
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
 import { effectiveAppearance } from './settings/portable-appearance.ts';
 import { senderNamesForAccounts } from './settings/sender-names.ts';
+import type { SecretStore } from './shell/desktop-shell.ts';
 import { NO_SERVICE, SYNC_ORIGIN } from './sync/service/sync-origin.ts';
 import type { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 
@@ -49,12 +50,13 @@ type Dependencies = {
   >;
   sharedDrafts(profile: ProfileDocument): Promise<SharedDraftState>;
   cloudMail: { capabilities(profile: ProfileDocument): CloudMailCapabilities };
+  secrets: Pick<SecretStore, 'advice'>;
 };
 
 export function createStateSnapshot(dependencies: Dependencies) {
   const { load, version, syncOrigin, mutations, mailOAuth, accountSync, sharedSettings, sharedDrafts } =
     dependencies;
-  const { localDrafts, localSchedules, cloudMail, reroutingNews } = dependencies;
+  const { localDrafts, localSchedules, cloudMail, reroutingNews, secrets } = dependencies;
 
   function listedAccount(
     profile: ProfileDocument,
@@ -103,6 +105,8 @@ export function createStateSnapshot(dependencies: Dependencies) {
       const appearance = effectiveAppearance(profile);
       const { accounts, railFavoriteAccounts } = profile;
       const reroutedMailboxes = reroutingNews(profile);
+      // Asked only before the first mailbox, because the answer delays the window.
+      const keyringAdvice = accounts.length === 0 && (await secrets.advice?.());
       return {
         accounts: accounts.map((account) => listedAccount(profile, account, shared)),
         drafts: drafts.toSorted((first, second) => compareTexts(second.updatedAt, first.updatedAt)),
@@ -117,6 +121,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         mailMutations: mutations.status(profile),
         ...(syncOrigin === NO_SERVICE && { withoutSyncService: true }),
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
+        ...(keyringAdvice && { keyringAdvice }),
         mailConnections: cloudMail.capabilities(profile),
         ...(reroutedMailboxes.length > 0 && { reroutedMailboxes }),
         localMailReminders: true,

@@ -157,6 +157,8 @@ export type SecretStore = {
   available(): Promise<boolean>;
   /** The name of the service that keeps the key; "basic_text" if the key is not really protected. */
   backend(): Promise<string>;
+  /** Tells the user what to install if nothing can be encrypted here. Only Linux may lack its keyring. */
+  advice?(): Promise<string | undefined>;
 };
 
 export type FileFilter = { name: string; extensions: string[] };

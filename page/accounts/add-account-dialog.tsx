@@ -29,18 +29,21 @@ type Props = {
   capabilities: CloudMailCapabilities;
   /** Set when signing in to sync would offer more ways to connect. */
   onSyncSettings: (() => void) | undefined;
+  /** Set if the computer lacks the keyring without which no mailbox can be stored. */
+  keyringAdvice?: string | undefined;
   /** Called when the mailbox is connected. Closes the dialog. */
   onAdded: () => Promise<void>;
   onClose: () => void;
 };
 
 export default function AccountDialog({ workspace, onClose }: DialogProps<'account'>) {
-  const { mailConnections, sync, withoutSyncService } = useWorkspace().state.snapshot;
+  const { mailConnections, sync, withoutSyncService, keyringAdvice } = useWorkspace().state.snapshot;
   const mayMissSync = window.velmora && !withoutSyncService && !sync.connected;
   return (
     <AddAccountDialog
       capabilities={mailConnections}
       onSyncSettings={mayMissSync ? () => workspace.openSettings('sync') : undefined}
+      keyringAdvice={keyringAdvice}
       onAdded={async () => {
         await workspace.refreshStateSnapshot();
         workspace.raiseReload();
@@ -63,7 +66,7 @@ const WAITING: Readonly<Record<ConnectWay, { label: string; cancel?: CancelOpera
 };
 
 export function AddAccountDialog(props: Props) {
-  const { capabilities, onSyncSettings, onAdded, onClose } = props;
+  const { capabilities, onSyncSettings, keyringAdvice, onAdded, onClose } = props;
   const [form, setForm] = useState(EMPTY_CONNECT_FORM);
   const address = useRef<HTMLInputElement>(null);
   const { busy, failure, setFailure, run } = useSingleAction();
@@ -120,6 +123,7 @@ export function AddAccountDialog(props: Props) {
             ? 'Выберите аккаунт в браузере и разрешите Velmora Mail доступ к почте.'
             : 'Velmora Mail подключается к вашему почтовому серверу по защищённому соединению.'}
         </p>
+        {keyringAdvice && <InlineError>{keyringAdvice}</InlineError>}
         <ProviderGrid chosen={form.provider} disabled={busy} onChoose={chooseProvider} />
         {connection.choosesMethod && (
           <ChoiceGroup

@@ -35,6 +35,8 @@ export type StateSnapshot = {
   stagingSyncOrigin?: string;
   /** Set if this build has no sync service: features that need one are hidden. */
   withoutSyncService?: true;
+  /** Tells the user what to install if no mailbox can be connected, because this computer has no keyring. */
+  keyringAdvice?: string;
   mailConnections: CloudMailCapabilities;
   /** Mailboxes that the sync service has begun to sign in to by itself, instead of this computer. */
   reroutedMailboxes?: string[];

@@ -1,36 +1,51 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 
-/**
- * Starts a session bus of its own with an unlocked, empty keyring. Programs started with `env` use it and can't reach
- * the real desktop's keyring. With `keyring: false` the bus has no such service until `startKeyring()`.
- */
-export async function startDesktopSession({ keyring = true, env: base = process.env } = {}) {
+/** Starts the window in which a keyring's password is asked for. */
+const PROMPTER = 'org.gnome.keyring.SystemPrompter.service';
+
+type Options = {
+  /**
+   * "new": no program has stored a password yet, so the service has no keyring. "open": it has one, which needs no
+   * password. "none": there is no such service until `startKeyring()`.
+   */
+  keyring: 'new' | 'open' | 'none';
+  env?: NodeJS.ProcessEnv;
+};
+
+/** Starts a session bus of its own. Programs started with `env` use it and can't reach the real desktop's keyring. */
+export async function startDesktopSession({ keyring, env: base = process.env }: Options) {
   const { path: folder, remove } = temporaryFolder('session');
   const config = join(folder, 'bus.conf');
-  await writeFile(config, busConfig(folder, keyring));
+  const prompter = join(folder, 'prompter');
+  await mkdir(prompter);
+  await symlink(join('/usr/share/dbus-1/services', PROMPTER), join(prompter, PROMPTER));
+  const services =
+    keyring === 'none' ? `<servicedir>${prompter}</servicedir>` : '<standard_session_servicedirs/>';
+  await writeFile(config, busConfig(folder, services));
   const bus = startOwned('dbus-daemon', [`--config-file=${config}`, '--nofork', '--print-address'], base);
   const [address] = await Promise.race([once(bus.stdout, 'data'), bus.ended]);
   if (!bus.isRunning()) throw new Error(`The session bus did not start: ${bus.errors()}`);
   const env = { ...base, DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
   let service: OwnedProcess | undefined;
 
-  async function start() {
-    service = await startKeyring(folder, env);
+  async function start(isOpen: boolean) {
+    service = await startKeyring(folder, env, isOpen);
   }
 
-  if (keyring) await start();
+  if (keyring !== 'none') await start(keyring === 'open');
   return {
     env,
-    startKeyring: start,
+    /** Starts the service without a keyring. */
+    startKeyring: () => start(false),
     /** Locks the keyring, as the desktop does with the screen. Nothing here can unlock it. */
     lockKeyring: () =>
-      ask(env, KEYRING, 'Secret.Service.Lock', 'array:objpath:/org/freedesktop/secrets/collection/login'),
+      ask(env, KEYRING, 'Secret.Service.Lock', 'array:objpath:/org/freedesktop/secrets/aliases/default'),
     async close() {
       await service?.stop();
       await bus.stop();
@@ -40,10 +55,15 @@ export async function startDesktopSession({ keyring = true, env: base = process.
 }
 export type DesktopSession = Awaited<ReturnType<typeof startDesktopSession>>;
 
-async function startKeyring(folder: string, env: NodeJS.ProcessEnv) {
+async function startKeyring(folder: string, env: NodeJS.ProcessEnv, isOpen: boolean) {
   const service = startOwned(
     'gnome-keyring-daemon',
-    ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}`],
+    [
+      '--foreground',
+      ...(isOpen ? ['--unlock'] : []),
+      '--components=secrets',
+      `--control-directory=${folder}`,
+    ],
     // The folder of the keyring's files.
     { ...env, XDG_DATA_HOME: folder },
   );
@@ -64,13 +84,13 @@ async function ask(env: NodeJS.ProcessEnv, { service, path }: typeof BUS, method
   return stdout;
 }
 
-const busConfig = (folder: string, services: boolean) => `<!DOCTYPE busconfig PUBLIC
+const busConfig = (folder: string, services: string) => `<!DOCTYPE busconfig PUBLIC
   "-//freedesktop//DTD D-Bus Bus Configuration 1.0//EN"
   "http://www.freedesktop.org/standards/dbus/1.0/busconfig.dtd">
 <busconfig>
   <type>session</type>
   <listen>unix:dir=${folder}</listen>
-  ${services ? '<standard_session_servicedirs/>' : ''}
+  ${services}
   <policy context="default">
     <allow send_destination="*" eavesdrop="true"/>
     <allow eavesdrop="true"/>

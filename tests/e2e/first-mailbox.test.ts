@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { answerKeyringPrompt } from '../desktop/keyring-prompt.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { openProgram } from './harness.ts';
 
 test('a first mailbox is connected after a refused password, its folders and password are changed, and it is removed', async () => {
   const [anna] = sampleAccounts;
   if (!anna) throw new Error('No sample account');
-  await using app = await openProgram({ account: false });
+  await using app = await openProgram({ account: false, keyring: 'new' });
   const { page, person, imap, smtp } = app;
   const field = (label: string) => page.getByLabel(label, { exact: true });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -27,7 +28,8 @@ test('a first mailbox is connected after a refused password, its folders and pas
   expect((await app.call('getState')).accounts).toEqual([]);
   await person.write(field('Пароль для почтовой программы'), anna.password);
   await person.press('Enter');
-  await page.getByText('Почтовый аккаунт подключён').waitFor();
+  const connected = page.getByText('Почтовый аккаунт подключён');
+  await answerKeyringPrompt(app.env, 'choose', () => connected.isVisible());
 
   await button(anna.email).click();
   await person.click(button('Создать папку'));

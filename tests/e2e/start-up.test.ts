@@ -3,11 +3,11 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:https';
 import { dirname, join } from 'node:path';
-import type { Locator } from 'playwright';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { buildPageIfOlder } from '../../tools/page-build/build-page.ts';
 import { callBridge, type StandIns, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startDesktopSession } from '../desktop/desktop-session.ts';
+import { answerKeyringPrompt, findKeyringPrompt } from '../desktop/keyring-prompt.ts';
 import { startVirtualDisplay } from '../desktop/virtual-display.ts';
 import { createCertificate } from '../mail-servers/certificate.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
@@ -61,6 +61,7 @@ test('half-written files of a killed program are removed, but not those of a run
 test("with a locked keyring the mail isn't mistaken for empty, and opens after unlocking", async () => {
   const profile = join(folder.path, 'locked');
   const session = await startDesktopSession({
+    keyring: 'open',
     env: { ...process.env, DISPLAY: display.name, VELMORA_PROFILE: profile },
   });
   onTestFinished(session.close);
@@ -71,32 +72,19 @@ test("with a locked keyring the mail isn't mistaken for empty, and opens after u
   await session.lockKeyring();
   const { page, stop } = await startProgram(session.env);
   onTestFinished(stop);
-  /** A prompt that has just appeared may lose typed text, and then asks again. */
-  const answerPrompt = async (text: Locator, ...keys: string[]) => {
-    const isThere = async () => {
-      const [prompt] = await askWindows('search', '--onlyvisible', '--name', 'Keyring');
-      if (prompt) {
-        await askWindows('windowfocus', prompt);
-        await askWindows('key', ...keys);
-      }
-      return text.isVisible();
-    };
-    await vi.waitUntil(isThere, { interval: 500 });
-  };
   const reason = page.getByRole('alert').getByText('Защищённое системное хранилище недоступно.');
-  await answerPrompt(reason, 'Escape');
+  await answerKeyringPrompt(session.env, 'refuse', () => reason.isVisible());
   expect(await page.getByText('Подключить').count()).toBe(0);
 
   await page.getByRole('button', { name: 'Повторить' }).click();
-  await answerPrompt(page.getByText('Подключить почтовый аккаунт'), ...'sandbox', 'Return');
+  const welcome = page.getByText('Подключить почтовый аккаунт');
+  await answerKeyringPrompt(session.env, 'unlock', () => welcome.isVisible());
 
   await stop();
   await session.lockKeyring();
   const abandoned = startOwned(process.execPath, [MAIN], session.env);
   onTestFinished(abandoned.stop);
-  await vi.waitUntil(
-    async () => (await askWindows('search', '--onlyvisible', '--name', 'Keyring')).length > 0,
-  );
+  await vi.waitUntil(() => findKeyringPrompt(session.env));
   // The prompt gets no answer, but the program must still end.
   abandoned.kill('SIGTERM');
   expect(await abandoned.ended).toEqual([0, null]);

@@ -31,6 +31,8 @@ type Options = {
   hidden?: boolean;
   /** The number of computers of the same person, each with its own profile. Only the first has the mailboxes. */
   devices?: number;
+  /** With "new" the desktop asks for the password of a new keyring when the first data is stored. */
+  keyring?: 'new' | 'open' | 'none';
 };
 
 /**
@@ -39,6 +41,7 @@ type Options = {
  */
 export async function startSandbox(options: Options = {}) {
   const { account = true, messages = 1000, hidden = false, devices: deviceCount = 1 } = options;
+  const { keyring = 'open' } = options;
   await using started = new AsyncDisposableStack();
   const folder = temporaryFolder('sandbox');
   started.defer(folder.remove);
@@ -98,7 +101,7 @@ export async function startSandbox(options: Options = {}) {
 
   async function startDevice(base: NodeJS.ProcessEnv, sync: string, index: number) {
     const profile = join(folder.path, index === 0 ? 'profile' : `profile-${index + 1}`);
-    const session = await startDesktopSession({ env: { ...base, VELMORA_PROFILE: profile } });
+    const session = await startDesktopSession({ keyring, env: { ...base, VELMORA_PROFILE: profile } });
     started.defer(session.close);
     const servers = await mailServers;
     const outlook = outlookServers(servers.imap, servers.outlookSmtp);

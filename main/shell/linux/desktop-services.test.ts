@@ -52,7 +52,7 @@ function serve(message: BusMessage): boolean {
 }
 
 beforeAll(async () => {
-  session = await startDesktopSession({ keyring: false });
+  session = await startDesktopSession({ keyring: 'none' });
   client = createDesktopBus('session', session.env);
   desktop = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
   impostor = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
@@ -68,7 +68,7 @@ afterAll(async () => {
 });
 
 async function startBareSession() {
-  const bare = await startDesktopSession({ keyring: false });
+  const bare = await startDesktopSession({ keyring: 'none' });
   const bus = createDesktopBus('session', bare.env);
   return {
     bus,

@@ -1,7 +1,8 @@
 import { fileURLToPath } from 'node:url';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FileDialogs, FileFilter } from '../desktop-shell.ts';
-import { BUS_ITSELF, type DesktopBus } from './desktop-bus.ts';
+import { awaitAnswer } from './desktop-answer.ts';
+import type { DesktopBus } from './desktop-bus.ts';
 
 const CHOOSER = {
   name: 'org.freedesktop.portal.Desktop',
@@ -41,26 +42,11 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
     }
   }
 
-  /** Waits for the user's choice without a time limit, but rejects if the portal ends, because then no answer would come. */
+  /** The portal answers at an address that the token determines. */
   async function awaitResponse(token: string) {
     const sender = (await bus.ownName()).slice(1).replaceAll('.', '_');
     const path = `${CHOOSER.path}/request/${sender}/${token}`;
-    const { promise: answer, resolve, reject } = Promise.withResolvers<unknown[]>();
-    answer.catch(() => {});
-    const stops = await Promise.all([
-      bus.on({ ...CHOOSER, interface: 'org.freedesktop.portal.Request', path }, 'Response', (...body) =>
-        resolve(body),
-      ),
-      bus.on(BUS_ITSELF, 'NameOwnerChanged', (name, _, owner) => {
-        if (name === CHOOSER.name && owner === '') reject(new Error('The portal has ended'));
-      }),
-    ]);
-    return {
-      answer,
-      stop() {
-        for (const stop of stops) stop();
-      },
-    };
+    return awaitAnswer(bus, { ...CHOOSER, interface: 'org.freedesktop.portal.Request', path }, 'Response');
   }
 
   return {

@@ -6,7 +6,7 @@ import { RESOURCES } from '../../kit/program-root.ts';
 import { loadedOnce } from '../../kit/waiting/loaded-once.ts';
 import type { DesktopShell, SecretStore, ShellEvents } from '../desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts';
-import { createDesktopBus } from './desktop-bus.ts';
+import { createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { followEnvironmentProxy } from './environment-proxy.ts';
 import { showErrorWindow } from './error-window.ts';
 import { createFileDialogs } from './file-dialogs.ts';
@@ -102,23 +102,24 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
         await window.copyText(text);
       },
     },
-    secrets: createSecretStoreOnUse(),
+    secrets: createSecretStoreOnUse(session),
     openAddress: (address, options) => openAddress(address, env, options),
     fetch: (...request) => fetch(...request),
   };
 }
 
 /** The ciphers take a while to load, so the window opens first. */
-function createSecretStoreOnUse(): SecretStore {
+function createSecretStoreOnUse(session: DesktopBus): SecretStore {
   const { get: store } = loadedOnce(async () => {
     const { createSecretStore } = await import('./secret-store.ts');
-    return createSecretStore();
+    return createSecretStore(session);
   });
   return {
     encrypt: async (content) => (await store()).encrypt(content),
     decrypt: async (sealed) => (await store()).decrypt(sealed),
     available: async () => (await store()).available(),
     backend: async () => (await store()).backend(),
+    advice: () => missingKeyring(session),
   };
 }
 

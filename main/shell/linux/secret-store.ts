@@ -3,9 +3,14 @@ import { cipherInto } from '../../kit/sealing/cipher-into.ts';
 import { createSerialQueue } from '../../kit/waiting/serial-queue.ts';
 import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
+import type { DesktopBus } from './desktop-bus.ts';
+import { createMissingKeyring } from './new-keyring.ts';
 
 const SERVICE = 'Velmora Mail';
 const CURRENT = 'current key';
+
+/** Long enough for the user to type or choose a password. */
+const UNLOCK_DEADLINE = 120_000;
 
 const VERSION = 1;
 const ID_BYTES = 36;
@@ -20,7 +25,7 @@ type Key = { id: string; secret: Buffer };
  * nonce, tag, ciphertext. Each key has its own entry, which is never overwritten; "current key" only names the one to
  * encrypt with. So if two programs start at once and both create a key, each can still decrypt its own data.
  */
-export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStore {
+export function createSecretStore(session: DesktopBus): SecretStore {
   // Keeps the keys in memory, because mail is also saved while the screen and the keyring are locked.
   const known = new Map<string, Key>();
   let current: Key | undefined;
@@ -33,7 +38,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
   async function ask<T>(call: () => Promise<T>): Promise<T> {
     const answer = inTurn(call);
     const { promise: deadline, reject } = Promise.withResolvers<never>();
-    const timer = setTimeout(() => reject(new Error('The keyring does not answer')), unlockDeadline);
+    const timer = setTimeout(() => reject(new Error('The keyring does not answer')), UNLOCK_DEADLINE);
     try {
       return await Promise.race([answer, deadline]);
     } catch (cause) {
@@ -57,6 +62,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
   }
 
   async function makeKey(): Promise<Key> {
+    await createMissingKeyring(session);
     const key = { id: randomUUID(), secret: randomBytes(32) };
     await (await entry(key.id)).setPassword(key.secret.toString('base64'));
     await (await entry(CURRENT)).setPassword(key.id);
