@@ -1,4 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
 import { ImapFailure } from '../mail/imap/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
@@ -45,8 +46,7 @@ function isServerFault(error: unknown): boolean {
  * count as a refusal: the change works once the password is right.
  */
 function isRefusedChange(error: unknown): boolean {
-  if (error instanceof ImapFailure) return error.refused && !error.authenticationFailed;
-  return error instanceof Error && isRefusedChange(error.cause);
+  return refusalOf(error) === 'request';
 }
 
 /** Returns true if the sync service has accepted the change but not carried it out yet. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { UserError } from '../../shared/user-error.ts';
 import { mailError } from './mail-error.ts';
 
 const SIGN_IN = 'Почтовый сервер отклонил вход. Проверьте пароль приложения и доступ IMAP.';
@@ -23,6 +24,7 @@ test.each([
   [{ code: 'SYNC_LEGACY_CREDENTIALS', message: 'Нужно обновить аккаунт.' }, 'Нужно обновить аккаунт.'],
   [{ message: 'Invalid credentials', authenticationFailed: true }, SIGN_IN],
   [{ code: 'EAUTH' }, SIGN_IN],
+  [new UserError('Папка не создана.', { cause: { authenticationFailed: true } }), SIGN_IN],
   [Object.assign(new Error('connect'), { code: 'ECONNREFUSED' }), NETWORK],
   [Object.assign(new Error('connect EHOSTUNREACH'), { code: 'EHOSTUNREACH', syscall: 'connect' }), NETWORK],
   [Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', syscall: 'open' }), UNKNOWN],

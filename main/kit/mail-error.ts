@@ -1,5 +1,6 @@
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { refusalOf } from './mail-refusal.ts';
 
 const KEEPS_ITS_TEXT =
   /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|mail_archive_timeout$|contacts_provider_|SYNC_)/;
@@ -20,7 +21,8 @@ export function mailError(error: unknown): string {
   if (code === 'MAIL_LIST_TIMEOUT') return 'Почтовый сервер не ответил вовремя. Повторите загрузку писем.';
   // These errors describe their sign-in or time-out better than the general texts below.
   if (message && KEEPS_ITS_TEXT.test(code)) return message.slice(0, 400);
-  if (failure.authenticationFailed || SIGN_IN_REFUSED.test(code)) {
+  const refusal = refusalOf(error);
+  if (refusal === 'sign-in' || (!refusal && SIGN_IN_REFUSED.test(code))) {
     return 'Почтовый сервер отклонил вход. Проверьте пароль приложения и доступ IMAP.';
   }
   if (UNREACHABLE.test(`${code} ${message}`) || BROKEN_REQUEST.test(message)) {

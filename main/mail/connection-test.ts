@@ -1,10 +1,9 @@
 import type { MailAccount, PublicMailAccount, ServerConfig } from '../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
-import { authRejected } from './imap/imap-values.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import { type DirectAccount, directAccount, withNewClient } from './mail-connection.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-import { SERVER_LIMIT } from './server-limit.ts';
 import { smtpTransport } from './smtp/smtp-connection.ts';
 
 type Protocol = 'IMAP' | 'SMTP';
@@ -68,7 +67,7 @@ async function verifySmtp(
 function connectionCheckError(protocol: Protocol, account: DirectAccount, error: unknown): unknown {
   if (/^(MAIL_OAUTH_|MICROSOFT_)/.test(errorCode(error) ?? '')) return error;
   const server = protocol === 'IMAP' ? account.imap : account.smtp;
-  const refused = authRejected(error);
+  const refused = refusalOf(error) === 'sign-in';
   const reason = refused ? refusedSignIn(protocol, account) : failureReason(protocol, server, error);
   const message = `${protocol} ${serverAddress(server)} (${tlsMode(server)}): ${reason}`;
   return new ConnectionCheckError(message, protocol, refused, error);
@@ -98,7 +97,7 @@ function failureReason(protocol: Protocol, server: ServerConfig, error: unknown)
   const text = chain.map(({ message }) => message).join('\n');
   const underlyingCode = chain.map(errorCode).findLast((known) => known !== undefined) ?? code;
 
-  if (code === SERVER_LIMIT || (code === 'EAUTH' && !authRejected(error))) {
+  if (refusalOf(error) === 'for now') {
     return 'сервер временно ограничил вход. Повторите позже, пароль менять не нужно.';
   }
   if (/^(ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/.test(code)) {

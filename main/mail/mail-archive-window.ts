@@ -1,8 +1,8 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
-import { errorCode } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/input/mail-input.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch, highestUid, mailboxEpoch } from './imap/imap-values.ts';
 import { parseMail } from './letter/parse-mail.ts';
@@ -170,7 +170,7 @@ class FolderPass implements ArchiveMailboxWindow {
     if (small.length === 0) return new Map();
     const sources = await this.#sources(small.map(({ uid }) => uid)).catch((error: unknown) => {
       // One of the letters is damaged. `download` finds out which.
-      if (errorCode(error) !== 'LETTER_UNREADABLE') throw error;
+      if (refusalOf(error) !== 'letter') throw error;
       return new Map<number, Buffer>();
     });
     const unexpected = small.filter(({ uid, size }) => sources.has(uid) && sources.get(uid)?.length !== size);
@@ -217,7 +217,7 @@ class FolderPass implements ArchiveMailboxWindow {
     knownSize?: number,
   ): Promise<Result> {
     const message = await this.#client.download(uid).catch((error: unknown) => {
-      if (errorCode(error) !== 'LETTER_UNREADABLE') throw error;
+      if (refusalOf(error) !== 'letter') throw error;
       return incompleteMessage(error);
     });
     if (!message) return this.#explainMissing(uid);

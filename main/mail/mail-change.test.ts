@@ -220,7 +220,7 @@ describe("the server's answer to a change", () => {
     await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
     // Without any folder in the server's answer, nothing can be archived. The failure is temporary.
     const blank = changeOn({ LIST: '$ OK' }, 'archive');
-    await expect(blank).rejects.toMatchObject({ code: 'InvalidResponse', refused: false });
+    await expect(blank).rejects.toMatchObject({ code: 'InvalidResponse', refusal: undefined });
   });
   test("a half-finished move is not repeated after a refusal, so copies don't pile up", async () => {
     const copying = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK' };

@@ -80,13 +80,13 @@ test.each([
 });
 
 test.each([
-  ['[UNAVAILABLE] Temporary authentication failure', 'временно недоступен'],
+  ['[UNAVAILABLE] Temporary authentication failure', 'временно не принимает запросы'],
   ['[ALERT] Account exceeded command or bandwidth limits. (Failure)', 'временно ограничил доступ'],
-  ['[LIMIT] LOGIN Rate limit hit.', 'временно ограничил доступ'],
+  ['[LIMIT] LOGIN Rate limit hit.', 'временно не принимает запросы'],
 ])('the answer "%s" to a sign-in is not reported as a wrong password', async (answer, message) => {
   await using server = await scripted({ LOGIN: `$ NO ${answer}` });
   const error: unknown = await withClient(server.context, withPassword, async () => {}).catch((why) => why);
-  expect(error).toMatchObject({ authenticationFailed: false });
+  expect(error).toMatchObject({ refusal: 'for now' });
   expect(mailError(error)).toContain(message);
 });
 
@@ -158,7 +158,7 @@ test.each(['LOGIN', 'SELECT', 'UID STORE'])(
       await client.openMailbox('INBOX');
       await client.addFlags([1], ['\\Seen']);
     });
-    await expect(work).rejects.toMatchObject({ code: 'NoConnection', refused: false });
+    await expect(work).rejects.toMatchObject({ code: 'NoConnection', refusal: undefined });
   },
 );
 
@@ -168,5 +168,5 @@ test('a lost connection is not a refusal', async () => {
     await client.openMailbox('INBOX');
     await client.addFlags([1], ['\\Seen']);
   });
-  await expect(work).rejects.toMatchObject({ code: 'NoConnection', refused: false });
+  await expect(work).rejects.toMatchObject({ code: 'NoConnection', refusal: undefined });
 });

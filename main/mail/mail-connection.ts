@@ -7,10 +7,9 @@ import type {
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { signInKey } from '../accounts/mailbox-identity.ts';
+import { refusalOf } from '../kit/mail-refusal.ts';
 import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ImapClient } from './imap/imap-client.ts';
-import { isServerRefusal } from './imap/imap-failure.ts';
-import { authRejected } from './imap/imap-values.ts';
 import { closedBy } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
@@ -58,6 +57,7 @@ export async function withClient<Result>(
   const signIn = {
     // The connection stays valid after its access token has expired, so the key doesn't include the token.
     identity: signInKey(direct),
+    credentials: settings,
     create: () => context.createImap(settings, direct.provider),
     signal,
   };
@@ -65,11 +65,10 @@ export async function withClient<Result>(
     // After a cancellation, its reason is reported instead of the resulting connection error.
     signal?.throwIfAborted();
     const reported = await accessFailure(context, direct, settings, error);
-    if (reported !== error || !direct.oauth || !authRejected(error)) return reported;
+    if (reported !== error || !direct.oauth || refusalOf(error) !== 'sign-in') return reported;
     const text =
       'Почтовый сервер отклонил вход. Проверьте доступ IMAP в настройках почты или войдите через браузер снова.';
-    const refusal = new UserError(text, { code: 'MAIL_OAUTH_REJECTED', cause: error });
-    return Object.assign(refusal, { authenticationFailed: true });
+    return new UserError(text, { code: 'MAIL_OAUTH_REJECTED', cause: error });
   };
   for (;;) {
     const { client, wasKept, giveBack } = await connections.take(signIn, !onlyReads).catch(async (error) => {
@@ -80,9 +79,10 @@ export async function withClient<Result>(
       giveBack(true);
       return result;
     } catch (error) {
+      const refusal = refusalOf(error);
       // If the operation itself fails or the server refuses a command, the connection can still be used.
-      giveBack(error instanceof UserError || (isServerRefusal(error) && !authRejected(error)));
-      const isLost = authRejected(error) || !client.isOpen;
+      giveBack(refusal === undefined ? error instanceof UserError : refusal !== 'sign-in');
+      const isLost = refusal === 'sign-in' || !client.isOpen;
       if (!wasKept || !isLost || !onlyReads || signal?.aborted) throw await failure(error);
       connections.closeResting();
     }
@@ -186,7 +186,7 @@ export async function noteAccessFailure(
   token: string | undefined,
   error: unknown,
 ): Promise<boolean> {
-  return token !== undefined && authRejected(error) && context.rejectAccessToken(account, token);
+  return token !== undefined && refusalOf(error) === 'sign-in' && context.rejectAccessToken(account, token);
 }
 
 export function directAccount(input: MailAccount): DirectAccount {

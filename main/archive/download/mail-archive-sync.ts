@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import { SERVER_LIMIT } from '../../kit/mail-refusal.ts';
 import type { ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
-import { SERVER_LIMIT } from '../../mail/server-limit.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createAccountNotes } from './account-notes.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';

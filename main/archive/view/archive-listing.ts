@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode } from '../../../shared/user-error.ts';
-import { authRejected } from '../../mail/imap/imap-values.ts';
+import { refusalOf, SERVER_LIMIT } from '../../kit/mail-refusal.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,
@@ -9,7 +9,6 @@ import type {
   MailProvider,
   MessagePage,
 } from '../../mail/mail-provider.ts';
-import { SERVER_LIMIT } from '../../mail/server-limit.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages } from './archived-pages.ts';
@@ -19,15 +18,8 @@ import { createLivePages } from './live-pages.ts';
 import { SilentServers } from './silent-servers.ts';
 import { createTextSearch } from './text-search.ts';
 
-/** Errors that retrying won't solve soon. They are shown together with the stored page. */
-const TOLD_FAILURES = [
-  'MAIL_OAUTH_SIGNIN_REQUIRED',
-  'MICROSOFT_SIGNIN_REQUIRED',
-  'MAIL_CLOUD_SESSION',
-  'MAIL_CLOUD_RECONNECT',
-  'GMAIL_API_RATE',
-  SERVER_LIMIT,
-];
+/** Besides a refused sign-in, errors that retrying won't solve soon. They are shown together with the stored page. */
+const TOLD_FAILURES = ['MAIL_CLOUD_SESSION', 'MAIL_CLOUD_RECONNECT', 'GMAIL_API_RATE', SERVER_LIMIT];
 
 /**
  * `stored`: only the archive. `server`: the server, or the archive if the server doesn't answer. `any`: the archive
@@ -159,5 +151,6 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
 }
 
 function toldFailure(error: unknown): { error?: unknown } {
-  return authRejected(error) || TOLD_FAILURES.includes(errorCode(error) ?? '') ? { error } : {};
+  const isTold = refusalOf(error) === 'sign-in' || TOLD_FAILURES.includes(errorCode(error) ?? '');
+  return isTold ? { error } : {};
 }

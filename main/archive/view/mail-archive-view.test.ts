@@ -183,7 +183,7 @@ test("a search of all folders isn't cancelled by an earlier one that is still ru
 });
 
 test('a refused password is reported together with the stored mail', async () => {
-  const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
+  const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { refusal: 'sign-in' });
   server.listMessages = () => Promise.reject(refusal);
   expect(await view.listMessages(account, listing)).toMatchObject({ offline: true, error: refusal });
 });

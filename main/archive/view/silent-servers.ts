@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 
 /** A server that works again answers most requests within this time. */
 const PATIENCE_MS = 1_000;
@@ -20,7 +20,7 @@ export class SilentServers {
       this.#noteAnswer(accountId);
       return answered;
     } catch (error) {
-      if (isServerRefusal(error)) this.#noteAnswer(accountId);
+      if (refusalOf(error)) this.#noteAnswer(accountId);
       else {
         const waited = (this.#waited.get(accountId) ?? 0) + Date.now() - askedAt;
         this.#waited.set(accountId, waited);

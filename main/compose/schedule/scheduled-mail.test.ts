@@ -1,12 +1,12 @@
 import { tmpdir } from 'node:os';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
+import { UserError } from '../../../shared/user-error.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { OutgoingMessage } from '../../mail/mail-provider.ts';
-import { RefusedSignIn } from '../../mail/smtp/smtp-send-error.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
 import { createLocalDrafts } from '../drafts/local-drafts.ts';
@@ -230,7 +230,7 @@ test('a letter refused because of a wrong password is sent once the password is 
   await add('a', 1);
   pass(2);
   answer = async () => {
-    throw new RefusedSignIn('Не удалось войти на SMTP-сервер.');
+    throw new UserError('Не удалось войти на SMTP-сервер.', { cause: { code: 'EAUTH', responseCode: 535 } });
   };
   await program.tick();
   answer = async () => ({});

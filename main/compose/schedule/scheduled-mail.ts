@@ -6,12 +6,12 @@ import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compo
 import { UserError } from '../../../shared/user-error.ts';
 import { derivedUuid } from '../../kit/derived-uuid.ts';
 import { mailError } from '../../kit/mail-error.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { within } from '../../kit/waiting/within.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
-import { RefusedSignIn } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { unreadableFile } from '../drafts/draft-attachments.ts';
@@ -93,18 +93,19 @@ export function createScheduledMail(dependencies: ScheduledMailDependencies) {
       return ended('sent', warning, refused);
     } catch (error) {
       const reason = mailError(error);
-      if (error instanceof RefusedSignIn) {
+      const refusal = refusalOf(error);
+      if (refusal === 'sign-in') {
         const refusedSignIn = signInOf(profile, accountId);
         return {
           ...ended('attention', reason, 'Письмо уйдёт, когда вход в ящик будет обновлён.'),
           refusedSignIn,
         };
       }
-      if (!isUnreached(error)) {
+      if (!isUnreached(error) && refusal !== 'for now') {
         return ended('attention', reason, 'Проверьте папку «Отправленные» перед повторной отправкой.');
       }
       resting.set(accountId, Date.now() + PAUSE_MS);
-      return ended('pending', reason, 'Письмо уйдёт, когда появится связь.');
+      return ended('pending', reason, !refusal && 'Письмо уйдёт, когда появится связь.');
     }
   }
 

@@ -25,7 +25,7 @@ function startCopies(
 
 test('storing a sent copy in a full mailbox is retried less and less often until it succeeds', async () => {
   const fileSentCopy = vi.fn(async () => {
-    throw new ImapFailure('Quota exceeded', { refused: true });
+    throw new ImapFailure('Quota exceeded', { refusal: 'request' });
   });
   const kept = { accountId: account.id, messageId: '<1@x>', attachments: [] };
   const { profile } = startCopies(fileSentCopy, [kept]);

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import { tellFailure } from '../../changes/told-failure.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
 import { createGrowingPauses } from '../../kit/waiting/growing-pauses.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
 import { createPeriodicLoop } from '../../kit/waiting/periodic-loop.ts';
-import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import { OWN_COPY_MS } from '../../mail/mail-limits.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -100,7 +100,7 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
         refusals.forget(messageId);
       } catch (error) {
         // Continue with the other letters if the server refuses this one.
-        if (!isServerRefusal(error) || error.authenticationFailed) return;
+        if (refusalOf(error) !== 'request') return;
         refusals.begin(messageId);
       }
     }

@@ -1,4 +1,4 @@
-import { ImapFailure } from './imap-failure.ts';
+import { ImapFailure, isServerRefusal } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { type ImapSession, messageSet } from './library/imap-session.ts';
 
@@ -75,13 +75,13 @@ export async function readContent<Result>(
       if (!mayBeDamage(current, error)) throw error;
       if (tries === 1) continue;
       const message = 'Почтовый сервер не отдал письмо. Повторите позже.';
-      throw new ImapFailure(message, { code: 'LETTER_UNREADABLE', cause: error });
+      throw new ImapFailure(message, { refusal: 'letter', cause: error });
     }
   }
 }
 
 function mayBeDamage({ isGivenUp }: ImapSession, error: unknown): boolean {
   if (!(error instanceof ImapFailure) || isGivenUp) return false;
-  const { refused, code, serverResponseCode } = error;
-  return refused || code === 'NoConnection' || serverResponseCode === 'SERVERBUG';
+  const { code, serverResponseCode } = error;
+  return isServerRefusal(error) || code === 'NoConnection' || serverResponseCode === 'SERVERBUG';
 }

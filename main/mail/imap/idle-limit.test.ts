@@ -53,8 +53,10 @@ test.each([
   try {
     const { counts, create } = impatientServer(expected.patienceMs);
     const connections = new KeptConnections().of('anna');
+    const credentials = { host: 'localhost', port: 993, auth: { user: 'anna', pass: 'secret' } };
+    const signIn = { identity: 'anna', credentials, create, signal: undefined };
     for (let look = 0; look < LOOKS_IN_AN_HOUR; look += 1) {
-      const { giveBack } = await connections.take({ identity: 'anna', create, signal: undefined }, false);
+      const { giveBack } = await connections.take(signIn, false);
       giveBack(true);
       await vi.advanceTimersByTimeAsync(LOOK_EVERY_MS);
     }

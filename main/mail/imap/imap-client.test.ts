@@ -69,7 +69,7 @@ describe.each([
     await other.move([1], 'Корзина');
 
     // Not a permanent refusal: without the missing message, the move succeeds.
-    await expect(client.move([1, 2], 'Архив')).rejects.toMatchObject({ refused: false });
+    await expect(client.move([1, 2], 'Архив')).rejects.toMatchObject({ refusal: 'for now' });
 
     await other.openMailbox('Вдвоём');
     expect(await other.search({ all: true })).toEqual([2, 3]);
@@ -166,7 +166,7 @@ test("a command sent after the server's goodbye counts as failed", async () => {
     const client = await connected(server);
     await client.openMailbox('INBOX');
     expect(await client.search({ all: true })).toEqual([]);
-    await expect(work(client)).rejects.toMatchObject({ code: 'NoConnection', refused: false });
+    await expect(work(client)).rejects.toMatchObject({ code: 'NoConnection', refusal: undefined });
   }
 });
 

@@ -55,7 +55,7 @@ export async function searchReadable(session: ImapSession, criteria: SearchObjec
   const withNewest = newest && { or: [{ uid: String(newest.uid) }, criteria] };
   const again = withNewest && (await searchBeforeRefusal(session, withNewest));
   if (newest && again?.found.includes(newest.uid)) return found;
-  throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
+  throw new ImapFailure('Почтовый сервер отклонил поиск.', { refusal: 'request' });
 }
 
 async function searchBeforeRefusal(session: ImapSession, criteria: SearchObject) {

@@ -1,12 +1,8 @@
 import { isUid } from '../../../shared/mail/message.ts';
-import { isRecord } from '../../../shared/records.ts';
-import { errorCode } from '../../../shared/user-error.ts';
 import { fail, messageUid } from '../../kit/input/mail-input.ts';
 import type { ImapClient } from './imap-client.ts';
 
 type WithMailbox = { readonly mailbox: { uidValidity: string } | undefined };
-
-const REJECTED_SIGN_IN = ['EAUTH', 'AUTHENTICATIONFAILED', 'AUTHORIZATIONFAILED'];
 
 /** The open folder's UIDVALIDITY as decimal text; empty if the server gave none. */
 export function mailboxEpoch({ mailbox }: WithMailbox): string {
@@ -53,14 +49,6 @@ export async function countInboxUnread(client: Pick<ImapClient, 'unseenCount'>):
 /** The valid counts only. */
 export function folderCounts(total: unknown, unread: unknown): { total?: number; unread?: number } {
   return { ...(isCount(total) && { total }), ...(isCount(unread) && { unread }) };
-}
-
-/** Whether the server refused the user name, the password or the token. */
-export function authRejected(error: unknown): boolean {
-  const { authenticationFailed, responseCode } = isRecord(error) ? error : {};
-  // SMTP code 454 means that no sign-in is possible at the moment, for example after too many.
-  const isPassing = Math.floor(Number(responseCode) / 100) === 4;
-  return authenticationFailed === true || (!isPassing && REJECTED_SIGN_IN.includes(errorCode(error) ?? ''));
 }
 
 function isCount(value: unknown): value is number {

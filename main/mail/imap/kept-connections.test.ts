@@ -51,7 +51,7 @@ test("a connection with the old password isn't used for a new one", async () => 
   await mail.listMessages(account, page);
   const mistaken = { ...account, password: 'wrong' };
   await expect(mail.testConnection(mistaken)).rejects.toMatchObject({ authenticationFailed: true });
-  await expect(mail.listMessages(mistaken, page)).rejects.toMatchObject({ authenticationFailed: true });
+  await expect(mail.listMessages(mistaken, page)).rejects.toMatchObject({ refusal: 'sign-in' });
 });
 
 test('if the server allows only one connection, operations wait for it and the archive is informed', async () => {

@@ -1,9 +1,10 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
 import { errorCode } from '../../../shared/user-error.ts';
-import { SERVER_LIMIT } from '../server-limit.ts';
+import { refusalOf } from '../../kit/mail-refusal.ts';
+import { orCancelled } from '../../kit/waiting/or-cancelled.ts';
+import { type Credentials, RefusedSignIns } from '../refused-sign-ins.ts';
 import { IdleLimit } from './idle-limit.ts';
 import type { ImapClient } from './imap-client.ts';
-import { isConnectionLimit } from './imap-failure.ts';
 
 /** Longer than the interval between checks of an idle mailbox, shorter than any server's timeout. */
 const KEPT_MS = 3 * 60_000;
@@ -15,17 +16,13 @@ const SHORT_PATIENCE_MS = 250;
 const PATIENCE_MS = 1_000;
 /** How long to wait after the server has refused another connection. The present ones may be transferring a long letter. */
 const LIMIT_PATIENCE_MS = 60_000;
-/**
- * How long to wait after the provider has refused a sign-in because of too many requests. Some providers extend the
- * limit with each attempt.
- */
-const REFUSED_MS = 5 * 60_000;
 /** A connection that was idle for longer may be dead, for example after a router timeout or sleep. */
 const TRUSTED_MS = 10_000;
 
 type SignIn = {
   /** Identifies the server, the user and the password. */
   identity: string;
+  credentials: Credentials;
   create(): ImapClient;
   signal: AbortSignal | undefined;
 };
@@ -48,10 +45,11 @@ type Lent = {
 
 /** Keeps the signed-in connections of all mailboxes for reuse, because servers limit sign-ins and are slow at them. */
 export class KeptConnections {
+  readonly refused = new RefusedSignIns();
   readonly #mailboxes = new Map<string, MailboxConnections>();
 
   of(accountId: string): MailboxConnections {
-    const known = this.#mailboxes.get(accountId) ?? new MailboxConnections();
+    const known = this.#mailboxes.get(accountId) ?? new MailboxConnections(this.refused);
     this.#mailboxes.set(accountId, known);
     return known;
   }
@@ -78,8 +76,13 @@ class MailboxConnections {
   /** Whether the server has refused another connection. */
   #isLimited = false;
   #hasEnded = false;
-  /** The last sign-in that was refused because of too many requests. */
-  #refused: { identity: string; at: number; error: unknown } | undefined;
+  /** The sign-in under way. Others wait for it and fail with it, so that a wrong password is tried only once. */
+  #signingIn: Promise<void> | undefined;
+  readonly #refused: RefusedSignIns;
+
+  constructor(refused: RefusedSignIns) {
+    this.#refused = refused;
+  }
 
   /** Lends a connection for one operation. Before a change, an idle connection is tested first. */
   async take(signIn: SignIn, isForChange: boolean): Promise<Lent> {
@@ -93,12 +96,16 @@ class MailboxConnections {
         continue;
       }
       try {
+        if (this.#signingIn) {
+          await orCancelled(this.#signingIn, signIn.signal);
+          continue;
+        }
         return this.#lend(await this.#open(signIn), signIn.identity, false);
       } catch (error) {
         // After a cancellation, the error would look as if the server had closed the connection.
         signIn.signal?.throwIfAborted();
         const isOver = performance.now() - began >= LIMIT_PATIENCE_MS;
-        if (isOver || this.#connections.size === 0 || !isConnectionLimit(error)) throw error;
+        if (isOver || this.#connections.size === 0 || !mayBeLimit(error)) throw error;
         this.#most = this.#connections.size;
         this.#isLimited = true;
       }
@@ -154,13 +161,16 @@ class MailboxConnections {
     }
   }
 
-  async #open({ identity, create, signal }: SignIn): Promise<ImapClient> {
-    const refused = this.#refused;
-    if (refused?.identity === identity && performance.now() - refused.at < REFUSED_MS) throw refused.error;
+  async #open({ credentials, create, signal }: SignIn): Promise<ImapClient> {
+    this.#refused.check(credentials);
     const client = create();
     this.#connections.add(client);
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    promise.catch(() => {});
+    this.#signingIn = promise;
     try {
       await closedBy(signal, client, () => client.connect());
+      this.#refused.note(credentials);
       signal?.throwIfAborted();
       if (this.#connections.size > this.#most) {
         this.#isLimited = false;
@@ -168,9 +178,15 @@ class MailboxConnections {
       }
       return client;
     } catch (error) {
-      if (errorCode(error) === SERVER_LIMIT) this.#refused = { identity, at: performance.now(), error };
+      // If there are other connections, the server may only limit their number.
+      const isLimit = refusalOf(error) === 'for now' && this.#connections.size > 1;
+      if (!isLimit) this.#refused.note(credentials, error);
+      if (!signal?.aborted) reject(error);
       await this.#close(client);
       throw error;
+    } finally {
+      this.#signingIn = undefined;
+      resolve();
     }
   }
 
@@ -247,6 +263,14 @@ class MailboxConnections {
     signal?.removeEventListener('abort', wake);
     signal?.throwIfAborted();
   }
+}
+
+/**
+ * Whether the server may only accept no further connection, so that an existing one still works. Some servers just close
+ * the new one.
+ */
+function mayBeLimit(error: unknown): boolean {
+  return refusalOf(error) === 'for now' || errorCode(error) === 'NoConnection';
 }
 
 /** Closes the connection when the work is cancelled, because the server may never answer. */

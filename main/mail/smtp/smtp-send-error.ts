@@ -1,19 +1,17 @@
 import type { ServerConfig } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { limitsSending, refusalOf } from '../../kit/mail-refusal.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
-import { limitsSending } from '../server-limit.ts';
 
-type Stage = { stage: string; reason: string; isSignInRefused?: true };
+type Stage = { stage: string; reason: string };
 /** How much of the letter the server may have received. */
 export type HandedOver = 'nothing' | 'a part' | 'all';
 
 /** The letter may have been delivered: the server received all of it but never answered. */
 export class UnconfirmedDelivery extends UserError {}
-/** The server refused the password. Nothing was sent. */
-export class RefusedSignIn extends UserError {}
 
 /**
  * Describes in one sentence which step of the sending failed. The server's own text is left out, because it may
@@ -34,7 +32,6 @@ export function smtpSendError(account: DirectAccount, error: unknown, handedOver
 
 function failureOf(failed: Stage, isUnreached: boolean) {
   if (failed === UNKNOWN_OUTCOME) return UnconfirmedDelivery;
-  if (failed.isSignInRefused) return RefusedSignIn;
   return isUnreached ? UnreachedServer : UserError;
 }
 
@@ -50,6 +47,7 @@ function readFailure(error: unknown) {
     timeoutType,
     replyCode,
     isRefusal: replyCode >= 400 && replyCode <= 599,
+    isPassing: refusalOf(error) === 'for now',
     text: error instanceof Error ? error.message : String(message ?? ''),
     hasCode: (pattern: RegExp) => codes.some((value) => pattern.test(value)),
   };
@@ -72,7 +70,7 @@ const UNKNOWN_OUTCOME: Stage = {
 
 /** The first matching rule determines the stage. */
 function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOver?: HandedOver): Stage {
-  const { code, command, timeoutType, replyCode, isRefusal, text, hasCode } = failure;
+  const { code, command, timeoutType, replyCode, isRefusal, isPassing, text, hasCode } = failure;
   if (handedOver === 'all' && !isRefusal) return UNKNOWN_OUTCOME;
   if (hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/)) {
     const reason = 'Не удалось найти SMTP-сервер по имени. Проверьте адрес, рабочую сеть или VPN.';
@@ -111,7 +109,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOve
       reason: 'Почтовый сервер временно ограничил отправку. Повторите позже.',
     };
   }
-  if (code === 'EAUTH' && isRefusal && replyCode < 500) {
+  if (code === 'EAUTH' && isPassing) {
     const reason = 'Сервер временно не принимает вход. Повторите позже, пароль менять не нужно.';
     return { stage: 'авторизация', reason };
   }
@@ -119,7 +117,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOve
     const reason = oauth
       ? 'Не удалось подтвердить вход. Проверьте разрешения на отправку или войдите в аккаунт через браузер снова.'
       : 'Не удалось войти на SMTP-сервер. Проверьте имя пользователя, пароль и разрешение на отправку.';
-    return { stage: 'авторизация', reason, isSignInRefused: true };
+    return { stage: 'авторизация', reason };
   }
   if (command === 'MAIL FROM') {
     const reason =

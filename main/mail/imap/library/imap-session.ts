@@ -186,7 +186,7 @@ export class ImapSession extends PipelinedConnection {
     if (answer.error) {
       const failure = imapFailure({ responseStatus: answer.status, responseText: answer.text });
       // Some servers announce this command but don't support it.
-      if (failure.refused && !failure.authenticationFailed) return { prefix: '' };
+      if (failure.refusal === 'request') return { prefix: '' };
       throw failure;
     }
     const { prefix = '', delimiter } = answer;
