@@ -28,7 +28,9 @@ import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
 import { type DraftAttachmentStore, removeUnusedAttachments } from './compose/drafts/draft-attachments.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import { createDraftStorage } from './compose/shared-drafts/draft-storage.ts';
 import { readFormerPlaces } from './compose/shared-drafts/former-places.ts';
+import { createKeepLetters } from './compose/shared-drafts/keep-letters.ts';
 import { carryMailbox } from './connected/carried-mailbox.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';
@@ -146,6 +148,15 @@ export function createController(options: ControllerOptions): Controller {
   const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openSignIn, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openSignIn });
   const service = watchServiceReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
+  const draftStorage = createDraftStorage({
+    load,
+    mutate,
+    dialogs,
+    attachmentStore: draftAttachments,
+    syncOrigin,
+    fetchImpl,
+  });
+  const keepLetters = createKeepLetters(draftStorage);
   const cloudMail = createCloudMail({
     load,
     mutate,
@@ -157,7 +168,7 @@ export function createController(options: ControllerOptions): Controller {
     testConnection: async (account, ...access) =>
       (account.provider === 'gmail' ? await gmail.mail() : remoteMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
-    keepLetters: (...ending) => writing.keepLetters(...ending),
+    keepLetters,
   });
   const gmail = createGmailOnUse({
     fetchImpl,
@@ -263,13 +274,9 @@ export function createController(options: ControllerOptions): Controller {
   const { syncMailboxChanges } = accountSync;
   const { syncLogout, syncRunAuto, ...syncOperations } = accountSync.operations;
   const writing = createWriting({
-    load,
-    mutate,
+    storage: draftStorage,
     mail: { ...mail, readAttachments: mailbox.readAttachments },
     dialogs,
-    attachmentStore: draftAttachments,
-    syncOrigin,
-    fetchImpl,
     accountsChanged,
     connectionTrouble: cloudMail.connectionTrouble,
     firstAnswer: cloudMail.firstAnswer,
@@ -365,7 +372,7 @@ export function createController(options: ControllerOptions): Controller {
       {
         async syncLogout() {
           cloudMail.cancel();
-          return writing.keepLetters({}, syncLogout);
+          return keepLetters({}, syncLogout);
         },
         async startAutomaticSync() {
           void mayAskWeb.then(() => {
@@ -387,7 +394,7 @@ export function createController(options: ControllerOptions): Controller {
         load,
         cloudMail,
         syncRunAuto,
-        keepLetters: writing.keepLetters,
+        keepLetters,
       }),
       createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
       createDesktopContactProviderImport({

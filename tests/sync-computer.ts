@@ -1,4 +1,4 @@
-import type { KeepLetters } from '../main/compose/shared-drafts/bring-home.ts';
+import type { KeepLetters } from '../main/compose/shared-drafts/keep-letters.ts';
 import { carryMailbox } from '../main/connected/carried-mailbox.ts';
 import { createCloudMail } from '../main/connected/cloud-mail.ts';
 import type { MailProvider } from '../main/mail/mail-provider.ts';

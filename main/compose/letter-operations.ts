@@ -5,30 +5,32 @@ import { UserError } from '../../shared/user-error.ts';
 import { within } from '../kit/waiting/within.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SharedDraftState } from '../state-snapshot.ts';
-import { rememberRecipients } from './drafts/compose-preferences.ts';
-import type { LettersHere } from './drafts/local-drafts.ts';
+import { noteRecipients } from './drafts/compose-preferences.ts';
+import type { LocalDrafts } from './drafts/local-drafts.ts';
 import { draftOf, hasMoved, MOVED, scheduleOf } from './drafts/profile-drafts.ts';
-import { typedRecipients } from './drafts/stored-draft.ts';
 import { changedSchedule, type ScheduledMail } from './schedule/scheduled-mail.ts';
 import { GONE } from './sending/leaving.ts';
-import { createKeepLetters } from './shared-drafts/bring-home.ts';
+import { createBackgroundMoves } from './shared-drafts/background-moves.ts';
 import { createDraftRecovery } from './shared-drafts/draft-recovery.ts';
-import { createDraftSessions, type DraftSession } from './shared-drafts/draft-session.ts';
-import { createLeavingThere, type SeenLetter } from './shared-drafts/leaving-there.ts';
-import { createLetterPass } from './shared-drafts/letter-pass.ts';
+import type { DraftSession } from './shared-drafts/draft-session.ts';
+import type { DraftStorage } from './shared-drafts/draft-storage.ts';
+import type { LeavingThere, SeenLetter } from './shared-drafts/leaving-there.ts';
+import type { LetterMoves } from './shared-drafts/letter-moves.ts';
 import { createLetterSaving } from './shared-drafts/letter-saving.ts';
-import { createLetterMoves, type Letters } from './shared-drafts/move-letter.ts';
 import { requireShown } from './shared-drafts/next-step.ts';
 import { sharedDraftState, sharedSchedules } from './shared-drafts/shared-draft-view.ts';
 
 /** The longest wait for the service. The page is notified when a slower list arrives. */
 const SNAPSHOT_WAIT_MS = 250;
 
-export type LetterOperationsDependencies = LettersHere & {
+type Dependencies = DraftStorage & {
+  moves: LetterMoves;
+  leavingThere: LeavingThere;
+  localDrafts: LocalDrafts;
   schedule: ScheduledMail;
-  syncOrigin: string;
-  fetchImpl: typeof fetch;
-} & Pick<Letters, 'accountsChanged' | 'connectionTrouble'>;
+  /** Called when the page has to load the state again. */
+  accountsChanged: () => void;
+};
 
 /** `seen` is the revision on the service that the composer shows, if it knows one. */
 type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean | undefined; moved?: string };
@@ -37,20 +39,14 @@ type Wanted = { draftId: string; seen: number | undefined; isRepeated?: boolean 
  * Serves all operations on drafts. Those of mailboxes that are connected for all devices are on the sync service, all
  * others on this computer.
  */
-export function createLetterOperations(dependencies: LetterOperationsDependencies) {
-  const { load, mutate, localDrafts, turns, schedule, accountsChanged } = dependencies;
-  const sessions = createDraftSessions({
-    ...dependencies,
-    onSent: (accountId, content) => void remember(accountId, typedRecipients(content)),
-  });
-  const letters = createLetterMoves(dependencies);
-  const parts = { ...dependencies, sessions, letters };
-  const leavingThere = createLeavingThere(parts);
-  const pass = createLetterPass(parts);
+export function createLetterOperations(dependencies: Dependencies) {
+  const { load, mutate, turns, sessions, moves, leavingThere, localDrafts, schedule, accountsChanged } =
+    dependencies;
+  const background = createBackgroundMoves(dependencies);
+  const saving = createLetterSaving({ ...dependencies, onKept: background.startNow });
   /** Lets a second press fail at once, instead of waiting for the first sending. */
   const sending = new Set<string>();
   let announced: Promise<unknown> | undefined;
-  const saving = createLetterSaving({ ...parts, onKept: () => void pass.startNow() });
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -80,37 +76,25 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
       requireShown(sessions.latest(profile), draft?.there, revision);
       // An open composer may still use the old id. `draft_conflict` makes it load the draft again.
       if (hasMoved(profile, turns, id)) throw new UserError(moved, { code: 'draft_conflict' });
-      const separated = isRepeated && draft && (await letters.separate(draft));
+      const separated = isRepeated && draft && (await moves.separate(draft));
       return here(separated ? separated.id : id);
     });
   }
 
   async function sendShared(seen: SeenLetter): Promise<DeliveryResult> {
     const result = await leavingThere.sendSeen(seen);
-    await remember(seen.accountId, result.accepted);
+    await noteRecipients(mutate, seen.accountId, result.accepted);
     return result;
   }
 
-  /** Ignores a full disk: the letter was sent, and only the suggestions lack its recipients. */
-  async function remember(accountId: string, accepted: readonly string[]): Promise<void> {
-    if (accepted.length === 0) return;
-    await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
-  }
-
   return {
-    sendThere: leavingThere.sendDraft,
-    /** Ends connections of mailboxes, or all when the user signs out, after copying their letters to this computer. */
-    keepLetters: createKeepLetters(parts),
-
-    fetchFile: sessions.fetchFile,
-
     /** Returns the state of the shared drafts for the page. */
     async sharedDrafts(profile: ProfileDocument): Promise<SharedDraftState> {
       const session = sessions.select(profile);
       if (session) {
         await awaitListing(session);
         await sessions.requireSame(session);
-        pass.start(profile, session);
+        background.start(profile, session);
       }
       return sharedDraftState(profile, session);
     },
@@ -132,7 +116,7 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
           );
         } finally {
           sending.delete(draftId);
-          void pass.startNow();
+          void background.startNow();
         }
       },
 
@@ -141,11 +125,11 @@ export function createLetterOperations(dependencies: LetterOperationsDependencie
         await withLetter({ draftId, seen: revision }, localDrafts.deleteDraft, (id, known) =>
           saving.deleteThere({ id, revision: known, ...(operationId && { operationId }) }),
         );
-        void pass.startNow();
+        void background.startNow();
       },
 
       getSharedDraft: saving.open,
-      ...createDraftRecovery(parts),
+      ...createDraftRecovery(dependencies),
 
       async scheduleDraft({ id: draftId, revision: seen, isRepeated, sendAt }) {
         const scheduleHere = async (id: string) => {

@@ -1,4 +1,4 @@
-import type { KeepLetters } from '../compose/shared-drafts/bring-home.ts';
+import type { KeepLetters } from '../compose/shared-drafts/keep-letters.ts';
 import { joinTables } from '../kit/join-tables.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { createBrowserConnection } from './browser-connection.ts';

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
-import type { KeepLetters } from '../compose/shared-drafts/bring-home.ts';
+import type { KeepLetters } from '../compose/shared-drafts/keep-letters.ts';
 import { inputText } from '../kit/input/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMail } from './cloud-mail.ts';

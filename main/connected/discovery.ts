@@ -3,7 +3,7 @@ import type { CloudMailCapabilities } from '../../shared/connected/capabilities.
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { readMailTranslationCapabilities } from '../../shared/translation/capabilities.ts';
-import type { KeepLetters } from '../compose/shared-drafts/bring-home.ts';
+import type { KeepLetters } from '../compose/shared-drafts/keep-letters.ts';
 import { copyJson, sameJson } from '../kit/input/json-document.ts';
 import { repeatRead } from '../kit/waiting/repeated-reads.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { validateAccount } from '../../main/accounts/mail-account.ts';
+import { createDraftStorage } from '../../main/compose/shared-drafts/draft-storage.ts';
+import { createKeepLetters } from '../../main/compose/shared-drafts/keep-letters.ts';
 import { createConnectedOperations } from '../../main/connected/connected-operations.ts';
 import { createGatewayMail } from '../../main/connected/gateway-mail.ts';
 import { orCancelled } from '../../main/kit/waiting/or-cancelled.ts';
@@ -117,13 +119,23 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       const answer = outside(async () => play(() => time.during(() => service.fetch(address, options)), ''));
       return options?.signal ? orCancelled(answer, options.signal) : answer;
     };
+    const dialogs = { open: async () => chosen, save: async () => undefined };
+    const storage = createDraftStorage({
+      load,
+      mutate,
+      dialogs,
+      attachmentStore,
+      syncOrigin: service.origin,
+      fetchImpl,
+    });
+    const keepLetters = createKeepLetters(storage);
     const { cloudMail, accountSync } = startSyncServices({
       load,
       mutate,
       origin: service.origin,
       fetchImpl,
       testConnection: async () => ({ ok: true }),
-      keepLetters: (...ending) => writing.keepLetters(...ending),
+      keepLetters,
     });
     const { remoteMail } = createMailboxRoutes({
       load,
@@ -139,21 +151,16 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
       onArrival() {},
     });
     const writing = createWriting({
-      load,
-      mutate,
+      storage,
       mail: { ...remoteMail, readAttachments: async () => [FORWARDED] },
-      attachmentStore,
+      dialogs,
       accountsChanged() {
         news += 1;
       },
       connectionTrouble: cloudMail.connectionTrouble,
       firstAnswer: cloudMail.firstAnswer,
-      dialogs: { open: async () => chosen, save: async () => undefined },
       notify: async () => {},
-      syncOrigin: service.origin,
-      fetchImpl,
     });
-    const { keepLetters, sharedDrafts } = writing;
     const { disconnectCloudMailbox } = createConnectedOperations({
       load,
       cloudMail,
@@ -165,7 +172,7 @@ export function createComputer(name: string, { service, servers, time, vaultKey 
 
     return {
       operations: writing.operations,
-      state: async () => sharedDrafts(await load()),
+      state: async () => writing.sharedDrafts(await load()),
       disconnect: (accountId: string) => disconnectCloudMailbox({ accountId }),
       async signOut() {
         cloudMail.cancel();

@@ -50,6 +50,16 @@ export function rememberRecipients(
   changeEntry(profile, accountId, { recipients: [...recipients.values()].slice(0, MAX_RECIPIENTS) });
 }
 
+/** Does the same in the background. On a full disk only the suggestions lack the recipients. */
+export async function noteRecipients(
+  mutate: ProfileStore['mutate'],
+  accountId: string,
+  accepted: readonly string[],
+): Promise<void> {
+  if (accepted.length === 0) return;
+  await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
+}
+
 export function keepAccountPreferences(profile: ProfileDocument): void {
   if (!profile.composePreferences) return;
   const isThere = (accountId: string) => profile.accounts.some(({ id }) => id === accountId);

@@ -11,7 +11,10 @@ import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
+import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createDraftAttachmentStore, unreadableFile } from './draft-attachments.ts';
+import { createLetterTurns } from './letter-turns.ts';
 import { createLocalDrafts } from './local-drafts.ts';
 
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
@@ -49,12 +52,15 @@ beforeEach(async () => {
 /** Starts the program anew with the files of the last run. */
 function startProgram() {
   const attachmentStore = createDraftAttachmentStore(join(folder, 'store'));
-  const localDrafts = createLocalDrafts({
+  const store: ProfileStore = {
     load: profile.load,
     mutate: async (change, onFailure) => {
       if (isDiskFull) throw new Error('disk full');
       return profile.mutate(change, onFailure);
     },
+  };
+  const attachments = createLetterAttachments({
+    ...store,
     dialogs: { open: async () => [join(folder, 'smeta.txt')] },
     attachmentStore: {
       ...attachmentStore,
@@ -64,6 +70,12 @@ function startProgram() {
         return attachmentStore.read(document, file);
       },
     },
+  });
+  const localDrafts = createLocalDrafts({
+    ...store,
+    attachments,
+    turns: createLetterTurns(),
+    sendThere: async () => undefined,
     accountsChanged: () => {},
     mail: {
       readAttachments: async () => [
@@ -86,7 +98,9 @@ function startProgram() {
   });
   return {
     ...localDrafts,
-    selectAttachments: localDrafts.attachments.select,
+    bringFiles: attachments.bringFiles,
+    selectAttachments: attachments.select,
+    releaseAttachments: attachments.release,
     async sendMessage({ draftId, ...input }: SendMessageInput) {
       return localDrafts.send({ ...input, draftId: draftId ?? (await localDrafts.saveDraft(input)).id });
     },
@@ -142,7 +156,7 @@ test('a changed or removed file must be attached again', async () => {
   const attachmentIds = [await pickFile(program)];
   await writeFile(join(folder, 'smeta.txt'), 'другое содержимое');
   await expect(program.saveDraft({ ...letter, attachmentIds })).rejects.toThrow('Размер файла изменился.');
-  program.attachments.release(attachmentIds);
+  program.releaseAttachments(attachmentIds);
   await expect(program.saveDraft({ ...letter, attachmentIds })).rejects.toThrow('Выберите вложение заново.');
 });
 

@@ -1,26 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { findChangedAccount } from '../../accounts/stored-account.ts';
+import { findAccount, findChangedAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../kit/input/input-text.ts';
-import { isUnreached } from '../../kit/unreached-server.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
+import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { createLeaving, type SendThere } from '../sending/leaving.ts';
-import { createLetterAttachments, type LetterFile } from '../sending/letter-attachments.ts';
+import type { LetterAttachments, LetterFile } from '../sending/letter-attachments.ts';
 import { createSentCopies } from '../sending/sent-copies.ts';
-import { assertStoreBudget, type DraftAttachmentStore, mayBeReadLater } from './draft-attachments.ts';
-import { createLetterTurns, type LetterTurns } from './letter-turns.ts';
+import { assertStoreBudget } from './draft-attachments.ts';
+import type { LetterTurns } from './letter-turns.ts';
 import { assertNotScheduled, draftOf, dropDraft, hasMoved, MOVED } from './profile-drafts.ts';
 import { draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 
 export type LocalDrafts = ReturnType<typeof createLocalDrafts>;
-/** Access to the letters of this computer for the modules that exchange them with the sync service. */
-export type LettersHere = Pick<ProfileStore, 'load' | 'mutate'> & {
-  localDrafts: LocalDrafts;
-  turns: LetterTurns;
-};
 
 /** The state of a shared draft when somebody begins to edit it on this computer. */
 type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'> & {
@@ -30,18 +24,15 @@ type BegunDraft = Pick<StoredDraft, 'attachments' | 'there'> & {
 
 export type LocalDraftsDependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
-  dialogs: Pick<FileDialogs, 'open'>;
-  attachmentStore: DraftAttachmentStore;
+  attachments: LetterAttachments;
+  turns: LetterTurns;
   accountsChanged: (accountId: string) => void;
-  turns?: LetterTurns;
-  sendThere?: SendThere;
+  sendThere: SendThere;
 };
 
 /** Saves, deletes and sends the drafts of this computer, with their attachments. */
 export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
-  const { load, mutate, mail, dialogs, attachmentStore, accountsChanged } = dependencies;
-  const { turns = createLetterTurns(), sendThere = async () => undefined } = dependencies;
-  const attachments = createLetterAttachments({ load, mutate, mail, dialogs, attachmentStore });
+  const { load, mutate, mail, attachments, turns, accountsChanged, sendThere } = dependencies;
   const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const leaving = createLeaving({ load, mutate, mail, attachments, sentCopies, turns, sendThere });
 
@@ -50,7 +41,7 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
     const id = input.id === undefined ? randomUUID() : inputText(input.id, 'черновик', 100);
     const accountId = inputText(input.accountId, 'почтовый аккаунт', 100);
     const content = draftContent(input);
-    const forwarded = await attachments.readForwarded(input.forward);
+    const forwarded = await readForwarded(input.forward);
     const draft = await attachments.mutate(async (profile, store) => {
       const previous = editableDraft(profile, id, accountId);
       const before = previous ?? begun;
@@ -89,18 +80,14 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
     return draft;
   }
 
-  /** Fetches the files of a draft that only the sync service has. Returns the ids of those that no longer exist. */
-  async function bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
-    const lost: string[] = [];
-    for (const file of attachments.ofDraft(draft)) {
-      try {
-        (await file.read()).fill(0);
-      } catch (error) {
-        if (isUnreached(error) || mayBeReadLater(error)) throw error;
-        lost.push(file.id);
-      }
-    }
-    return lost;
+  async function readForwarded(forward: DraftInput['forward']): Promise<LetterFile[]> {
+    if (!forward) return [];
+    const account = findAccount(await load(), forward.source.accountId);
+    requireCurrentMethodRef(account, forward.source);
+    const files = await mail.readAttachments(account, forward.source, forward.indices);
+    return files.map(({ filename, size, contentBase64 }) => {
+      return { id: randomUUID(), filename, size, read: async () => Buffer.from(contentBase64, 'base64') };
+    });
   }
 
   async function deleteDraft(id: string): Promise<void> {
@@ -112,8 +99,6 @@ export function createLocalDrafts(dependencies: LocalDraftsDependencies) {
   }
 
   return {
-    attachments,
-    bringFiles,
     saveDraft,
     deleteDraft,
     send: leaving.send,

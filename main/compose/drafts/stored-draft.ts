@@ -39,7 +39,8 @@ export type Sending =
   /** The text was separated from a letter that has been sent, or may have been. `departed` tells which, if known. */
   | { is: 'apart'; departed?: Departure };
 
-type Spot = { id: string /** Of the mailbox that the service keeps it for. */; connectionId: string };
+/** `connectionId` is the connection of the mailbox that the letter belongs to there. */
+type Spot = { id: string; connectionId: string };
 /** The sync service has the letter, or may have it. */
 export type KnownPlace = Spot & {
   is: 'known';

@@ -10,6 +10,7 @@ import type { OutgoingMessage } from '../../mail/mail-provider.ts';
 import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { createLetterTurns } from '../drafts/letter-turns.ts';
 import { createLocalDrafts } from '../drafts/local-drafts.ts';
+import { createLetterAttachments } from '../sending/letter-attachments.ts';
 import { createScheduledMail, doubtDueLetters } from './scheduled-mail.ts';
 
 const HOUR = 3_600_000;
@@ -43,10 +44,14 @@ function start() {
     return store.mutate(...change);
   };
   const turns = createLetterTurns();
+  const profile = { load: store.load, mutate };
+  const attachmentStore = createDraftAttachmentStore(tmpdir());
+  const dialogs = { open: async () => [] };
   const localDrafts = createLocalDrafts({
-    ...{ load: store.load, mutate, turns },
-    dialogs: { open: async () => [] },
-    attachmentStore: createDraftAttachmentStore(tmpdir()),
+    ...profile,
+    turns,
+    attachments: createLetterAttachments({ ...profile, dialogs, attachmentStore }),
+    sendThere: async () => undefined,
     accountsChanged: () => {},
     mail: {
       readAttachments: async () => [],

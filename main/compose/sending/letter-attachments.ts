@@ -8,17 +8,16 @@ import {
   MAX_ATTACHMENTS,
 } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { findAccount } from '../../accounts/stored-account.ts';
 import { readWholeFile } from '../../kit/files/read-whole-file.ts';
 import { secretBytes } from '../../kit/sealing/secret-bytes.ts';
+import { isUnreached } from '../../kit/unreached-server.ts';
 import { safeFilename } from '../../mail/letter/safe-filename.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
-import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import {
   attachmentReference,
   type DraftAttachmentStore,
+  mayBeReadLater,
   storedAttachments,
   totalSize,
 } from '../drafts/draft-attachments.ts';
@@ -36,16 +35,15 @@ export type StoreFiles = (files: readonly LetterFile[]) => Promise<DraftAttachme
 type Draft = { attachments?: readonly DraftAttachmentRef[] } | undefined;
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'readAttachments'>;
   dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore: DraftAttachmentStore;
 };
 
 export type LetterAttachments = ReturnType<typeof createLetterAttachments>;
 
-/** Reads the attachments of letters from drafts, from the disk and from letters on the server. */
+/** Reads the attachments of letters from drafts and from the disk. */
 export function createLetterAttachments(dependencies: Dependencies) {
-  const { load, mutate, mail, dialogs, attachmentStore } = dependencies;
+  const { load, mutate, dialogs, attachmentStore } = dependencies;
   /** Files that the user has chosen, until their letter is saved or sent. They are read only then. */
   const picks = new Map<string, LetterFile>();
 
@@ -78,14 +76,18 @@ export function createLetterAttachments(dependencies: Dependencies) {
       for (const id of readAttachmentIds(ids)) picks.delete(id);
     },
 
-    async readForwarded(forward: DraftInput['forward']): Promise<LetterFile[]> {
-      if (!forward) return [];
-      const account = findAccount(await load(), forward.source.accountId);
-      requireCurrentMethodRef(account, forward.source);
-      const files = await mail.readAttachments(account, forward.source, forward.indices);
-      return files.map(({ filename, size, contentBase64 }) => {
-        return { id: randomUUID(), filename, size, read: async () => Buffer.from(contentBase64, 'base64') };
-      });
+    /** Fetches the files of a draft that only the sync service has. Returns the ids of those that no longer exist. */
+    async bringFiles(draft: Draft): Promise<string[]> {
+      const lost: string[] = [];
+      for (const file of ofDraft(draft)) {
+        try {
+          (await file.read()).fill(0);
+        } catch (error) {
+          if (isUnreached(error) || mayBeReadLater(error)) throw error;
+          lost.push(file.id);
+        }
+      }
+      return lost;
     },
 
     /** Returns the attachments with the given ids in this order, or all of the draft, followed by the forwarded ones. */

@@ -3,11 +3,11 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/draft-attachments.ts';
 import { letterOf, type StoredDraft } from '../drafts/stored-draft.ts';
-import type { Letters } from './move-letter.ts';
+import type { DraftStorage } from './draft-storage.ts';
 import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
 /** Lists and restores the recovery copies of local drafts that have moved to the service. */
-export function createDraftRecovery({ load, mutate, turns, sessions }: Letters) {
+export function createDraftRecovery({ load, mutate, turns, sessions }: DraftStorage) {
   /** Returns whether the service has sent the letter since. A restored copy would be sent a second time. */
   function hasLeft(profile: ProfileDocument, { id, accountId }: StoredDraft): boolean {
     const session = sessions.select(profile);

@@ -5,9 +5,11 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import type { SyncSession } from '../../sync/session/sync-session.ts';
+import { noteRecipients } from '../drafts/compose-preferences.ts';
+import { typedRecipients } from '../drafts/stored-draft.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
-import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
+import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
@@ -45,9 +47,7 @@ export type DraftSession = {
   readonly ending: Set<string>;
 };
 
-type Dependencies = Pick<ProfileStore, 'load'> & {
-  /** Called when the service has sent a scheduled letter to all its recipients. */
-  onSent(accountId: string, letter: SharedDraftManifest): void;
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   syncOrigin: string;
   fetchImpl: typeof fetch;
 };
@@ -55,7 +55,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Keeps one session with the service, as long as the same person is signed in with the same key. */
-export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dependencies) {
+export function createDraftSessions({ load, mutate, syncOrigin, fetchImpl }: Dependencies) {
   const transport = createDraftTransport({ load, origin: syncOrigin, fetchImpl });
   let current: DraftSession | undefined;
   let last: DraftSession | undefined;
@@ -101,7 +101,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
     return session;
   }
 
-  /** Reports letters that were sent at their time. Only the last list still has their text. */
+  /** Remembers the recipients of letters that were sent at their time. Only the last list still has their text. */
   function rememberSent(
     session: DraftSession,
     schedules: SharedDraftSchedule[],
@@ -112,7 +112,7 @@ export function createDraftSessions({ load, syncOrigin, fetchImpl, onSent }: Dep
       if (state !== 'sent' || before === 'sent' || receipt?.rejectedCount) continue;
       const account = accountOfDrafts(profile, connectionId, session);
       const letter = session.drafts.get(draftId)?.content;
-      if (account && letter) onSent(account.id, letter);
+      if (account && letter) void noteRecipients(mutate, account.id, typedRecipients(letter));
     }
   }
 

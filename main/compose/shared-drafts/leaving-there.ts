@@ -7,7 +7,8 @@ import { requireSendable } from '../schedule/scheduled-mail.ts';
 import type { ScheduledSend } from '../sending/leaving.ts';
 import type { ScheduleVersion } from './draft-client.ts';
 import type { DraftSession } from './draft-session.ts';
-import type { Letters } from './move-letter.ts';
+import type { DraftStorage } from './draft-storage.ts';
+import type { LetterMoves } from './letter-moves.ts';
 import { placeFor, refusalOf, requireShown } from './next-step.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, SharedDraftError } from './shared-draft-error.ts';
@@ -16,9 +17,18 @@ import { accountOfDrafts, draftsConnection, isScheduledThere } from './shared-ma
 /** A letter that only the service has, as a window shows it. */
 export type SeenLetter = SendMessageInput & { draftId: string; revision: number };
 
+export type LeavingThereDependencies = DraftStorage & {
+  moves: LetterMoves;
+  /** Called when the page has to load the state again. */
+  accountsChanged: () => void;
+  /** Returns the problem of a mailbox's connection that keeps the service from sending, if there is one. */
+  connectionTrouble: (accountId: string) => Promise<Error | undefined>;
+};
+export type LeavingThere = ReturnType<typeof createLeavingThere>;
+
 /** Sends and schedules letters through the service, if that keeps the drafts of their mailbox. */
-export function createLeavingThere(dependencies: Letters) {
-  const { load, mutate, turns, sessions, letters, accountsChanged, connectionTrouble } = dependencies;
+export function createLeavingThere(dependencies: LeavingThereDependencies) {
+  const { load, mutate, turns, sessions, moves, accountsChanged, connectionTrouble } = dependencies;
 
   /** Replaces the refusal for a disconnected mailbox, which blames the recipients or another device. */
   async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
@@ -38,10 +48,10 @@ export function createLeavingThere(dependencies: Letters) {
     isUnattended = false,
   ): Promise<SharedDraftRecord | undefined> {
     const { there } = draft;
-    const found = await letters.bring(session, draft, place);
+    const found = await moves.bring(session, draft, place);
     if (!found.isOther) return found.record;
     const isElsewhere = there && there.connectionId !== place?.connectionId;
-    const own = isElsewhere ? undefined : await letters.separate(draft, found, place?.connectionId);
+    const own = isElsewhere ? undefined : await moves.separate(draft, found, place?.connectionId);
     if (!own || own.sending || isUnattended) throw unconfirmedSending();
     // From now on the user sees two drafts and decides which of them to send.
     if (there) throw new SharedDraftError('draft_conflict');
@@ -148,7 +158,7 @@ export function createLeavingThere(dependencies: Letters) {
       requireSendable(draft);
       const record = await bring(session, draft, place);
       if (!record) return false;
-      await letters.settle(session, draft, record);
+      await moves.settle(session, draft, record);
       await scheduleSeen(record.id, record.revision, sendAt);
       return true;
     },

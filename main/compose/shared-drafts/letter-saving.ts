@@ -2,9 +2,11 @@ import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { within } from '../../kit/waiting/within.ts';
 import type { Whereabouts } from '../drafts/letter-turns.ts';
+import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { draftOf } from '../drafts/profile-drafts.ts';
 import { noteLostFiles, placeOf, publicDraft } from '../drafts/stored-draft.ts';
-import type { Letters } from './move-letter.ts';
+import type { DraftStorage } from './draft-storage.ts';
+import type { LetterMoves } from './letter-moves.ts';
 import { departureOf, refusalOf, requireShown } from './next-step.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
@@ -13,12 +15,16 @@ import { publicSharedDraft } from './shared-draft-view.ts';
 const SAVE_WAIT_MS = 1_000;
 
 type Draft = DraftInput & { id: string };
-/** `onKept` is called when a draft has to be moved to the service later. */
-type Dependencies = Letters & { onKept: () => void };
+type Dependencies = DraftStorage & {
+  moves: LetterMoves;
+  localDrafts: Pick<LocalDrafts, 'saveDraft'>;
+  /** Called when a draft has to be moved to the service later. */
+  onKept: () => void;
+};
 
 /** Opens, saves and deletes letters. A text is saved on this computer before it moves to the service. */
 export function createLetterSaving(dependencies: Dependencies) {
-  const { load, sessions, letters, localDrafts, turns, onKept } = dependencies;
+  const { load, turns, attachments, sessions, moves, localDrafts, onKept } = dependencies;
 
   /** Creates the local draft for a letter that only the service has, or for a new one that will move there. */
   async function beginHere(input: Draft): Promise<PublicDraft> {
@@ -47,7 +53,7 @@ export function createLetterSaving(dependencies: Dependencies) {
           : ({ is: 'planned', id, connectionId } as const),
     };
     // Fetch the files of a copy now: another device may delete the original.
-    const lost = copyFrom && (await localDrafts.bringFiles(begun).catch(() => undefined));
+    const lost = copyFrom && (await attachments.bringFiles(begun).catch(() => undefined));
     if (lost) noteLostFiles(begun, lost);
     const draft = await localDrafts.saveDraft(input, { ...begun, isCopy: lost !== undefined });
     // The id may lead to another letter since an earlier conflict. From now on it means this draft.
@@ -57,7 +63,7 @@ export function createLetterSaving(dependencies: Dependencies) {
 
   /** Moves the draft to the service. What fails or takes too long goes on in the background. */
   async function moveSoon(id: string): Promise<Error | undefined> {
-    const moving = sessions.require().then((session) => turns.take(id, () => letters.move(session, id)));
+    const moving = sessions.require().then((session) => turns.take(id, () => moves.move(session, id)));
     return within(SAVE_WAIT_MS, moving).catch(() => undefined);
   }
 

@@ -15,7 +15,10 @@ export function ownedConnection(
   return isOwned ? cloudConnection?.id : undefined;
 }
 
-/** Returns the connection for the drafts of an account. Until the first list each mailbox may have one. */
+/**
+ * Returns the connection under which the service keeps the drafts of an account. Before the first list it isn't known
+ * which providers it keeps drafts for, so the connection of any mailbox is returned.
+ */
 export function draftsConnection(
   { accounts }: ProfileDocument,
   accountId: string,

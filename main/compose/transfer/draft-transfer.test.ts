@@ -31,8 +31,7 @@ function computer(name: string, profile: Partial<ProfileDocument>, shared: { id:
   const store = createProfileInMemory({ accounts: [{ ...anna, id: name }], ...profile });
   const attachmentStore = createDraftAttachmentStore(join(folder, name));
   const dialogs = { save: async () => chosen, open: async () => [chosen] };
-  const mail = { readAttachments: async () => [] };
-  const attachments = createLetterAttachments({ ...store, mail, dialogs, attachmentStore });
+  const attachments = createLetterAttachments({ ...store, dialogs, attachmentStore });
   return {
     store,
     attachmentStore,

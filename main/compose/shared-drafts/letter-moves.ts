@@ -6,7 +6,6 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { serviceNow } from '../../sync/service/service-clock.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
 import type { Whereabouts } from '../drafts/letter-turns.ts';
-import type { LettersHere } from '../drafts/local-drafts.ts';
 import {
   changeDraft,
   draftOf,
@@ -25,7 +24,8 @@ import {
   type StoredDraft,
 } from '../drafts/stored-draft.ts';
 import { stopTransfer } from '../schedule/cloud-transfer.ts';
-import { type DraftSession, type DraftSessions, noteChange } from './draft-session.ts';
+import { type DraftSession, noteChange } from './draft-session.ts';
+import type { DraftStorage } from './draft-storage.ts';
 import { departureOf, isChangedThere, isOutdated, nextStep, refusalOf } from './next-step.ts';
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
@@ -40,18 +40,10 @@ const MAX_WRITINGS = 20;
 /** `isOther`: another device has changed the letter on the service, so nothing was done there. */
 type Found = { isOther: boolean; record?: SharedDraftRecord | undefined };
 
-/** Everything that the letters of this computer and of the service are reached through. */
-export type Letters = LettersHere & {
-  sessions: DraftSessions;
-  letters: ReturnType<typeof createLetterMoves>;
-  /** Called when the page has to load the state again. */
-  accountsChanged: () => void;
-  /** Returns the problem of a mailbox's connection that keeps the service from sending, if there is one. */
-  connectionTrouble: (accountId: string) => Promise<Error | undefined>;
-};
+export type LetterMoves = ReturnType<typeof createLetterMoves>;
 
 /** Moves letters between this computer and the service. Callers hold the turn of the letter. */
-export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersHere) {
+export function createLetterMoves({ load, mutate, turns, attachments }: Omit<DraftStorage, 'sessions'>) {
   async function storeText(session: DraftSession, draft: StoredDraft, planned: Place): Promise<Found> {
     const { id, connectionId } = planned;
     const place = draft.there?.id === id ? draft.there : planned;
@@ -59,10 +51,10 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     const record = await session.client.find(id);
     const { revision = 0, writing, content: known } = record ?? {};
     const migrationId = known?.migrationId ?? (isMigration ? id : undefined);
-    const { attachments, ...letter } = publicDraft(draft, await load());
+    const { attachments: files, ...letter } = publicDraft(draft, await load());
     const content: SharedDraftManifest = {
       ...draftContent(letter),
-      attachments,
+      attachments: files,
       ...(migrationId !== undefined && { migrationId }),
     };
     if (record?.connectionId === connectionId && sameJson(content, known)) return { isOther: false, record };
@@ -73,7 +65,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       connectionId,
       baseRevision: revision,
       content,
-      files: localDrafts.attachments.ofDraft(draft).filter((file) => !isThere(file.id)),
+      files: attachments.ofDraft(draft).filter((file) => !isThere(file.id)),
       isMigration,
       async onSealed(sealed) {
         const writings = [...(knownPlace(place)?.writings ?? []), sealed].slice(-MAX_WRITINGS);
@@ -99,7 +91,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
       if (there && there.connectionId !== place?.connectionId) {
         const record = there.is === 'known' ? await session.client.find(there.id) : undefined;
         if (isChangedThere(there, record)) return { isOther: true, record };
-        await localDrafts.bringFiles(draft);
+        await attachments.bringFiles(draft);
         if (record) await session.client.remove(record);
         await changeDraft(mutate, { id: draft.id }, (own, profile) => leavePlace(profile, own));
       }
@@ -126,7 +118,7 @@ export function createLetterMoves({ load, mutate, localDrafts, turns }: LettersH
     connectionId?: string,
   ): Promise<StoredDraft | undefined> {
     const { id: formerId, there } = draft;
-    const lost = await localDrafts.bringFiles(draft);
+    const lost = await attachments.bringFiles(draft);
     const id = randomUUID();
     await changeDraft(mutate, draft, (own, profile) => {
       // The record there now belongs to another letter, which this one must not remove.

@@ -3,19 +3,28 @@ import { createGrowingPauses } from '../../kit/waiting/growing-pauses.ts';
 import { createPeriodicLoop } from '../../kit/waiting/periodic-loop.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session/session-keeper.ts';
+import type { LocalDrafts } from '../drafts/local-drafts.ts';
 import { changeDraft, draftOf, dropDraft, scheduleOf } from '../drafts/profile-drafts.ts';
 import { knownPlace, noteLostFiles, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
-import type { Letters } from './move-letter.ts';
+import type { DraftStorage } from './draft-storage.ts';
+import type { LetterMoves } from './letter-moves.ts';
 import { isLeftOver, nextStep, type Step } from './next-step.ts';
 
 const PASS_SPACING_MS = 30_000;
 /** The longest pause between two tries to settle a letter that fails again and again. */
 const LONGEST_PAUSE_MS = 15 * 60_000;
 
+type Dependencies = DraftStorage & {
+  moves: LetterMoves;
+  localDrafts: Pick<LocalDrafts, 'isSending'>;
+  /** Called when the page has to load the state again. */
+  accountsChanged: () => void;
+};
+
 /** Takes the next step of every letter in the background. Removes sent and deleted ones from the service. */
-export function createLetterPass(dependencies: Letters) {
-  const { load, mutate, localDrafts, turns, sessions, letters, accountsChanged } = dependencies;
+export function createBackgroundMoves(dependencies: Dependencies) {
+  const { load, mutate, turns, attachments, sessions, moves, localDrafts, accountsChanged } = dependencies;
   /** Drafts that stay here and have all their files. */
   const complete = new Set<string>();
   /** The pauses grow, because each try may transfer all files of the draft. */
@@ -28,11 +37,11 @@ export function createLetterPass(dependencies: Letters) {
   }
 
   async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<unknown> {
-    if (step.does === 'move') return letters.move(session, draft.id);
-    if (step.does === 'separate') return letters.separate(draft, { record: step.record, isOther: true });
+    if (step.does === 'move') return moves.move(session, draft.id);
+    if (step.does === 'separate') return moves.separate(draft, { record: step.record, isOther: true });
     const isSettled = step.does === 'ask' && (await settleSending(session, draft));
     if (isSettled || complete.has(draft.id)) return undefined;
-    const lost = await localDrafts.bringFiles(draft);
+    const lost = await attachments.bringFiles(draft);
     complete.add(draft.id);
     return lost.length > 0 && changeDraft(mutate, { id: draft.id }, (own) => noteLostFiles(own, lost));
   }

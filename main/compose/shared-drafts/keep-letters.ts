@@ -6,7 +6,7 @@ import { scheduleOf } from '../drafts/profile-drafts.ts';
 import { placeOf, type StoredDraft } from '../drafts/stored-draft.ts';
 import { scheduledItem } from '../schedule/scheduled-mail.ts';
 import { type DraftSession, NOT_LISTED } from './draft-session.ts';
-import type { Letters } from './move-letter.ts';
+import type { DraftStorage } from './draft-storage.ts';
 import { isChangedThere } from './next-step.ts';
 import { type SharedDraftRecord, writtenAt } from './shared-draft.ts';
 import { ownedConnection } from './shared-mailboxes.ts';
@@ -25,7 +25,7 @@ type Ending = {
 export type KeepLetters = ReturnType<typeof createKeepLetters>;
 
 /** Copies letters to this computer before it can no longer list them. */
-export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }: Letters) {
+export function createKeepLetters({ load, mutate, sessions, attachments, turns }: DraftStorage) {
   /** Copies a letter of the service to this computer. If both have changed, the copy stands beside the draft. */
   function takeHome(profile: ProfileDocument, record: SharedDraftRecord): StoredDraft | undefined {
     const { id, connectionId, content, state } = record;
@@ -53,7 +53,7 @@ export function createKeepLetters({ load, mutate, sessions, localDrafts, turns }
   async function bringFiles(records: readonly SharedDraftRecord[]): Promise<void> {
     for (const { content } of records) {
       // Without a network only the names of the files are kept. Their content comes after the next sign-in.
-      if (content?.attachments.length) await localDrafts.bringFiles(content).catch(() => {});
+      if (content?.attachments.length) await attachments.bringFiles(content).catch(() => {});
     }
   }
 
