@@ -212,6 +212,17 @@ const CASES: { letter: string; steps: string; leaves?: string; stays?: string }[
     stays: '1',
   },
   {
+    letter: 'the same, connected anew and sent by that computer',
+    steps:
+      'B looks; A writes; A schedules; B disconnects; A waits; A connects; B takes back; B waits; B sends; A waits',
+    leaves: '1',
+  },
+  {
+    letter: 'refused at its time, and another computer sends it',
+    steps: 'A writes; A schedules; A waits an hour (server: refuses); B waits; B sends; A waits',
+    leaves: '1',
+  },
+  {
     letter: 'in a mailbox that is to be disconnected while the disk is full',
     steps: 'A writes; A fills its disk; A disconnects for good; A is restarted',
     stays: '1',

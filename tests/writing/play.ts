@@ -234,7 +234,7 @@ export async function playLetters(steps: readonly Step[]) {
 /** Returns the numbers of the texts that can still be read: once if all computers agree, otherwise for each. */
 function whatStays(screens: readonly Screen[]): string {
   const shown = screens.map(({ drafts, schedule }) => {
-    const inTrouble = schedule.filter(({ status }) => status === 'attention');
+    const inTrouble = schedule.filter(({ status }) => status === 'attention' || status === 'rejected');
     const texts = [...drafts.map(({ text }) => text), ...inTrouble.map(({ subject }) => subject)];
     return texts.map(numberOf).toSorted().join(', ');
   });

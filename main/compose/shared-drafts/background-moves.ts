@@ -10,6 +10,7 @@ import type { DraftSession } from './draft-session.ts';
 import type { DraftStorage } from './draft-storage.ts';
 import type { LetterMoves } from './letter-moves.ts';
 import { isLeftOver, nextStep, type Step } from './next-step.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 
 const PASS_SPACING_MS = 30_000;
 /** The longest pause between two tries to settle a letter that fails again and again. */
@@ -39,6 +40,9 @@ export function createBackgroundMoves(dependencies: Dependencies) {
   async function take(session: DraftSession, draft: StoredDraft, step: Step): Promise<unknown> {
     if (step.does === 'move') return moves.move(session, draft.id);
     if (step.does === 'separate') return moves.separate(draft, { record: step.record, isOther: true });
+    if (step.does === 'end') {
+      return changeDraft(mutate, draft, (own, profile) => endSent(profile, own, step.record));
+    }
     const isSettled = step.does === 'ask' && (await settleSending(session, draft));
     if (isSettled || complete.has(draft.id)) return undefined;
     const lost = await attachments.bringFiles(draft);
@@ -54,11 +58,14 @@ export function createBackgroundMoves(dependencies: Dependencies) {
     if (!isEnded || record.revision !== known?.revision) return false;
     return changeDraft(mutate, draft, (own, profile) => {
       delete own.sending;
-      if (record.state !== 'sent') return;
-      dropDraft(profile, own.id);
-      // The next save of an open composer would otherwise begin a new letter, sent without a question.
-      turns.moved(own.id, { id: record.id, revision: record.revision });
+      if (record.state === 'sent') endSent(profile, own, record);
     });
+  }
+
+  function endSent(profile: ProfileDocument, own: StoredDraft, { id, revision }: SharedDraftRecord): void {
+    dropDraft(profile, own.id);
+    // The next save of an open composer would otherwise begin a new letter, sent without a question.
+    turns.moved(own.id, { id, revision });
   }
 
   /** Removes letters that were sent or deleted here. Otherwise they would come back and could be sent again. */

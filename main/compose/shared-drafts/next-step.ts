@@ -24,6 +24,8 @@ export type Step =
   | { does: 'move'; place: Place; item: ScheduledMailItem | undefined }
   /** It is sent from another mailbox now, and another device has changed the text there: they are two letters. */
   | { does: 'separate'; record: SharedDraftRecord }
+  /** Another device has sent it, after its schedule had failed: nothing of it is left to do here. */
+  | { does: 'end'; record: SharedDraftRecord }
   /** It stays here, with all its files: another device may delete the letter on the service. */
   | { does: 'stay' };
 
@@ -37,6 +39,7 @@ export function nextStep(
   const move = moveOf(profile, draft, session);
   if (move || !there) return move;
   const record = session.drafts.get(there.id);
+  if (record?.state === 'sent' && !sending && isOutdated(draft, record)) return { does: 'end', record };
   const isOther = record?.state === 'draft' && !sending && isChangedThere(there, record);
   return isOther ? { does: 'separate', record } : { does: 'stay' };
 }

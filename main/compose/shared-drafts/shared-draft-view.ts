@@ -68,7 +68,8 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
   return session.schedules
     .filter(({ operationId, draftId, state }) => {
       const isOver = state === 'cancelled' || state === 'rejected';
-      return !onTheWay.has(operationId) && !(isOver && here.has(draftId));
+      const isSentSince = state === 'rejected' && session.drafts.get(draftId)?.state === 'sent';
+      return !onTheWay.has(operationId) && !(isOver && here.has(draftId)) && !isSentSince;
     })
     .map((job) => {
       const { connectionId, state, receipt, ...known } = job;
