@@ -374,12 +374,14 @@ test('an accounts file can be opened on another computer, but only with its pass
   );
   expect(await other.applyTransfer(keep)).toEqual({ added: 1, replaced: 0, kept: 1 });
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
-  // The user chooses the account in the file, whether the old server still answers or none does.
+  // The account in the file may be old: its sign-in is taken only once its mail server has accepted it.
   for (const isSilent of [false, true]) {
-    const third = computer({ accounts: [mailbox('b')] }, Object.assign(createMailDoors(), { isSilent }));
+    const own = mailbox('b', { displayName: 'Другой', password: 'новый' });
+    const third = computer({ accounts: [own] }, Object.assign(createMailDoors(), { isSilent }));
     const { id = '' } = (await third.importVault({ passphrase })) ?? {};
     await third.applyTransfer({ id, replaceEmails: ['b@mail.ru'] });
-    expect((await third.store.load()).accounts[0]).toMatchObject({ imap });
+    const signIn = isSilent ? own : mailbox('b', { imap });
+    expect((await third.store.load()).accounts[0]).toMatchObject({ ...signIn, displayName: 'b' });
   }
 
   expect(await computer({}).exportVault({ passphrase })).toBe(true);

@@ -62,15 +62,11 @@ export function createTransfer(context: AccountSyncContext) {
     throw staleTransfer();
   }
 
-  /** The copy may contain an outdated password. If the mail server doesn't answer, the next sync asks it again. */
-  async function withWorkingSignIn(
-    { key, account }: TransferEntry,
-    remote?: PulledCopy,
-  ): Promise<MailAccount> {
+  /** The incoming password may be outdated, so that of this computer stays until the mail server has accepted the other. */
+  async function withWorkingSignIn({ key, account }: TransferEntry): Promise<MailAccount> {
     const ours = (await load()).accounts.find(({ email }) => email.toLowerCase() === key);
     if (!ours || isSetUpAlike(withLookOf(ours, account), account)) return account;
-    const signIn = await chooseSignIn(ours, account, true);
-    return withLookOf(signIn ?? (remote ? ours : account), account);
+    return withLookOf((await chooseSignIn(ours, account, true)) ?? ours, account);
   }
 
   return {
@@ -120,7 +116,7 @@ export function createTransfer(context: AccountSyncContext) {
       const sections = applySettings ? transfer.incomingSettings.map(([address]) => sectionOf(address)) : [];
       const replaced = transfer.entries.filter(({ account }) => replaceEmails.includes(account.email));
       const replacing = await Promise.all(
-        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry, transfer.remote)] as const),
+        replaced.map(async (entry) => [entry.key, await withWorkingSignIn(entry)] as const),
       );
       const result = await mutate((profile) => {
         if (preview.current() !== transfer) throw staleTransfer();
