@@ -3,75 +3,17 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
-import { openTestArchive, type TestArchive } from '../tests/archive/test-archive.ts';
-import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
+import { openTestArchive } from '../tests/archive/test-archive.ts';
+import { controllerOn, vaultInMemory } from '../tests/controller-on.ts';
 import { connectMailbox } from '../tests/sync-service/connections.ts';
-import { createSyncService, type SyncService } from '../tests/sync-service/sync-service.ts';
+import { createSyncService } from '../tests/sync-service/sync-service.ts';
 import { testAccount } from '../tests/test-account.ts';
-import { createVault, type Vault } from './accounts/vault.ts';
 import type { VaultData } from './accounts/vault-data.ts';
-import { createMailArchive } from './archive/store/create-mail-archive.ts';
-import { createOfflineMail } from './archive/store/offline-mail.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
-import { createController } from './controller.ts';
 
 afterEach(() => {
   vi.useRealTimers();
 });
-
-function controllerOn(
-  { archive, directory }: TestArchive,
-  { read, write, exists = async () => true }: Pick<Vault, 'read' | 'write'> & Partial<Pick<Vault, 'exists'>>,
-  service?: SyncService,
-  snapshotChanged: Parameters<typeof createController>[0]['snapshotChanged'] = () => {},
-) {
-  const vaultAt = (name: string) =>
-    createVault({ path: join(directory, `${name}.vault`), secrets: createSecretsInMemory() });
-  return createController({
-    vault: { read, write, exists, clear: async () => {}, removeDamaged: async () => {} },
-    draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
-    archive,
-    gmailArchive: createMailArchive({
-      directory: join(directory, 'gmail'),
-      secrets: createSecretsInMemory(),
-    }),
-    offlineMail: createOfflineMail({
-      file: join(directory, 'offline.vault'),
-      secrets: createSecretsInMemory(),
-    }),
-    gmailIndex: ':memory:',
-    calendarVault: vaultAt('calendar'),
-    googleCalendar: {
-      vault: vaultAt('google-calendar'),
-      cacheVault: vaultAt('google-calendar-cache'),
-      gmailClientIds: [],
-    },
-    secrets: createSecretsInMemory(),
-    version: '1.0.0',
-    tellsReleases: false,
-    notices: {
-      supported: async () => false,
-      isEnding: () => false,
-      showNewMail: async () => {},
-      showAdvice: async () => {},
-      showReminder: async () => {},
-      showProductNotification: async () => {},
-    },
-    updates: {
-      getUpdateStatus: async () => ({ version: '1.0.0', enabled: false }),
-      checkForUpdate: async () => null,
-      installUpdate: async () => {},
-    },
-    dialogs: { open: async () => [], save: async () => undefined },
-    clipboard: { writeText: async () => {} },
-    openAddress: async () => {},
-    oauthEnv: {},
-    accountsChanged: () => {},
-    snapshotChanged,
-    archiveChanged: () => {},
-    ...(service && { syncOrigin: service.origin, fetchImpl: service.fetch }),
-  });
-}
 
 test('only the page asks for a locked keyring, and background work starts once it is unlocked', async () => {
   await using test = await openTestArchive();
@@ -161,17 +103,6 @@ test('draft attachments are kept if the profile is missing, and deleted if it ha
   await start(true);
   expect(await readdir(files)).toHaveLength(0);
 });
-
-function vaultInMemory(): Pick<Vault, 'read' | 'write'> {
-  let document: VaultData = { accounts: [] };
-  return {
-    read: async () => document,
-    async write(next) {
-      document = next;
-      return { ok: true };
-    },
-  };
-}
 
 test('the sync service is asked while the window opens, then not until the first list has loaded', async () => {
   const service = createSyncService();

@@ -412,6 +412,7 @@ export function createController(options: ControllerOptions): Controller {
         offlineMail,
         archiveSync,
         clearRemovedArchives: accountRemoval.clearRemovedArchives,
+        forgetRefusedSignIns: () => connections.refused.forgetAll(),
       }),
       createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       writing.operations,

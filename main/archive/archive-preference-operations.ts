@@ -17,10 +17,12 @@ type Dependencies = ProfileStore & {
   archiveSync: Pick<MailArchiveWorker, 'status' | 'wake'>;
   /** Deletes the remaining local data of removed accounts. */
   clearRemovedArchives: () => Promise<void>;
+  /** Lets passwords be tried again that servers have refused. */
+  forgetRefusedSignIns: () => void;
 };
 
 export function createArchivePreferenceOperations(dependencies: Dependencies) {
-  const { load, mutate, offlineMail, archiveSync, clearRemovedArchives } = dependencies;
+  const { load, mutate, offlineMail, archiveSync, clearRemovedArchives, forgetRefusedSignIns } = dependencies;
   return {
     async setOfflineReading(enabled) {
       if (typeof enabled !== 'boolean') throw new UserError('Некорректная настройка офлайн-чтения.');
@@ -44,6 +46,7 @@ export function createArchivePreferenceOperations(dependencies: Dependencies) {
     },
     getMailArchiveStatus: () => archiveSync.status(),
     async retryMailArchive() {
+      forgetRefusedSignIns();
       archiveSync.wake(undefined, undefined, { retryFailures: true });
       clearRemovedArchives().catch(() => {});
     },

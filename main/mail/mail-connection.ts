@@ -80,6 +80,7 @@ export async function withClient<Result>(
       return result;
     } catch (error) {
       const refusal = refusalOf(error);
+      if (refusal === 'sign-in') context.connections.refused.note(settings, error);
       // If the operation itself fails or the server refuses a command, the connection can still be used.
       giveBack(refusal === undefined ? error instanceof UserError : refusal !== 'sign-in');
       const isLost = refusal === 'sign-in' || !client.isOpen;
@@ -107,7 +108,9 @@ export async function withNewClient<Result>(
     return await closedBy(signal, client, async () => {
       await client.connect();
       signal?.throwIfAborted();
-      return operation(client, direct);
+      const result = await operation(client, direct);
+      context.connections.refused.note(settings);
+      return result;
     });
   } catch (error) {
     signal?.throwIfAborted();

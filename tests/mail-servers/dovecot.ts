@@ -106,6 +106,8 @@ export async function startDovecot(options: {
     stop,
     close,
     [Symbol.asyncDispose]: close,
+    /** The passwords and tokens that it has refused, in their order. */
+    refusedSignIns: signInCheck.refused,
     /** Returns the server's log, for example to see why it refused something. */
     log,
     createFolder,

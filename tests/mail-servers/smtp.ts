@@ -40,6 +40,8 @@ export async function startSmtp(options: {
     onMessage: 'accept' as 'accept' | 'refuse' | 'drop' | 'hang' | 'drip',
     refusedRecipients: new Set<string>(),
     received: [] as SentMail[],
+    /** How often it has refused a password or token. */
+    refusedSignIns: 0,
   };
 
   const server = new SMTPServer({
@@ -57,7 +59,10 @@ export async function startSmtp(options: {
         return user.password === password;
       });
       if (known && username) callback(null, { user: username });
-      else callback(refusal(535, 'Authentication credentials invalid'));
+      else {
+        behaviour.refusedSignIns += 1;
+        callback(refusal(535, 'Authentication credentials invalid'));
+      }
     },
     onRcptTo({ address }, _session, callback) {
       const refused = behaviour.refusedRecipients.has(address);

@@ -2,7 +2,7 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/input/mail-input.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { type DirectAccount, directAccount, noteAccessFailure } from '../mail-connection.ts';
+import { credentials, type DirectAccount, directAccount, noteAccessFailure } from '../mail-connection.ts';
 import type { Delivery, OutgoingMessage } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
@@ -28,11 +28,13 @@ export async function sendMessage(
   const { messageId, raw: source } = letter;
   if (message.onceAs !== undefined) await requireUnsent(context, account, messageId, message, signal);
   const ownCopy = ownCopyOf(account);
-  const recipients = await deliver(context, account, letter, signal).catch(async (error: unknown) => {
-    const mayBeProved = error instanceof UnconfirmedDelivery && ownCopy !== 'never';
-    if (mayBeProved && (await hasOwnCopy(context, account, messageId, signal))) return undefined;
-    throw error;
-  });
+  const recipients = await deliver(context, account, letter, message, signal).catch(
+    async (error: unknown) => {
+      const mayBeProved = error instanceof UnconfirmedDelivery && ownCopy !== 'never';
+      if (mayBeProved && (await hasOwnCopy(context, account, messageId, signal))) return undefined;
+      throw error;
+    },
+  );
   // The answer was lost, so it isn't known which recipients the server has refused.
   if (!recipients) return { messageId, accepted: [], rejected: [], sentCopySaved: true };
   if (ownCopy === 'at once') return { messageId, ...recipients, sentCopySaved: true };
@@ -44,6 +46,7 @@ async function deliver(
   context: MailServiceContext,
   account: DirectAccount,
   { raw, messageId, recipients }: OutgoingLetter,
+  { isUnattended }: OutgoingMessage,
   signal?: AbortSignal,
 ): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
   let handedOver = 'nothing' as HandedOver;
@@ -56,6 +59,9 @@ async function deliver(
   try {
     // Kept for the error handling, which reports a token that the server has refused.
     if (account.oauth) token = await context.getAccessToken(account);
+    const { refused } = context.connections;
+    const login = { ...account.smtp, auth: await credentials(context, account, token) };
+    if (isUnattended) refused.check(login);
     const transport = await smtpTransport(context, account, token, connecting.signal);
     followHandOver(transport, (state) => {
       handedOver = state;
@@ -67,7 +73,11 @@ async function deliver(
         raw: bytesAsStream(raw),
         messageId,
       });
+      refused.note(login);
       return { accepted: addressTexts(accepted), rejected: addressTexts(rejected) };
+    } catch (error) {
+      refused.note(login, error);
+      throw error;
     } finally {
       transport.close();
     }

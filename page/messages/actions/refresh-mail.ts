@@ -14,17 +14,27 @@ export function followsSavedFolder({ get }: WorkspaceCore): boolean {
 export function createRefreshMail(workspace: WorkspaceBase, feed: MessageFeed) {
   const { get, set, reporting, reloadFolders, refreshStateSnapshot } = workspace;
 
+  /** Called before the list is loaded, because it also lets passwords be tried again that servers have refused. */
+  const retryServers = async () => window.velmora && requireDesktopBridge().retryMailArchive();
+
   async function refreshMail(): Promise<void> {
     set({ errorText: '' });
+    const retried = retryServers();
     feed.refreshForUser();
     if (get().scope.accountId) reloadFolders();
     await reporting(
       (async () => {
-        if (window.velmora) await requireDesktopBridge().retryMailArchive();
+        await retried;
         if (followsSavedFolder(workspace) && !get().savedSearchWork) await refreshStateSnapshot();
       })(),
     );
   }
 
-  return { refreshMail };
+  async function retryMail(): Promise<void> {
+    const retried = retryServers();
+    feed.retry();
+    await reporting(retried);
+  }
+
+  return { refreshMail, retryMail };
 }

@@ -31,7 +31,7 @@ export function ListStatus() {
             alert
             action="Повторить"
             disabled={feed.loading || feed.refreshing || feed.loadingMore}
-            onAction={() => workspace.messages.feed.retry()}
+            onAction={() => workspace.messages.retryMail()}
           >
             {text}
           </StatusLine>

@@ -35,6 +35,7 @@ export async function startDovecot(options: Parameters<typeof start>[0]): Promis
     stop: told('stop'),
     close,
     [Symbol.asyncDispose]: close,
+    refusedSignIns: signInCheck.refused,
     log: told('log'),
     createFolder: told('createFolder'),
     addMessages: told('addMessages'),

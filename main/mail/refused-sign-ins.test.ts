@@ -1,0 +1,85 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
+import { controllerOn, vaultInMemory } from '../../tests/controller-on.ts';
+import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startSmtp } from '../../tests/mail-servers/smtp.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { testDraft } from '../../tests/test-draft.ts';
+import { RefusedSignIns } from './refused-sign-ins.ts';
+
+const user = { email: 'anna@velmora.test', password: 'старый' };
+const changed = { ...user, password: 'новый' };
+
+test('a password that was changed at the provider is tried once, until the new one is saved', async () => {
+  await using imap = await startDovecot({ users: [changed] });
+  await using smtp = await startSmtp({ users: [changed] });
+  await imap.addMessages(user.email, 'INBOX', [{ source: 'Subject: Смета\r\n\r\nТекст\r\n' }]);
+  await using computer = await openTestArchive();
+  const account = testAccount(user, imap, smtp);
+  const rule = { id: 'r', accountId: account.id, from: 'boris', subject: '', enabled: true, action: 'read' };
+  const sendAt = new Date(Date.now() - 60_000).toISOString();
+  const letter = testDraft('a', { accountId: account.id });
+  const scheduled = { draftId: 'a', accountId: account.id, subject: '', sendAt, status: 'pending' };
+  const controller = controllerOn(
+    computer,
+    vaultInMemory({
+      accounts: [account],
+      mailRules: [rule],
+      notificationPreferences: { accountIds: [account.id] },
+      drafts: [letter],
+      scheduledMail: [scheduled],
+    } as Parameters<typeof vaultInMemory>[0]),
+  );
+  const { operations } = controller;
+  const list = () => operations.listMessages({ folder: 'INBOX', preferLive: true, cursor: {} });
+  await operations.getState();
+  controller.start();
+  await operations.updateMessage({
+    accountId: account.id,
+    folder: 'INBOX',
+    uid: 1,
+    uidValidity: '1',
+    read: true,
+  });
+  for (let look = 0; look < 5; look += 1) {
+    await Promise.allSettled([list(), operations.listFolders(account.id), controller.resume()]);
+  }
+  await expect.poll(operations.listScheduledMail).toMatchObject([{ status: 'attention' }]);
+  expect([imap.refusedSignIns, smtp.refusedSignIns]).toEqual([['старый'], 0]);
+
+  await operations.retryMailArchive();
+  expect((await list()).errors).toMatchObject([{ message: expect.stringContaining('отклонил вход') }]);
+  expect(imap.refusedSignIns).toHaveLength(2);
+
+  await operations.updateAccount({ id: account.id, password: changed.password });
+  expect((await list()).messages).toMatchObject([{ subject: 'Смета' }]);
+  await controller.resume();
+  await expect.poll(() => smtp.received.length).toBe(1);
+  expect([imap.refusedSignIns.length, smtp.refusedSignIns]).toEqual([2, 0]);
+  await controller.stop();
+});
+
+test('after a limit on sign-ins the server is tried again soon, then ever more rarely, and at once if the user asks', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const refused = new RefusedSignIns();
+  const signIn = { host: 'imap.velmora.test', port: 993, auth: { user: 'anna', pass: 'secret' } };
+  const limit = { refusal: 'for now' };
+  const isTried = () => {
+    try {
+      refused.check(signIn);
+      refused.note(signIn, limit);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  const triedAt: number[] = [];
+  for (let second = 0; second <= 3_600; second += 10) {
+    if (isTried()) triedAt.push(second);
+    vi.setSystemTime(Date.now() + 10_000);
+  }
+  expect(triedAt).toEqual([0, 30, 90, 210, 450, 930, 1830, 2730]);
+  refused.forgetAll();
+  expect(isTried()).toBe(true);
+});
