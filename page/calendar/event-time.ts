@@ -1,13 +1,14 @@
 import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { toLocalDateTimeInput } from '../kit/controls/local-date-time.ts';
+import { dateFormat } from '../kit/date-format.ts';
 import { addDays, localDay } from './months.ts';
 
-const AGENDA_DAY = new Intl.DateTimeFormat('ru', { weekday: 'short', day: 'numeric', month: 'long' });
-const TIME = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' });
+const writeDay = dateFormat({ weekday: 'short', day: 'numeric', month: 'long' });
+const writeTime = dateFormat({ hour: '2-digit', minute: '2-digit' });
 
 type EventTime = Pick<CalendarEvent, 'start' | 'end' | 'allDay'>;
 
-export const formatAgendaDay = (day: string): string => AGENDA_DAY.format(new Date(`${day}T12:00:00`));
+export const formatAgendaDay = (day: string): string => writeDay(new Date(`${day}T12:00:00`));
 
 export function formatEventTimeRange({ start, end, allDay }: EventTime): string {
   if (allDay) {
@@ -15,7 +16,7 @@ export function formatEventTimeRange({ start, end, allDay }: EventTime): string 
     return lastDay === start ? 'Весь день' : `Весь день · до ${formatAgendaDay(lastDay)}`;
   }
   const [from, to] = [new Date(start), new Date(end)];
-  const [fromTime, toTime] = [TIME.format(from), TIME.format(to)];
+  const [fromTime, toTime] = [writeTime(from), writeTime(to)];
   const lastDay = localDay(to);
   if (localDay(from) !== lastDay) return `${fromTime} — ${formatAgendaDay(lastDay)}, ${toTime}`;
   return fromTime === toTime ? fromTime : `${fromTime}–${toTime}`;

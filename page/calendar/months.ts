@@ -1,14 +1,15 @@
 import { toLocalDateTimeInput } from '../kit/controls/local-date-time.ts';
+import { dateFormat } from '../kit/date-format.ts';
 
 /** The supported range of months, as "YYYY-MM". */
 export const FIRST_MONTH = '1900-01';
 export const LAST_MONTH = '2200-12';
 
-const MONTH_NAME = new Intl.DateTimeFormat('ru', { month: 'long', year: 'numeric' });
+const writeMonth = dateFormat({ month: 'long', year: 'numeric' });
 
 export const localDay = (date: Date): string => toLocalDateTimeInput(date).slice(0, 10);
 export const currentMonth = (): string => localDay(new Date()).slice(0, 7);
-export const formatMonth = (month: string): string => MONTH_NAME.format(monthStartNoon(month));
+export const formatMonth = (month: string): string => writeMonth(monthStartNoon(month));
 
 /** The day of a date, or the local day of an instant. */
 export const dayOf = (value: string): string => (value.length === 10 ? value : localDay(new Date(value)));

@@ -1,12 +1,13 @@
 import { cutText } from '../../shared/text.ts';
+import { dateFormat } from './date-format.ts';
 import { onUse } from './state/on-use.ts';
 
 const plural = new Intl.PluralRules('ru');
 const numbers = onUse(() => new Intl.NumberFormat('ru'));
 const DAY_AND_TIME = { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' } as const;
-const dayAndTime = onUse(() => new Intl.DateTimeFormat('ru', DAY_AND_TIME));
-const dateAndTime = onUse(() => new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'medium' }));
-const yearToTime = onUse(() => new Intl.DateTimeFormat('ru', { ...DAY_AND_TIME, year: 'numeric' }));
+const dayAndTime = dateFormat(DAY_AND_TIME);
+const dateAndTime = dateFormat({ dateStyle: 'short', timeStyle: 'medium' });
+const yearToTime = dateFormat({ ...DAY_AND_TIME, year: 'numeric' });
 // The first list needs these, and creating the browser's own formatters takes too long.
 const MONTHS = 'янв. февр. мар. апр. мая июн. июл. авг. сент. окт. нояб. дек.'.split(' ');
 const twoDigits = (value: number) => String(value).padStart(2, '0');
@@ -35,11 +36,11 @@ export const formatDay = (date: string): string => format(date, dayAndMonth);
 /** Day and time, with the year unless it is the current one. */
 export function formatLetterDate(date: string, now = new Date()): string {
   return format(date, (moment) =>
-    (moment.getFullYear() === now.getFullYear() ? dayAndTime() : yearToTime()).format(moment),
+    moment.getFullYear() === now.getFullYear() ? dayAndTime(moment) : yearToTime(moment),
   );
 }
 
-export const formatLocalDateTime = (date: string): string => format(date, dateAndTime().format);
+export const formatLocalDateTime = (date: string): string => format(date, dateAndTime);
 
 /** Letters may have invalid dates, which are shown as an empty text. */
 function format(date: string, write: (moment: Date) => string): string {

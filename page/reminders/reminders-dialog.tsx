@@ -6,6 +6,7 @@ import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.
 import { IconButton } from '../kit/controls/icon-button.tsx';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { ProgressLine } from '../kit/controls/progress-line.tsx';
+import { dateFormat } from '../kit/date-format.ts';
 import { EmptyState } from '../kit/lists/empty-state.tsx';
 import { EntryRow } from '../kit/lists/entry-row.tsx';
 import { Modal } from '../kit/overlays/modal.tsx';
@@ -15,7 +16,7 @@ import { ReminderEditor } from './reminder-editor.tsx';
 import { createReminderList, type ListedReminder, type ReminderList, reminderKey } from './reminder-list.ts';
 import './reminders.css';
 
-const REMINDER_DATE_FORMAT = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
+const formatDueTime = dateFormat({ dateStyle: 'medium', timeStyle: 'short' });
 
 export default function MailRemindersDialog({ workspace, onClose }: DialogProps<'mailReminders'>) {
   const { reminderOwners, accounts } = useWorkspace().view;
@@ -151,7 +152,7 @@ function ReminderRow({ reminder, due, accounts, list, onOpen }: RowProps) {
       }
       detail={
         <>
-          <time dateTime={dueAt}>{REMINDER_DATE_FORMAT.format(new Date(dueAt))}</time>
+          <time dateTime={dueAt}>{formatDueTime(new Date(dueAt))}</time>
           {mailbox && ` · ${mailbox.email}`}
         </>
       }

@@ -4,13 +4,14 @@ import type { SyncDevice } from '../../shared/sync/operations.ts';
 import { InlineError } from '../kit/controls/inline-error.tsx';
 import { ProgressLine } from '../kit/controls/progress-line.tsx';
 import { Setting } from '../kit/controls/setting.tsx';
+import { dateFormat } from '../kit/date-format.ts';
 import { EntryRow } from '../kit/lists/entry-row.tsx';
 import { confirmStep } from '../kit/overlays/confirm.tsx';
 import { requireDesktopBridge } from '../kit/process/bridge.ts';
 import { useSingleAction } from '../kit/state/single-action.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
-const sessionEnd = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
+const formatSessionEnd = dateFormat({ dateStyle: 'medium', timeStyle: 'short' });
 
 /** Lists the computers that are signed in, and signs them out. */
 export function SyncDevicesSection({ disabled }: { disabled: boolean }) {
@@ -56,7 +57,7 @@ export function SyncDevicesSection({ disabled }: { disabled: boolean }) {
                 </span>
               }
               title={<span title={device.name}>{device.name}</span>}
-              detail={`${device.current ? 'Этот ПК · ' : ''}Сессия до ${sessionEnd.format(device.expiresAt)}`}
+              detail={`${device.current ? 'Этот ПК · ' : ''}Сессия до ${formatSessionEnd(new Date(device.expiresAt))}`}
               actions={
                 !device.current && (
                   <button

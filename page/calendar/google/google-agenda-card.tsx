@@ -1,10 +1,11 @@
 import { RefreshCw, Settings } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { InlineError } from '../../kit/controls/inline-error.tsx';
+import { dateFormat } from '../../kit/date-format.ts';
 import { type GoogleCalendar, monthOf, rightsText } from './google-calendar.ts';
 import './google-calendar.css';
 
-const TIME = new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'short' });
+const formatTime = dateFormat({ dateStyle: 'short', timeStyle: 'short' });
 
 type Props = { google: GoogleCalendar; month: string; disabled: boolean; onOpenSettings: () => void };
 
@@ -13,7 +14,7 @@ export function GoogleCalendarAgendaCard({ google, month, disabled, onOpenSettin
   const view = useSyncExternalStore(google.subscribe, google.get);
   const { state, isLoading } = view;
   const { error, stale, updatedAt } = monthOf(view, month);
-  const time = updatedAt && TIME.format(new Date(updatedAt));
+  const time = updatedAt && formatTime(new Date(updatedAt));
   const status = state?.status;
 
   let line = '';
