@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { orCancelled } from '../kit/waiting/or-cancelled.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
@@ -19,7 +20,7 @@ import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
 import { findMovedMessages, followMovedMessages, type NewPlace } from './reminder-places.ts';
-import { isFinal, postpone } from './retry.ts';
+import { judge, postpone, type Verdict } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 import { tellFailure } from './told-failure.ts';
 
@@ -32,10 +33,13 @@ export type JobDependencies = ProfileStore & {
   folderSettled: () => void;
   /** The live mail, to check whether a change was carried out although its answer was lost. */
   server: ServerCheck;
+  /** Fails if the account can't be used at present, for example without a connection or after a refused sign-in. */
+  requireAnswer: (account: MailAccount) => Promise<unknown>;
 };
 
-type Outcome =
-  { ready?: ReadyJob; result: MutationResult; found?: NewPlace[] } | { ready?: ReadyJob; error: unknown };
+type Success = { ready?: ReadyJob; result: MutationResult; found?: NewPlace[] };
+type Failure = { ready?: ReadyJob; error: unknown };
+type Outcome = Success | (Failure & { verdict: Verdict });
 
 /** Carries out single jobs and records their results in the profile. */
 export function createJobProcessor(
@@ -43,7 +47,8 @@ export function createJobProcessor(
   catalogs: FolderCatalogs,
   signal: AbortSignal,
 ) {
-  const { load, mutate, execute, describeError, changed, folderSettled, server } = dependencies;
+  const { load, mutate, execute, describeError, changed, folderSettled, server, requireAnswer } =
+    dependencies;
   /** Folder changes queued since the program started that haven't reached the server yet. */
   const neverSent = new Set<string>();
   /** Mailboxes that have sent a change since the start. Their first one may have been sent before that. */
@@ -62,7 +67,7 @@ export function createJobProcessor(
     unrecorded.set(job.id, outcome);
     await mutate((profile) => record(profile, account, job.id, outcome));
     unrecorded.delete(job.id);
-    if ('error' in outcome && !isFinal(outcome.error, job.attempts)) return;
+    if ('error' in outcome && outcome.verdict !== 'refused') return;
     neverSent.delete(job.id);
     asked.delete(job.id);
     const tellEnd = listeners.get(job.id);
@@ -85,6 +90,17 @@ export function createJobProcessor(
   }
 
   async function carryOut(account: MailAccount, job: MailMutationJob): Promise<Outcome> {
+    const outcome = await attempt(account, job);
+    if (!('error' in outcome)) return outcome;
+    const isServed = () =>
+      orCancelled(requireAnswer(account), signal).then(
+        () => true,
+        () => false,
+      );
+    return { ...outcome, verdict: await judge(job, outcome.error, isServed) };
+  }
+
+  async function attempt(account: MailAccount, job: MailMutationJob): Promise<Success | Failure> {
     let ready: ReadyJob | undefined;
     try {
       ready = await readyJob(await load(), account, job, server);
@@ -111,7 +127,11 @@ export function createJobProcessor(
    * If the answer to a folder change was lost in a crash or a broken connection, the server rejects the repeated
    * change. The change still succeeded if the server has the planned folders.
    */
-  async function afterFolderFailure(account: MailAccount, job: FolderJob, error: unknown): Promise<Outcome> {
+  async function afterFolderFailure(
+    account: MailAccount,
+    job: FolderJob,
+    error: unknown,
+  ): Promise<Success | Failure> {
     const code = errorCode(error);
     // An error without a code comes from the change command itself, so it may have reached the server.
     if (code === undefined) neverSent.delete(job.id);
@@ -130,8 +150,8 @@ export function createJobProcessor(
     if (!stored) return;
     const now = Date.now();
     if ('result' in outcome) recordSuccess(profile, account, stored, outcome, now);
-    else if (isFinal(outcome.error, stored.attempts)) recordFailure(profile, account, stored, outcome, now);
-    else postpone(stored, outcome.error, now);
+    else if (outcome.verdict === 'refused') recordFailure(profile, account, stored, outcome, now);
+    else postpone(stored, outcome.error, outcome.verdict === 'held up', now);
     profile.mailMutations = pruneJobs(profile, now);
   }
 
@@ -139,7 +159,7 @@ export function createJobProcessor(
     profile: ProfileDocument,
     account: MailAccount,
     stored: MailMutationJob,
-    { ready, result, found = [] }: Extract<Outcome, { result: MutationResult }>,
+    { ready, result, found = [] }: Success,
     now: number,
   ): void {
     const jobs = profile.mailMutations ?? [];
@@ -162,7 +182,7 @@ export function createJobProcessor(
     profile: ProfileDocument,
     account: MailAccount,
     stored: MailMutationJob,
-    { ready, error }: { ready?: ReadyJob; error: unknown },
+    { ready, error }: Failure,
     now: number,
   ): void {
     const jobs = profile.mailMutations ?? [];

@@ -13,7 +13,11 @@ const accounts = ['a', 'b', 'c', 'd', 'e'].map((id) =>
   validateAccount({ id, provider: 'mailru', email: `${id}@mail.ru`, password: 'x' }),
 );
 
-function open(execute: ExecuteMutation, store = createProfileInMemory({ accounts })) {
+function open(
+  execute: ExecuteMutation,
+  store = createProfileInMemory({ accounts }),
+  requireAnswer = async () => {},
+) {
   const queue = createMailMutationQueue({
     ...store,
     execute,
@@ -21,6 +25,7 @@ function open(execute: ExecuteMutation, store = createProfileInMemory({ accounts
     changed: () => {},
     folderSettled: () => {},
     server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+    requireAnswer,
   });
   const star = (id: string, uid = 1) => {
     const account = accounts.find((account) => account.id === id);
@@ -41,13 +46,14 @@ afterEach(() => {
 test('a failed change is retried after growing pauses and delays only later ones of its mailbox', async () => {
   const start = Date.now();
   const runs: string[] = [];
-  const { queue, star } = open(async (account, { input }) => {
+  const execute: ExecuteMutation = async (account, { input }) => {
     runs.push(`${account.id}${'uid' in input ? input.uid : ''} ${Math.round((Date.now() - start) / 1000)}`);
     if (account.id === 'a') {
-      throw Object.assign(new Error('busy'), runs.length > 4 && { retryAfterMs: 60_000 });
+      throw Object.assign(new Error('offline'), runs.length > 4 && { retryAfterMs: 60_000 });
     }
     return { ok: true };
-  });
+  };
+  const { queue, star } = open(execute, undefined, () => Promise.reject(new Error('offline')));
   await star('a', 1);
   await star('a', 2);
   await star('b');
@@ -56,6 +62,19 @@ test('a failed change is retried after growing pauses and delays only later ones
   await vi.advanceTimersByTimeAsync(7_200_000);
   const [last = '', previous = ''] = runs.toReversed();
   expect(Number(last.split(' ')[1]) - Number(previous.split(' ')[1])).toBe(900);
+  await queue.stop();
+});
+
+test('a change that the sync service accepts but never carries out is given up, and the next one runs', async () => {
+  const { queue, store, star } = open(async (_account, { input }) => {
+    if ('uid' in input && input.uid === 1) throw new UserError('', { code: 'MAIL_MUTATION_PENDING' });
+  });
+  await star('a', 1);
+  await star('a', 2);
+  await vi.advanceTimersByTimeAsync(200_000);
+  expect(queue.status(await store.load())).toMatchObject({ pending: 2, failed: 0 });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(queue.status(await store.load())).toMatchObject({ pending: 0, failed: 1 });
   await queue.stop();
 });
 

@@ -73,6 +73,8 @@ type JobState = {
   retryPause?: number;
   /** The pause must not be shortened, for example because the server asked for it. */
   mustWait?: boolean;
+  /** The sum of the pauses after attempts that the server could have carried out, in milliseconds. */
+  heldUpFor?: number;
   appliedAt?: number;
   /** The change wasn't requested by the user, so a refusal isn't reported. */
   unasked?: boolean;

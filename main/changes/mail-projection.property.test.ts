@@ -127,6 +127,7 @@ async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void
     return createMailMutationQueue({
       ...store,
       server: mailbox,
+      requireAnswer: () => Promise.reject(new Error('offline')),
       describeError: String,
       changed: () => {},
       folderSettled: () => {},

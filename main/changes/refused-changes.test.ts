@@ -39,18 +39,21 @@ const changes = {
   move: ({ page }: Program) => page.moveMessage({ ...letter, destination: 'Work' }),
 };
 
-/** Sends a change to a server that gives this answer to its command, followed by another change. */
-async function changeOn(change: keyof typeof changes, command: string, answer: Answer) {
-  const answers: Answer[] = [];
+/** Sends a change to a server that gives this answer to its command, `times` in a row, followed by another change. */
+async function changeOn(change: keyof typeof changes, command: string, answer: Answer, times = 1) {
+  let left = 0;
   await using server = await startScriptedImap({
     'LIST "" ""': '* LIST () "." ""\n$ OK',
     LIST: '* LIST () "." INBOX\n* LIST () "." Work\n$ OK',
     'UID FETCH': '* 1 FETCH (UID 1)\n* 2 FETCH (UID 2)\n$ OK',
-    [command]: () => answers.shift() ?? '$ OK',
+    [command]: () => {
+      left -= 1;
+      return left >= 0 ? answer : '$ OK';
+    },
   });
   const program = startProgram(server);
   await program.page.listFolders(accountId);
-  answers.push(answer);
+  left = times;
   await changes[change](program);
   await program.page.updateMessage({ ...letter, uid: 2, starred: true });
   const { failed, error = '' } = await program.settle();
@@ -85,19 +88,20 @@ test.each([
   expect(outcome).toMatchObject({ failed: 0, later: 1 });
 });
 
-test('a change is given up after repeated server errors, and the next one continues', async () => {
-  await using server = await startScriptedImap({
-    LIST: '* LIST () "." INBOX\n* LIST () "." Work\n$ OK',
-    'UID FETCH': '* 1 FETCH (UID 1)\n* 2 FETCH (UID 2)\n$ OK',
-    'UID MOVE': '$ NO [SERVERBUG] Internal error occurred',
-  });
-  const program = startProgram(server);
-  await program.page.listFolders(accountId);
-  await changes.move(program);
-  await program.page.updateMessage({ ...letter, uid: 2, starred: true });
-  expect(await program.settle()).toMatchObject({ pending: 0, failed: 1 });
-  expect(server.commands).toContain('UID STORE 2 +FLAGS.SILENT (\\Flagged)');
-});
+test.each([
+  ['move', 'UID MOVE', '$ NO [SERVERBUG] Internal error occurred'],
+  ['move', 'UID MOVE', '$ NO [INUSE] Mailbox is locked'],
+  ['move', 'UID MOVE', 'drop'],
+  ['move', 'UID FETCH 1 ', 'drop'],
+  ['open', 'SELECT Work', '$ NO [UNAVAILABLE] Try later'],
+  ['create', 'CREATE', '$ NO [LIMIT] Too many requests'],
+] as const)(
+  '%s: "%s" always answered with "%s" is given up in the end, and later changes continue',
+  async (change, command, answer) => {
+    const outcome = await changeOn(change, command, answer, Infinity);
+    expect(outcome).toMatchObject({ failed: 1, later: 1 });
+  },
+);
 
 test('if a new folder is refused, letters moved into it return with their later changes', async () => {
   await using server = await startDovecot({ users: [user] });

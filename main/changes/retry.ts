@@ -6,7 +6,8 @@ import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
 const MAX_RETRY_DELAY = 900_000;
-const MAX_SERVER_FAULTS = 6;
+/** The pauses of a change whose server answers everything else, in milliseconds. The changes behind it wait too. */
+const LONGEST_HOLD_UP = 240_000;
 
 /** The server's answer is final: a retry would only delay the later changes. */
 const terminalErrors: ReadonlySet<string | undefined> = new Set([
@@ -29,16 +30,31 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
   'GMAIL_API_SCOPE',
 ]);
 
-/** `attempts` is the number of earlier failed attempts. */
-export function isFinal(error: unknown, attempts = 0): boolean {
-  if (terminalErrors.has(errorCode(error)) || isRefusedChange(error)) return true;
-  // Many servers report a fault of their own whenever a folder isn't writable, so retries don't help.
-  return attempts >= MAX_SERVER_FAULTS && isServerFault(error);
+/** Returns true if the server would refuse the change again. */
+export function isFinal(error: unknown): boolean {
+  return terminalErrors.has(errorCode(error)) || isRefusedChange(error);
 }
 
-function isServerFault(error: unknown): boolean {
-  if (error instanceof ImapFailure) return error.serverResponseCode === 'SERVERBUG';
-  return error instanceof Error && isServerFault(error.cause);
+export type Verdict =
+  /** The change is given up, and the user is told. */
+  | 'refused'
+  /** Only this change fails: the server answers other requests. */
+  | 'held up'
+  /** There is no connection, or the sign-in fails. The change waits for as long as that takes. */
+  | 'unreached';
+
+/**
+ * Decides what follows from a failed attempt. No change blocks the later ones for ever, whatever its server answers.
+ * `isServed` finds out whether the server answers another request.
+ */
+export async function judge(
+  { heldUpFor = 0 }: MailMutationJob,
+  error: unknown,
+  isServed: () => Promise<boolean>,
+): Promise<Verdict> {
+  if (isFinal(error)) return 'refused';
+  if (!(await isServed())) return 'unreached';
+  return heldUpFor < LONGEST_HOLD_UP ? 'held up' : 'refused';
 }
 
 /**
@@ -55,7 +71,7 @@ function isAccepted(error: unknown): boolean {
 }
 
 /** Sets the time of the next attempt. Waiting for an accepted change doesn't count as a failed attempt. */
-export function postpone(job: MailMutationJob, error: unknown, now: number): void {
+export function postpone(job: MailMutationJob, error: unknown, isHeldUp: boolean, now: number): void {
   let pause = FIRST_RETRY_DELAY;
   if (!isAccepted(error)) {
     job.attempts = (job.attempts ?? 0) + 1;
@@ -64,6 +80,7 @@ export function postpone(job: MailMutationJob, error: unknown, now: number): voi
   const asked = retryAfter(error);
   job.retryPause = Math.max(pause, asked);
   job.retryAt = now + job.retryPause;
+  if (isHeldUp) job.heldUpFor = (job.heldUpFor ?? 0) + job.retryPause;
   job.mustWait = asked > 0;
 }
 

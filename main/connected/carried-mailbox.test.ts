@@ -267,6 +267,7 @@ const queueOf = (profile: ProfileInMemory, execute?: ExecuteMutation) =>
     execute: execute ?? (async () => ({ ok: true })),
     ...{ describeError: String, changed() {}, folderSettled() {} },
     server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+    requireAnswer: async () => {},
   });
 
 /** Queues changes while no server can be reached. */

@@ -182,6 +182,7 @@ test('queued changes continue when the sync service takes over the same mailbox'
     changed: () => {},
     folderSettled: () => {},
     server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+    requireAnswer: async () => {},
   });
   await queue.stop();
   const input = { folder: 'INBOX', uidValidity: '7', uid: 1, starred: true };

@@ -9,7 +9,7 @@ import type { MailboxRoutes } from './mailbox-route.ts';
 /** Larger than the number of changes that listings still show. */
 const KEPT_TIMES = 1_000;
 
-type Dependencies = MailboxRoutes & {
+type Dependencies = Pick<MailboxRoutes, 'mailboxRoute' | 'remoteMail'> & {
   archiveSync: Pick<MailArchiveWorker, 'invalidateFolderCatalog' | 'wake'>;
   /** Applies a change that has reached the server to the local archive. */
   reflectQueuedMutation: MailArchiveView['reflectQueuedMutation'];

@@ -59,6 +59,8 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export type MailboxRoutes = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
   remoteMail: MailProvider;
+  /** Fails if changes can't reach the account at present: no connection, a refused sign-in or no sync service. */
+  requireAnswer: (account: MailAccount) => Promise<unknown>;
 };
 
 export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
@@ -149,7 +151,13 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     if (!isConnected || !isSameConnection(now, account)) throw staleMethodRef();
   }
 
-  return { mailboxRoute, remoteMail };
+  async function requireAnswer(account: MailAccount): Promise<unknown> {
+    // An open connection to Outlook works without the sync service, which carries out the changes.
+    if (mailboxRoute(account) === connectedOutlook) await cloudMail.getAccessToken(account);
+    return remoteMail.getInboxUnreadCount(account);
+  }
+
+  return { mailboxRoute, remoteMail, requireAnswer };
 }
 
 type Queued = MessageInputs & FolderInputs;

@@ -63,7 +63,8 @@ export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
 
 /** Creates all operations on messages and folders, and the queue that carries them out on the servers. */
 export function createMailbox(dependencies: Dependencies) {
-  const { store, mailboxRoute, remoteMail, localArchive, offlineMail, calendar } = dependencies;
+  const { store, mailboxRoute, remoteMail, requireAnswer, localArchive, offlineMail, calendar } =
+    dependencies;
   const { dialogs, accountsChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
   const { load, mutate } = store;
   const { mail } = localArchive;
@@ -81,6 +82,7 @@ export function createMailbox(dependencies: Dependencies) {
     changed: accountsChanged,
     folderSettled,
     server: remoteMail,
+    requireAnswer,
   });
   const folders = createFolderOperations({
     load,

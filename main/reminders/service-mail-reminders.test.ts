@@ -160,6 +160,7 @@ test('a reminder follows a letter that two computers move at nearly the same tim
     changed: () => {},
     folderSettled: () => {},
     server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+    requireAnswer: async () => {},
   });
   const { accounts } = await second.store.load();
   const { uid, ...place } = moved;

@@ -69,6 +69,7 @@ async function changeProfile(queued: number): Promise<{ milliseconds: number; ki
       changed: () => {},
       folderSettled: () => {},
       server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+      requireAnswer: async () => {},
       execute: () => Promise.reject(Object.assign(new Error(), { code: 'ECONNREFUSED' })),
     });
     const queueNext = (first: number, count: number) => {
