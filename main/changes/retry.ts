@@ -1,7 +1,6 @@
 import { errorCode } from '../../shared/user-error.ts';
 import { refusalOf } from '../kit/mail-refusal.ts';
 import { isPauseOver } from '../kit/waiting/pause-over.ts';
-import { ImapFailure } from '../mail/imap/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
@@ -30,9 +29,9 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
   'GMAIL_API_SCOPE',
 ]);
 
-/** Returns true if the server would refuse the change again. */
+/** Returns true if the server would refuse the change again. Few servers give a code for that. */
 export function isFinal(error: unknown): boolean {
-  return terminalErrors.has(errorCode(error)) || isRefusedChange(error);
+  return terminalErrors.has(errorCode(error)) || refusalOf(error) === 'request';
 }
 
 export type Verdict =
@@ -55,14 +54,6 @@ export async function judge(
   if (isFinal(error)) return 'refused';
   if (!(await isServed())) return 'unreached';
   return heldUpFor < LONGEST_HOLD_UP ? 'held up' : 'refused';
-}
-
-/**
- * Few servers give a code when they refuse a change, and the text may have been replaced. A rejected sign-in doesn't
- * count as a refusal: the change works once the password is right.
- */
-function isRefusedChange(error: unknown): boolean {
-  return refusalOf(error) === 'request';
 }
 
 /** Returns true if the sync service has accepted the change but not carried it out yet. */
