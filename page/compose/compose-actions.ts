@@ -1,8 +1,9 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
+import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/overlays/confirm.tsx';
+import { fitsLetter } from './attachment-limits.ts';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import { type ComposeSession, DEPARTURES } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
@@ -68,6 +69,10 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   }
 
   async function saveBeforeClosing(): Promise<boolean> {
+    const { isSaved, draft, baseline } = session.get();
+    // The attachments of a forwarded letter are ticked from the beginning.
+    const isUntouched = !isSaved && draft === baseline && !sources?.isChanged();
+    if (isUntouched) return true;
     try {
       if (sources?.hasChoice() || session.isWorthSaving()) await saveWhole({ forced: false });
       return true;
@@ -259,11 +264,6 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     reload,
     saveCopy,
   };
-}
-
-function fitsLetter(attachments: readonly { size: number }[]): boolean {
-  const size = attachments.reduce((total, attachment) => total + attachment.size, 0);
-  return attachments.length <= MAX_ATTACHMENTS && size <= MAX_ATTACHMENT_BYTES;
 }
 
 function deliveryNotice({ warning, rejected = [] }: DeliveryResult): string {

@@ -274,13 +274,23 @@ test('a letter sent by another computer is reported as sent, and newer text is s
   );
 });
 
+test('a forwarded letter takes its attachments along, but is saved only after a change', async () => {
+  const untouched = compose({ forwards: 22 });
+  expect(untouched.sources?.get().chosen.size).toBe(20);
+  await untouched.actions.close();
+  expect([outcome, saves]).toEqual(['closed', []]);
+  const { session, actions } = compose({ forwards: 2 });
+  session.edit({ to: 'vera@example.org' });
+  await actions.close();
+  expect(saves.at(-1)).toMatchObject({ to: 'vera@example.org', forward: { indices: [0, 1] } });
+});
+
 test('ticked attachments of a forwarded letter are attached once, and offered again when removed', async () => {
   const { session, actions, sources } = compose({ forwards: 3 });
   const offered = () => sources?.offered(session.get().draft).map(({ index }) => index);
-  sources?.toggle(2);
-  sources?.toggle(0);
+  sources?.toggle(1);
   await actions.attachChosen();
-  expect(saves[0]?.forward).toMatchObject({ source: { uid: 5 }, indices: [2, 0] });
+  expect(saves[0]?.forward).toMatchObject({ source: { uid: 5 }, indices: [0, 2] });
   expect(offered()).toEqual([1]);
   actions.removeAttachment('from-2');
   expect(offered()).toEqual([1, 2]);

@@ -2,6 +2,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { AttachmentInfo } from '../../shared/mail/message.ts';
 import { createStore } from '../kit/state/store.ts';
 import { messageRef } from '../model/message-keys.ts';
+import { fitsLetter } from './attachment-limits.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 
@@ -9,8 +10,9 @@ export type SourceAttachments = ReturnType<typeof createSourceAttachments>;
 
 /** The attachments of a forwarded letter: those that the user ticked and those that the draft has taken over. */
 export function createSourceAttachments(message: FormattedMessage, session: ComposeSession) {
+  const fitting = attachmentsThatFit(message.attachments);
   const { get, set, subscribe } = createStore({
-    chosen: new Set<number>() as ReadonlySet<number>,
+    chosen: fitting,
     /** Maps an attachment's index to the id of its copy in the draft. */
     taken: new Map<number, string>() as ReadonlyMap<number, string>,
   });
@@ -25,6 +27,8 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     subscribe,
     forward,
     hasChoice: () => get().chosen.size > 0,
+    /** Returns whether the user has ticked or unticked any. */
+    isChanged: () => get().chosen !== fitting,
     clear: () => set({ chosen: new Set() }),
     toggle: (index: number) => set({ chosen: get().chosen.symmetricDifference(new Set([index])) }),
 
@@ -49,4 +53,11 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
       return saved;
     },
   };
+}
+
+/** Returns the indices of the attachments that one letter can take. */
+function attachmentsThatFit(attachments: readonly AttachmentInfo[]): ReadonlySet<number> {
+  const fitting: AttachmentInfo[] = [];
+  for (const attachment of attachments) if (fitsLetter([...fitting, attachment])) fitting.push(attachment);
+  return new Set(fitting.map(({ index }) => index));
 }
