@@ -72,6 +72,27 @@ test('Enter in the header sends the letter, and suggestions are never taken auto
   expect(sendMessage.mock.calls[0]?.[0]).toMatchObject({ to: 'boris@example.org', subject: 'План' });
 });
 
+test('after a refusal, the misspelt address is selected, also among collapsed copies', async () => {
+  await openComposer({
+    sendMessage: async () => {
+      throw new Error('Укажите корректный email');
+    },
+  });
+  await userEvent.keyboard('anna@example.org, vera@example, gleb@example.org');
+  await button('Копия / скрытая').click();
+  await userEvent.keyboard('dina(at)example.org');
+  await button('Скрыть копии').click();
+  const selected = () => {
+    const { value, selectionStart, selectionEnd } = document.activeElement as HTMLTextAreaElement;
+    return value.slice(selectionStart, selectionEnd);
+  };
+  await button('Отправить').click();
+  await expect.poll(selected).toBe('vera@example');
+  await userEvent.keyboard('vera@example.org');
+  await button('Отправить').click();
+  await expect.poll(selected).toBe('dina(at)example.org');
+});
+
 test('copy recipients are visible even while their fields are collapsed', async () => {
   await openComposer();
   await button('Копия / скрытая').click();

@@ -1,4 +1,4 @@
-import { type FormEvent, useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { type FormEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
 import type { RecipientTarget } from '../contacts/recipients.ts';
@@ -15,6 +15,7 @@ import { useComposePreferences } from './compose-preferences.ts';
 import type { ComposeSession } from './compose-session.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
+import { misspeltAddress } from './misspelt-address.ts';
 import { SchedulePanel, useSendingPlan } from './schedule-panel.tsx';
 import { SignatureSettingsEditor } from './signature/signature-settings-editor.tsx';
 import './compose.css';
@@ -67,6 +68,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);
 
+  const form = useRef<HTMLFormElement>(null);
+
   const account = snapshot.accounts.find(({ id }) => id === draft.accountId);
   const isOff = running !== undefined || sharedState !== undefined;
   const isShared = session.isShared();
@@ -90,9 +93,22 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     else void actions.close();
   }
 
+  /** After a refusal the first misspelt address is selected, so that it can be typed again. */
+  async function leave(leaving: Promise<void>): Promise<void> {
+    await leaving;
+    const misspelt = session.get().error && misspeltAddress(session.get().draft);
+    if (!misspelt) return;
+    // The fields are enabled again only after the page is drawn.
+    flushSync(showFilledCopies);
+    const field = form.current?.elements.namedItem(misspelt.field);
+    if (!(field instanceof HTMLTextAreaElement)) return;
+    field.setSelectionRange(misspelt.start, misspelt.end);
+    field.focus();
+  }
+
   function submit(event: FormEvent): void {
     event.preventDefault();
-    if (canLeave) void actions.send();
+    if (canLeave) void leave(actions.send());
   }
 
   const addRecipients = useCallback(
@@ -112,7 +128,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
 
   return (
     <Modal title={composerTitle(request)} wide onClose={close}>
-      <form className="composer" data-focus-rests onSubmit={submit} onKeyDown={handleEnter}>
+      <form ref={form} className="composer" data-focus-rests onSubmit={submit} onKeyDown={handleEnter}>
         <ComposeHeader
           session={session}
           accounts={snapshot.accounts}
@@ -186,7 +202,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               isShared={session.isScheduledThere(account)}
               isBusy={running !== undefined}
               canSchedule={canLeave}
-              onSchedule={() => actions.schedule(plan.time, plan.hasConsent)}
+              onSchedule={() => void leave(actions.schedule(plan.time, plan.hasConsent))}
             />
           )}
         </ComposeAdditions>

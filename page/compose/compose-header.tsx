@@ -78,6 +78,7 @@ export function ComposeHeader(props: Props) {
         </button>
         <RecipientInput
           label="Кому"
+          name="to"
           placeholder="Адрес получателя, через запятую для нескольких"
           required
           value={draft.to}
@@ -93,6 +94,7 @@ export function ComposeHeader(props: Props) {
             <RecipientInput
               ref={copyField}
               label="Копия"
+              name="cc"
               placeholder="Необязательно"
               value={draft.cc}
               suggestions={suggestions}
@@ -104,6 +106,7 @@ export function ComposeHeader(props: Props) {
             <span>Скрытая</span>
             <RecipientInput
               label="Скрытая копия"
+              name="bcc"
               placeholder="Необязательно"
               value={draft.bcc}
               suggestions={suggestions}

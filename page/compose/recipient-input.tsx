@@ -10,6 +10,8 @@ import {
 
 type Props = {
   label: string;
+  /** The name of the field in its form. */
+  name: string;
   value: string;
   onChange: (value: string) => void;
   /** Addresses that the account has written to, newest first. */

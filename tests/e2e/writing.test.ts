@@ -101,18 +101,21 @@ test('a letter is written over two sittings, arrives as it was written, and is a
     letter.messageId,
   ]);
   await person.click(button('Переслать'));
-  for (const { filename = '' } of files) {
-    await person.click(page.getByRole('checkbox', { name: filename }));
-    await button('Прикрепить выбранные').press('Enter');
-    await button(`Убрать ${filename}`).waitFor();
-    // A second Enter must neither send the letter nor open the element above.
-    await person.press('Enter');
-  }
+  // All files are ticked. Some are attached by hand, the last one goes along when the letter is sent.
+  const estimate = page.getByRole('checkbox', { name: 'estimate.xlsx' });
+  await person.click(estimate);
+  await button('Прикрепить выбранные').press('Enter');
+  await button('Убрать hall-plan.pdf').waitFor();
+  // A second Enter must neither send the letter nor open the element above.
+  await person.press('Enter');
+  await person.click(estimate);
   await person.write(field('Кому'), 'anna@example.test');
   const forwarded = await send();
-  expect(forwarded.attachments.map(({ filename }) => filename)).toEqual(
-    files.map(({ filename }) => filename),
-  );
+  expect(forwarded.attachments.map(({ filename }) => filename)).toEqual([
+    'signature-1.png',
+    'hall-plan.pdf',
+    'estimate.xlsx',
+  ]);
 });
 
 test('the keyboard alone writes a letter, sends it and answers one', async () => {

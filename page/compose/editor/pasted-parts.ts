@@ -115,7 +115,8 @@ class PartReader {
       const type = HEADINGS[tagName as keyof typeof HEADINGS];
       this.#addText({ type, text: tightText(childNodes) });
     } else if (tagName === 'HR') this.#add({ type: 'divider' });
-    else if (tagName === 'PRE') this.#addText({ type: 'code', text: readCode(element) });
+    else if (tagName === 'PRE' || isEditorCode(element))
+      this.#addText({ type: 'code', text: readCode(element) });
     else if (tagName === 'BLOCKQUOTE')
       this.#addText({ type: 'quote', text: innerText(readParts(childNodes)) });
     else if (tagName === 'UL' || tagName === 'OL') {
@@ -216,6 +217,13 @@ const isGap = (part: PastedPart | undefined) => part?.type === 'line' && part.te
 function keepsBlanks(element: Element, isKept: boolean): boolean {
   const [, own] = /white-space(?:-collapse)?:\s*([\w-]+)/i.exec(element.getAttribute('style') ?? '') ?? [];
   return own === undefined ? isKept : /^(pre|break)/i.test(own);
+}
+
+/** Code editors copy a box of lines in place of a `pre`. A single line is text, perhaps for the middle of a sentence. */
+function isEditorCode(element: Element): boolean {
+  const style = element.getAttribute('style') ?? '';
+  const isLiteral = /white-space:\s*pre\s*(?:;|$)/i.test(style) && /monospace|courier/i.test(style);
+  return isLiteral && element.childElementCount > 1;
 }
 
 function readCode(element: Element): string {

@@ -144,6 +144,18 @@ c = 3
     ],
   },
   {
+    from: 'a code editor',
+    html: `<meta charset='utf-8'><div style="color: #ccc;font-family: 'Droid Sans Mono', 'monospace', monospace;line-height: 19px;white-space: pre;"><div><span style="color: #c58;">if</span><span> a:</span></div><div><span>    b = 2</span></div><br><div><span>c = 3</span></div></div>`,
+    text: 'if a:\n    b = 2\n\nc = 3',
+    blocks: [{ type: 'code', text: 'if a:\n    b = 2\n\nc = 3' }],
+  },
+  {
+    from: 'one line of a code editor',
+    html: `<div style="font-family: Consolas, 'Courier New', monospace;white-space: pre;"><div><span>index</span></div></div>`,
+    text: 'index',
+    blocks: [paragraph('index')],
+  },
+  {
     from: 'a word',
     plain: ' слово ',
     html: '<span>слово</span>',

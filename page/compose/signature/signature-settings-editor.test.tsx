@@ -9,7 +9,10 @@ import { SignatureSettingsEditor } from './signature-settings-editor.tsx';
 test('a new signature can be edited at once, and no account uses it until it is chosen', async () => {
   let saved: RevisedSignatureSettings | undefined;
   window.velmora = {
-    saveSignatureSettings: async (settings: RevisedSignatureSettings) => settings,
+    async saveSignatureSettings(settings: RevisedSignatureSettings) {
+      if (settings.templates.some(({ name }) => name === '')) throw new Error('Укажите название подписи.');
+      return settings;
+    },
   } as unknown as DesktopBridge;
   await render(
     <SignatureSettingsEditor
@@ -24,9 +27,13 @@ test('a new signature can be edited at once, and no account uses it until it is 
   );
   const button = (name: string) => page.getByRole('button', { name });
   await button('Новая подпись').click();
-  await userEvent.keyboard('Рабочая');
   await button('Новая подпись').click();
   await userEvent.keyboard('Личная');
+  // The focus goes to the name that is missing.
+  await button('Сохранить настройки подписей').click();
+  await expect.element(page.getByLabelText('Название подписи')).toHaveFocus();
+  await userEvent.keyboard('Рабочая');
+  await page.getByLabelText('Шаблон подписи', { exact: true }).selectOptions('Личная');
   await button('Добавить ссылку').click();
   await userEvent.keyboard('Мой сайт');
   const damaged = new File(['x'.repeat(60_000)], 'photo.png', { type: 'image/png' });

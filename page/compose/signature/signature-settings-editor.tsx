@@ -1,4 +1,5 @@
 import { useId, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import {
@@ -35,13 +36,30 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
   const [copy, setCopy] = useState(settings);
   const { busy, failure, run } = useSingleAction();
   const { templates } = copy;
+  const [selectedId, setSelectedId] = useState(templates[0]?.id);
   const panel = useFocusInside<HTMLFieldSetElement>();
   const titleId = useId();
+
+  async function save(): Promise<void> {
+    await run(async () => onSave(await requireDesktopBridge().saveSignatureSettings(copy)));
+    const nameless = templates.find(({ name }) => name.trim() === '');
+    if (!nameless) return;
+    // The signature without a name may not be the one that is shown.
+    flushSync(() => setSelectedId(nameless.id));
+    panel.current?.querySelector<HTMLElement>('[name="signature-name"]')?.focus();
+  }
 
   return (
     <fieldset ref={panel} className="signature-settings" aria-labelledby={titleId} disabled={busy}>
       <h3 id={titleId}>Настройки подписей</h3>
-      <SignatureTemplateEditor settings={copy} account={account} run={run} onChange={setCopy} />
+      <SignatureTemplateEditor
+        settings={copy}
+        account={account}
+        selectedId={selectedId}
+        run={run}
+        onSelect={setSelectedId}
+        onChange={setCopy}
+      />
       <section aria-label="Подпись аккаунта" className="account-signature">
         <h4>{account.email}</h4>
         <AccountFields settings={copy} account={account} groups={groups} onChange={setCopy} />
@@ -65,11 +83,7 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
         <button type="button" className="button" onClick={onCancel}>
           Отменить
         </button>
-        <button
-          type="button"
-          className="button primary"
-          onClick={() => run(async () => onSave(await requireDesktopBridge().saveSignatureSettings(copy)))}
-        >
+        <button type="button" className="button primary" onClick={save}>
           Сохранить настройки подписей
         </button>
       </div>

@@ -1,5 +1,4 @@
 import { Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import {
   MAX_SIGNATURE_TEMPLATES,
@@ -16,15 +15,16 @@ import { TemplateForm } from './signature-template-form.tsx';
 type Props = {
   settings: RevisedSignatureSettings;
   account: PublicMailAccount;
+  selectedId: string | undefined;
   /** Runs an action while the whole editor is disabled. */
   run: (action: () => Promise<unknown>) => void;
+  onSelect: (id: string | undefined) => void;
   onChange: (change: (settings: RevisedSignatureSettings) => RevisedSignatureSettings) => void;
 };
 
 /** The list of signature templates and the form for the selected one. */
-export function SignatureTemplateEditor({ settings, account, run, onChange }: Props) {
+export function SignatureTemplateEditor({ settings, account, selectedId, run, onSelect, onChange }: Props) {
   const { templates } = settings;
-  const [selectedId, setSelectedId] = useState(templates[0]?.id);
   const selected = templates.find(({ id }) => id === selectedId);
 
   const change = (id: string, edit: (template: SignatureTemplate) => SignatureTemplate) =>
@@ -41,14 +41,14 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
       blocks: [{ type: 'text', text: '', style: 'normal' }],
     };
     onChange((current) => ({ ...current, templates: [...current.templates, template] }));
-    setSelectedId(id);
+    onSelect(id);
   }
 
   async function remove({ id, name }: SignatureTemplate): Promise<void> {
     if (!(await confirmStep(`Удалить шаблон подписи «${name}»?`, { confirm: 'Удалить', destructive: true })))
       return;
     onChange((current) => withoutTemplate(current, id));
-    setSelectedId(templates.find((template) => template.id !== id)?.id);
+    onSelect(templates.find((template) => template.id !== id)?.id);
   }
 
   return (
@@ -70,7 +70,7 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
           aria-label="Шаблон подписи"
           value={selectedId ?? ''}
           disabled={templates.length === 0}
-          onChange={({ target }) => setSelectedId(target.value)}
+          onChange={({ target }) => onSelect(target.value)}
         >
           {templates.length === 0 && <option value="">Шаблонов пока нет</option>}
           <TemplateOptions templates={templates} />

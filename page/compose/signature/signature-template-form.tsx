@@ -56,6 +56,7 @@ export function TemplateForm({ template, run, onChange }: TemplateFormProps) {
         Название подписи
         <input
           ref={nameField}
+          name="signature-name"
           maxLength={SIGNATURE_LENGTHS.name}
           value={name}
           onChange={({ target }) => onChange((current) => ({ ...current, name: target.value }))}
