@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import { openTestArchive } from '../../tests/archive/test-archive.ts';
+import { controllerOn, vaultInMemory } from '../../tests/controller-on.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
 import { hasCourier, startCourier } from '../../tests/mail-servers/courier.ts';
+import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { withClient } from '../mail/mail-connection.ts';
@@ -56,4 +59,45 @@ test('mail on Courier is listed, read, marked and sorted into folders', async ({
   expect((await page.listFolders(accountId)).map(({ path }) => path)).toEqual(['INBOX']);
   expect(await list('INBOX')).toHaveLength(2);
   await page.queue.stop();
+});
+
+test('a whole day on Courier: a draft is sent, its copy kept, moved and deleted', async ({ skip }) => {
+  skip(!hasCourier, 'The mail server Courier is not installed here.');
+  const user = { email: 'anna@velmora.test', password: 'secret' };
+  await using server = await startCourier();
+  await using smtp = await startSmtp({ users: [user] });
+  await using computer = await openTestArchive();
+  const account = testAccount(user, server, smtp);
+  const controller = controllerOn(computer, vaultInMemory({ accounts: [account] }));
+  const { operations } = controller;
+  await operations.getState();
+  controller.start();
+  const subjects = async (folder: string) => {
+    const query = { accountId, folder, exactFolder: true, cursor: {}, preferLive: true };
+    return (await operations.listMessages(query)).messages.map(({ subject }) => subject);
+  };
+  const settled = () => expect.poll(async () => (await operations.getState()).mailMutations.pending).toBe(0);
+
+  const letter = { accountId, to: 'boris@velmora.test', cc: '', bcc: '', subject: 'Смета', text: 'Готова.' };
+  const { id } = await operations.saveDraft({ ...letter, attachmentIds: [] });
+  expect(await operations.sendMessage({ ...letter, draftId: id, attachmentIds: [] })).toMatchObject({
+    sentCopySaved: true,
+  });
+  expect(smtp.received).toHaveLength(1);
+  expect((await operations.getState()).drafts).toEqual([]);
+  expect(await subjects('INBOX.Sent')).toEqual(['Смета']);
+
+  await operations.createMailFolder({ accountId, name: 'Trash' });
+  await settled();
+  const query = { accountId, folder: 'INBOX.Sent', exactFolder: true, cursor: {}, preferLive: true };
+  const [copy] = (await operations.listMessages(query)).messages;
+  await operations.moveMessage({ ...refOf(copy), destination: 'INBOX' });
+  await settled();
+  expect([await subjects('INBOX.Sent'), await subjects('INBOX')]).toEqual([[], ['Смета']]);
+  const [arrived] = (await operations.listMessages({ ...query, folder: 'INBOX' })).messages;
+  await operations.moveMessage({ ...refOf(arrived), action: 'trash' });
+  await settled();
+  expect([await subjects('INBOX'), await subjects('INBOX.Trash')]).toEqual([[], ['Смета']]);
+  expect((await operations.getState()).mailMutations.failed).toBe(0);
+  await controller.stop();
 });

@@ -116,7 +116,8 @@ async function isAmongNewest(
   folder: string,
   messageId: string,
 ): Promise<boolean> {
-  const { exists } = await client.openMailbox(folder, { readOnly: true });
+  // Not read-only: some servers then refuse to store a letter on the same connection.
+  const { exists } = await client.openMailbox(folder);
   if (exists === 0) return false;
   const newest = (count: number) => `${Math.max(1, exists - count + 1)}:*`;
   const search = { seq: newest(NEWEST), header: { 'message-id': messageId } };
