@@ -1,4 +1,4 @@
-import { fail } from '../kit/input/mail-input.ts';
+import { UserError } from '../../shared/user-error.ts';
 import type { FetchedMessage, FetchItems, ImapClient, ImapSearch } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 
@@ -11,8 +11,8 @@ async function searchNewestFirst(client: ImapClient, criteria: ImapSearch): Prom
   try {
     return (await client.search(criteria)).reverse();
   } catch (error) {
-    if (isServerRefusal(error)) return fail('Не удалось получить список писем.', 'SEARCH_FAILED');
-    throw error;
+    if (!isServerRefusal(error)) throw error;
+    throw new UserError('Не удалось получить список писем.', { code: 'SEARCH_FAILED', cause: error });
   }
 }
 

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { fail } from '../kit/input/mail-input.ts';
+import { UserError } from '../../shared/user-error.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { highestUid, mailboxEpoch } from './imap/imap-values.ts';
@@ -51,7 +51,7 @@ async function searchNewMail(client: ImapClient, uid: string, includeRead: boole
   try {
     return await client.search({ uid, ...(!includeRead && { seen: false }) });
   } catch (error) {
-    if (isServerRefusal(error)) return fail('Не удалось проверить новые письма.', 'SEARCH_FAILED');
-    throw error;
+    if (!isServerRefusal(error)) throw error;
+    throw new UserError('Не удалось проверить новые письма.', { code: 'SEARCH_FAILED', cause: error });
   }
 }

@@ -17,6 +17,8 @@ const DEFAULTS: Script = {
   SELECT: '* 0 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 1] ok\n$ OK [READ-WRITE]',
   EXAMINE: '* 0 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 1] ok\n$ OK [READ-ONLY]',
   LOGOUT: '* BYE\n$ OK',
+  // As Outlook does with every search that isn't in plain English.
+  'UID SEARCH CHARSET': '$ NO [BADCHARSET (US-ASCII)] The specified charset is not supported.',
 };
 
 /**
@@ -36,13 +38,18 @@ export async function startScriptedImap(script: Script) {
   const server = createServer({ cert, key }, (socket) => {
     socket.on('error', () => {});
     socket.write('* OK ready\r\n');
+    let isReadOnly = false;
     createInterface(socket)
       .on('error', () => {})
       .on('line', (line) => {
         const [tag = '', ...words] = line.split(' ');
         const command = words.join(' ');
         commands.push(command);
-        const [, told = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
+        if (/^(?:SELECT|EXAMINE|CLOSE|UNSELECT)/.test(command)) isReadOnly = command.startsWith('EXAMINE');
+        // Courier refuses this, and others may.
+        const isForbidden = isReadOnly && command.startsWith('APPEND');
+        const [, answered = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
+        const told = isForbidden ? '$ NO The folder is open for reading only.' : answered;
         const answer = typeof told === 'function' ? told(command, tag) : told;
         if (answer === 'drop') socket.destroy();
         else if (answer === 'drip') drip(socket);

@@ -66,7 +66,10 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
     return withStoredPages(account, options, { ...answer, pages });
   }
 
-  /** Adds stored pages for the folders that the server could not list. */
+  /**
+   * Adds stored pages for the folders that the server could not list. A server that can't search for these words, as
+   * Outlook in Russian, refuses them in every folder: that is told once for the account.
+   */
   async function withStoredPages(
     account: MailAccount,
     options: AcrossFoldersOptions,
@@ -78,12 +81,14 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       .cachedFolderPages(account, options, { allowsPartial: true, isFallback: true }, failed)
       .catch(() => null);
     const pages = new Map(stored?.pages.flatMap(({ path, page }) => (page ? [[path, page]] : [])));
-    if (pages.size === 0) return answer;
-    const withPage = answer.pages.map((entry) => {
-      const page = entry.error ? pages.get(entry.path) : undefined;
-      return page ? { ...entry, page } : entry;
+    const refusal = answer.pages.find(({ error }) => errorCode(error) === 'SEARCH_FAILED')?.error;
+    const withPage = answer.pages.map(({ error, ...entry }) => {
+      const page = error ? pages.get(entry.path) : undefined;
+      const isToldOnce = errorCode(error) === 'SEARCH_FAILED';
+      return { ...entry, ...(error !== undefined && !isToldOnce && { error }), ...(page && { page }) };
     });
-    return { ...answer, pages: withPage, offline: true };
+    if (pages.size > 0) return { ...answer, pages: withPage, offline: true };
+    return { ...answer, pages: withPage, ...(refusal !== undefined && { error: refusal }) };
   }
 
   /**

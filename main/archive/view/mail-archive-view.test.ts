@@ -5,11 +5,13 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/archive/test-archive.ts';
+import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { mailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { ImapFailure } from '../../mail/imap/imap-failure.ts';
 import type { BatchInput, MailProvider, MailSearch, MessagePage } from '../../mail/mail-provider.ts';
+import { createMailService } from '../../mail/mail-service.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createMailArchiveView, type MailArchiveView } from './mail-archive-view.ts';
@@ -391,4 +393,28 @@ test("a damaged copy is replaced by the server's message", async () => {
 
   expect(await view.withLocalAttachment(account, { ...ref(2), index: 0 }, async () => 'damaged')).toBeNull();
   expect(await stored.archive.get(ref(2))).toBeNull();
+});
+
+test("a server that can't search in Russian is told of once, and stored letters are found in every folder", async () => {
+  const opened = '* 3 EXISTS\n* OK [UIDVALIDITY 7] ok\n* OK [UIDNEXT 4] ok\n$ OK [READ-WRITE]';
+  await using outlook = await startScriptedImap({
+    LIST: '* LIST () "/" INBOX\n* LIST () "/" &BBAEQARFBDgEMg-\n$ OK',
+    ...{ SELECT: opened, EXAMINE: opened },
+  });
+  const mail = createMailService();
+  const there = testAccount({ email: account.email, password: 'secret' }, outlook);
+  server = {
+    listMessages: (_, ...asked) => mail.listMessages(there, ...asked),
+    listAcrossFolders: (_, ...asked) => mail.listAcrossFolders(there, ...asked),
+  };
+  const search = { source: 'server', search: { query: 'северного входа' } } as const;
+  const found = await view.listMessages(account, { folder: 'INBOX', ...search });
+  expect(found).toMatchObject({ offline: true, messages: [{ uid: 2 }] });
+  expect(found?.error).toBeUndefined();
+  const answer = await view.listAcrossFolders(account, { ...search, positions: new Map() });
+  expect(answer?.offline).toBe(true);
+  expect(answer?.pages.map(({ path, error, page }) => [path, error, uids(page)])).toEqual([
+    ['INBOX', undefined, [2]],
+    ['Архив', undefined, []],
+  ]);
 });

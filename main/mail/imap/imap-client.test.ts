@@ -267,7 +267,7 @@ test('requests about several folders are pipelined, and a change waits for their
 test('a Russian search of several folders works without non-synchronising literals', async () => {
   let searching = '';
   await using scripted = await startScriptedImap({
-    'UID SEARCH': (_, tag) => {
+    'UID SEARCH CHARSET': (_, tag) => {
       searching = tag;
       return '+ go on';
     },

@@ -297,7 +297,8 @@ export class MessageFeed {
       replaced,
       inboxUnread,
       offlineAccounts,
-      tellsCopies: this.#isAskedFor,
+      // A search is always asked for, and the server may know letters that are not stored here.
+      tellsCopies: this.#isAskedFor || Boolean(listing.query.query),
       errors: reply.errors,
     });
     return 'loaded';
