@@ -1,7 +1,8 @@
-import { randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { MAX_EVENT_COUNT } from './calendar-events.ts';
-import { fieldsOf, givesWayTo, isLater } from './event-versions.ts';
-import type { ParsedCalendar, Told } from './ics/parse-calendar.ts';
+import { fieldsOf, isHeldBy, updated } from './event-parts.ts';
+import { isLater, isNewerVersion } from './event-versions.ts';
+import type { ImportedEvent, ParsedCalendar, Told } from './ics/parse-calendar.ts';
 import { isReadableEvent, type StoredEvent } from './stored-event.ts';
 
 type Target = {
@@ -14,42 +15,61 @@ type Target = {
 };
 
 /**
- * Adds the events of a file to a calendar. A later version of an event or series replaces an earlier one, unless the
- * user has changed the event here.
+ * Adds the events of a file to a calendar. A later version of an event or series replaces an earlier one, and keeps what
+ * the user has changed or deleted there.
  */
 export function addImported({ events, maxBytes, beside = [] }: Target, parsed: ParsedCalendar) {
+  const here = [...beside, ...events].filter(isReadableEvent);
+  nameByTitle(parsed, here);
   const keys = new Set<unknown>(parsed.events.map(({ sourceKey }) => sourceKey));
-  const byUid = Map.groupBy(
-    [...beside, ...events].filter(isReadableEvent),
-    ({ source }) => source?.uid || undefined,
-  );
+  const byUid = Map.groupBy(here, ({ source }) => source?.uid || undefined);
   const datesHere = ({ uid, from, to }: Told) =>
     (byUid.get(uid) ?? []).filter(({ start }) => from <= start && start <= to);
   // A single changed date may be newer than its series.
   const latest = parsed.told.filter((told) => {
-    const here = datesHere(told);
-    return here.length === 0 || here.some(({ source }) => source && !isLater(source, told));
+    const dates = datesHere(told);
+    return dates.length === 0 || dates.some(({ source }) => source && !isLater(source, told));
   });
-  const over = new Set(
-    latest.flatMap((told) =>
-      datesHere(told).filter((event) => !keys.has(event.sourceKey) && givesWayTo(told, event)),
-    ),
+  const former = latest.flatMap((told) =>
+    datesHere(told).filter((event) => !keys.has(event.sourceKey) && isNewerVersion(told, event)),
   );
-  events.splice(0, events.length, ...events.filter((event) => !over.has(event)));
+  const [over = [], changed = []] = [true, false].map((isOver) =>
+    former.filter((event) => isHeldBy(event) === isOver),
+  );
+  events.splice(0, events.length, ...events.filter((event) => !over.includes(event)));
 
-  const uids = new Set(latest.map(({ uid }) => uid));
   const known = new Map([...beside, ...events].map((event) => [event?.sourceKey, event]));
+  const deleted = Map.groupBy(
+    here.flatMap(({ source }) => source?.deleted?.map((key) => ({ key, uid: source.uid })) ?? []),
+    ({ uid }) => uid,
+  );
+  const isDeleted = ({ source, sourceKey }: ImportedEvent) =>
+    deleted.get(source.uid)?.some(({ key }) => key === sourceKey);
+  const uids = new Set(latest.map(({ uid }) => uid));
   const changes = parsed.changes.filter(({ sourceKey }) => known.has(sourceKey));
-  const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes];
+  const incoming = [...parsed.events.filter(({ source }) => uids.has(source.uid)), ...changes].filter(
+    (event) => !isDeleted(event),
+  );
+  // A date that the user has changed goes on as the nearest new one of its series.
+  for (const event of changed) {
+    const next = nearest(
+      event,
+      incoming.filter(({ sourceKey }) => !known.has(sourceKey)),
+    );
+    if (next) known.set(next.sourceKey, event);
+  }
+
   const places = new Map(events.map((event, place) => [event, place]));
   const added = new Set<string>();
   let bytes = jsonBytes(events);
   let dropped = 0;
   for (const event of incoming) {
     const old = known.get(event.sourceKey);
-    if (old && !givesWayTo(event.source, old)) continue;
-    const fields = fieldsOf(event);
-    const stored = { ...event, source: { ...event.source, fields }, id: old?.id ?? randomUUID() };
+    if (old && !isNewerVersion(event.source, old)) continue;
+    const { uid } = event.source;
+    const memory = deleted.get(uid)?.map(({ key }) => key);
+    const source = { ...event.source, fields: fieldsOf(event), ...(memory && { deleted: memory }) };
+    const stored = { ...(old ? updated(old, event) : event), source, id: old?.id ?? randomUUID() };
     const place = (old && places.get(old)) ?? events.length;
     const grown = bytes + jsonBytes(stored) + 1 - (events[place] ? jsonBytes(events[place]) : 0);
     if (place === MAX_EVENT_COUNT || grown > maxBytes) {
@@ -60,7 +80,9 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     events[place] = stored;
     places.set(stored, place);
     known.set(event.sourceKey, stored);
-    if (!old || fieldsOf(old) !== fields) added.add(event.sourceKey);
+    // One date of the series remembers the deleted ones.
+    deleted.delete(uid);
+    if (!old || fieldsOf(old) !== fieldsOf(stored)) added.add(event.sourceKey);
   }
   return {
     added: events.filter((event) => event?.sourceKey && added.has(event.sourceKey)),
@@ -68,6 +90,40 @@ export function addImported({ events, maxBytes, beside = [] }: Target, parsed: P
     skipped: parsed.skipped - changes.length,
     limited: parsed.limited || dropped > 0,
   };
+}
+
+/**
+ * Some senders use one UID for several events, such as both flights of a booking. Those on another day and with another
+ * title are therefore known by their title, too.
+ */
+function nameByTitle({ told }: ParsedCalendar, here: readonly StoredEvent[]): void {
+  type Named = { uid: string; title: string | undefined; day: string };
+  const titleOf = (fields: string) => fields.split(' ')[0];
+  const known: Named[] = here.flatMap(({ source, start }) =>
+    source ? { uid: source.uid, title: titleOf(source.fields), day: start.slice(0, 10) } : [],
+  );
+  for (const entry of told) {
+    const { uid, single } = entry;
+    if (!uid || !single) continue;
+    const title = titleOf(fieldsOf(single));
+    const day = single.start.slice(0, 10);
+    const namesakes = known.filter((other) => other.uid === uid);
+    const isOther = namesakes.length > 0 && namesakes.every((one) => one.title !== title && one.day !== day);
+    const identity = JSON.stringify([uid, single.title]);
+    const ownUid = hash('sha256', identity, 'base64url');
+    if (isOther || known.some((other) => other.uid === ownUid)) {
+      single.sourceKey = hash('sha256', identity);
+      single.source = { ...single.source, uid: ownUid };
+      entry.uid = ownUid;
+    }
+    known.push({ uid: entry.uid, title, day });
+  }
+}
+
+function nearest(event: StoredEvent, dates: readonly ImportedEvent[]): ImportedEvent | undefined {
+  const distance = ({ start }: ImportedEvent) => Math.abs(Date.parse(start) - Date.parse(event.start));
+  const ofSeries = dates.filter(({ source }) => source.uid === event.source?.uid);
+  return ofSeries.toSorted((one, other) => distance(one) - distance(other))[0];
 }
 
 export const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(value));

@@ -125,7 +125,7 @@ test('a calendar file is imported only once and shows its next event', async () 
   expect(await calendar.api.importCalendarFile()).toEqual({ ...result, added: 0, duplicates: 3 });
 });
 
-test("a later invitation updates the meeting but not the user's own changes", async () => {
+test("a later invitation updates the meeting and keeps the user's own changes", async () => {
   const meeting = (sent: number, uid: string, ...lines: string[]) => [
     ...['BEGIN:VEVENT', `UID:${uid}`, `DTSTAMP:202612${sent}T080000Z`, ...lines, 'END:VEVENT'],
   ];
@@ -182,10 +182,17 @@ test("a later invitation updates the meeting but not the user's own changes", as
   if (!first || !doctor) throw new Error('An event is missing.');
   await calendar.api.saveCalendarEvent({ ...doctor, title: 'Врач с Анной' });
   await calendar.api.saveCalendarEvent({ ...first, location: 'У меня' });
-  expect(await open(single(26, '30T09'), series(23, '26T14'))).toEqual([3, 1, 0, '12-26T14']);
-  expect(await days()).toEqual([
-    ...['Отчёт 26T12', 'Отчёт 26T14', 'Отчёт 27T14', 'Отчёт 28T14', 'Врач с Анной 29T15'],
-  ]);
+  expect(await open(single(26, '30T09'), series(23, '26T14'))).toEqual([4, 0, 0, '12-26T14']);
+  expect(await days()).toEqual(['Отчёт 26T14', 'Отчёт 27T14', 'Отчёт 28T14', 'Врач с Анной 30T09']);
+  const [moved] = await calendar.api.listCalendarEvents({ month: '2026-12' });
+  expect(moved).toMatchObject({ id: first.id, location: 'У меня' });
+
+  // A deleted date stays deleted, and the organiser's new place counts.
+  await calendar.api.deleteCalendarEvent(moved?.id ?? '');
+  const elsewhere = series(24, '26T14').toSpliced(-1, 0, 'LOCATION:Зал');
+  expect(await open(elsewhere)).toEqual([2, 1, 0, '12-27T14']);
+  expect(await open(series(25, '26T14'))).toEqual([2, 1, 0, '12-27T14']);
+  expect(await days()).toEqual(['Отчёт 27T14', 'Отчёт 28T14', 'Врач с Анной 30T09']);
 });
 
 const invitation = (sent: number, ...lines: string[]) =>
@@ -199,6 +206,23 @@ const invitation = (sent: number, ...lines: string[]) =>
       'END:VCALENDAR',
     ].join('\n'),
   );
+
+test('events of different senders, or both flights of a booking, may have the same UID', async () => {
+  const flight = (sent: number, title: string, time: string) =>
+    invitation(sent, 'UID:booking', `DTSTART:202612${time}0000Z`, `SUMMARY:${title}`);
+  const both = (...files: Buffer[]) =>
+    Buffer.from(files.join('\n').replaceAll('END:VCALENDAR\nBEGIN:VCALENDAR\n', ''));
+  const days = async () =>
+    (await calendar.api.listCalendarEvents({ month: '2026-12' })).map(
+      ({ title, start }) => `${title} ${start.slice(8, 13)}`,
+    );
+  const file = both(flight(20, 'Туда', '26T10'), flight(20, 'Обратно', '29T10'));
+  expect(await calendar.importBuffer(file)).toMatchObject({ added: 2, duplicates: 0 });
+  expect(await calendar.importBuffer(file)).toMatchObject({ added: 0, duplicates: 2 });
+  await calendar.importBuffer(flight(19, 'Концерт', '27T19'));
+  await calendar.importBuffer(flight(21, 'Обратно', '30T08'));
+  expect(await days()).toEqual(['Туда 26T10', 'Концерт 27T19', 'Обратно 30T08']);
+});
 
 test('a later invitation also updates a meeting in the other calendar, local or shared', async () => {
   const doctor = (sent: number, time: string) =>

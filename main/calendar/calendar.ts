@@ -19,7 +19,8 @@ import {
   occursIn,
 } from './calendar-events.ts';
 import { copyToShared } from './copy-to-shared.ts';
-import { withoutOutdated } from './event-versions.ts';
+import { withEdits } from './event-parts.ts';
+import { withoutDate, withoutOutdated } from './event-versions.ts';
 import { readBoundedFile } from './ics/calendar-file.ts';
 import { type createDesktopCalendarSync, MAX_SHARED_BYTES } from './shared-calendar.ts';
 import { isReadableEvent, listedEvent, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
@@ -124,13 +125,16 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     },
 
     async saveCalendarEvent(input) {
-      const event = normalizeEvent(input);
+      const edited = normalizeEvent(input);
       const { id } = input;
-      if (id === undefined) return add(event);
+      if (id === undefined) return add(edited);
       return change((events, isLocal) => {
         const index = events.findIndex((known) => known?.id === id);
         const old = events[index];
         if (!old) throw new UserError('Событие календаря не найдено.');
+        const merged = input.base ? withEdits(old, input.base, edited) : edited;
+        if (!merged) throw new UserError('Календарь изменился на другом устройстве. Откройте его снова.');
+        const event = normalizeEvent(merged);
         const { sourceKey, source, sharedCalendarOwner } = old;
         // After an edit while signed out, the event no longer counts as copied. Otherwise the shared version would
         // hide the edit.
@@ -147,9 +151,10 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
 
     async deleteCalendarEvent(id) {
       const deleted = await change((events, isLocal) => {
-        const index = events.findIndex((event) => event?.id === id);
-        if (index < 0) throw new UserError('Событие календаря уже удалено.');
-        return { isLocal, versions: events.splice(index, 1) };
+        const event = events.find((known) => known?.id === id);
+        if (!event) throw new UserError('Событие календаря уже удалено.');
+        events.splice(0, events.length, ...withoutDate(events, event));
+        return { isLocal, versions: [event] };
       }, id);
       // The other calendar may have former versions of the event, which were not listed.
       const remaining = (events: readonly StoredEvent[]) =>

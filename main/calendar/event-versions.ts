@@ -1,5 +1,4 @@
-import { hash } from 'node:crypto';
-import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { isHeldBy } from './event-parts.ts';
 import type { EventSource } from './ics/parse-calendar.ts';
 import type { StoredEvent } from './stored-event.ts';
 
@@ -13,16 +12,11 @@ export function isLater(one: EventSource, other: EventSource): boolean {
   return kind === otherKind && number !== otherNumber ? number > otherNumber : one.version > other.version;
 }
 
-/** Whether `later` is a newer version of this event, and the user hasn't changed the event since its import. */
-export function givesWayTo(later: EventSource | undefined, { source, ...fields }: StoredEvent): boolean {
-  if (!later?.uid || source?.uid !== later.uid) return false;
-  return isLater(later, source) && source.fields === fieldsOf(fields);
-}
+/** Whether `later` is a newer version of this event. */
+export const isNewerVersion = (later: EventSource | undefined, { source }: StoredEvent): boolean =>
+  Boolean(later?.uid && source?.uid === later.uid && isLater(later, source));
 
-export const fieldsOf = ({ title, start, end, allDay, location, description }: CalendarEvent) =>
-  hash('sha256', JSON.stringify([title, start, end, allDay, location, description]), 'base64url');
-
-/** The events of one calendar without those of which the other one has a later version. */
+/** The events of one calendar without those of which the other one has a later version with all the user's changes. */
 export function withoutOutdated(
   events: readonly StoredEvent[],
   others: readonly StoredEvent[],
@@ -35,7 +29,21 @@ export function withoutOutdated(
     const isOfSeries = ({ source }: StoredEvent) =>
       source !== undefined && !source.version.endsWith('date') && source.version < event.start;
     return !versions.some(
-      (other) => givesWayTo(other.source, event) && (isOfDate(other) || isOfSeries(other)),
+      (other) =>
+        isNewerVersion(other.source, event) &&
+        (isOfDate(other) || isOfSeries(other)) &&
+        isHeldBy(event, other),
     );
   });
+}
+
+/** Removes a date. Another one of its series remembers that, so that the organiser's next version doesn't bring it back. */
+export function withoutDate(events: readonly StoredEvent[], date: StoredEvent): StoredEvent[] {
+  const left = events.filter((event) => event !== date);
+  const { sourceKey, source } = date;
+  const place = left.findIndex((event) => source?.uid && event?.source?.uid === source.uid);
+  const other = left[place];
+  if (!other?.source || !sourceKey) return left;
+  const deleted = [...(other.source.deleted ?? []), ...(source?.deleted ?? []), sourceKey];
+  return left.with(place, { ...other, source: { ...other.source, deleted: [...new Set(deleted)] } });
 }

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { lost, unreachable } from '../../tests/stand-ins/plays.ts';
 import { createSyncDevice } from '../../tests/sync-device.ts';
@@ -22,6 +23,7 @@ async function createComputer(service: SyncService, name: string) {
       shared: createDesktopCalendarSync({ load, origin: service.origin, fetchImpl: service.fetch }),
     }).api;
   let api = start();
+  let shown: ListedCalendarEvent;
   return {
     restart() {
       api = start();
@@ -40,6 +42,11 @@ async function createComputer(service: SyncService, name: string) {
         location: '',
         description: '',
       }),
+    edit: (change: object) => api.saveCalendarEvent({ ...shown, ...change, base: shown }),
+    async look() {
+      [shown] = (await api.listCalendarEvents({ month: '2026-12' })) as [ListedCalendarEvent];
+      return shown;
+    },
     async titles(options: { cacheOnly?: true } = {}) {
       const events = await api.listCalendarEvents({ month: '2026-12', ...options });
       return events.map(({ title }) => title).sort();
@@ -61,6 +68,19 @@ test('if two computers edit the shared calendar at once, the later one gets a me
   await here.add('Встреча');
   expect(await there.titles()).toEqual(['Встреча', 'Обед', 'Поезд']);
   expect(service.malformed).toEqual([]);
+});
+
+test('two computers can change the same event, unless both change the same of it', async () => {
+  const service = createSyncService();
+  const [here, there] = [await createComputer(service, 'here'), await createComputer(service, 'there')];
+  await here.add('Встреча');
+  for (const computer of [here, there]) await computer.look();
+  await here.edit({ start: '2026-12-28', end: '2026-12-29' });
+  await there.edit({ description: 'Взять паспорт' });
+  expect(await here.look()).toMatchObject({ start: '2026-12-28', description: 'Взять паспорт' });
+  await here.edit({ title: 'Приём' });
+  await expect(there.edit({ title: 'Визит' })).rejects.toThrow('Календарь изменился на другом устройстве.');
+  expect(await there.titles()).toEqual(['Приём']);
 });
 
 test('an event is stored once even if the answer is lost, and known events can be read offline', async () => {

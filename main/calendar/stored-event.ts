@@ -7,8 +7,12 @@ export type StoredEvent = CalendarEvent & {
   id: string;
   /** Recognises an event that is imported again. */
   sourceKey?: string;
-  /** The origin of an imported event and a hash of its members, which shows whether the user has changed it since. */
-  source?: EventSource & { fields: string };
+  /** The origin of an imported event, and hashes that show what the user has changed in it since. */
+  source?: EventSource & {
+    fields: string;
+    /** The `sourceKey` of each date that the user has deleted from its series. */
+    deleted?: string[];
+  };
   /** The sync user to whose shared calendar this local event was copied. */
   sharedCalendarOwner?: string;
 };

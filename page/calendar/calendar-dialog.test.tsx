@@ -73,6 +73,7 @@ test('an event can be moved to another month by keyboard, and Escape goes back o
   expect(saveCalendarEvent).toHaveBeenCalledWith({
     ...event('Отпуск', '2026-04-30'),
     end: '2026-05-18',
+    base: expect.objectContaining({ start: '2026-03-10' }),
   });
 
   await userEvent.keyboard('{Enter}');

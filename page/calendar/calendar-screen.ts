@@ -112,10 +112,13 @@ export function createCalendarScreen({
     save: (form: CalendarEventForm, edited: ListedCalendarEvent | undefined, closeForm?: () => void) =>
       run(async () => {
         const event = fromEventForm(form, edited);
-        const saved = await requireDesktopBridge().saveCalendarEvent({
-          ...event,
-          ...(edited && { id: edited.id }),
-        });
+        const saved = await requireDesktopBridge()
+          .saveCalendarEvent({ ...event, ...(edited && { id: edited.id, base: edited }) })
+          .catch((error: unknown) => {
+            // Another device may have changed the event.
+            void load();
+            throw error;
+          });
         // The form closes first, because closing it restores the focus to its opener.
         closeForm?.();
         set({

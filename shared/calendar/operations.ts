@@ -27,8 +27,8 @@ type EventDeletion = EventVersion & { connectionId: string };
 export const calendarOperations = {
   /** With `cacheOnly` the answer comes at once from this computer; otherwise the shared calendar is loaded again. */
   listCalendarEvents: operation<Month & { cacheOnly?: true }, ListedCalendarEvent[]>(),
-  /** With an id, changes that event. */
-  saveCalendarEvent: operation<CalendarEvent & { id?: string }, SavedCalendarEvent>(),
+  /** With an id, changes that event. `base` is the event as it was shown: only what differs from it is stored. */
+  saveCalendarEvent: operation<CalendarEvent & { id?: string; base?: CalendarEvent }, SavedCalendarEvent>(),
   deleteCalendarEvent: operation<string, void>(),
   previewCalendarCopy: operation<void, CalendarCopyPreview>(),
   copyLocalCalendar: operation<CalendarCopyPreview, { copied: number; skipped: number }>(),

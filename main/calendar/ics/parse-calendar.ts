@@ -21,7 +21,7 @@ const IMPORT_FUTURE_DAYS = 180;
 
 /** `uid` identifies the event or series; it is empty if the file has none. Versions are compared by `isLater`. */
 export type EventSource = { uid: string; version: string };
-type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
+export type ImportedEvent = CalendarEvent & { sourceKey: string; source: EventSource };
 export type ParsedCalendar = {
   events: ImportedEvent[];
   skipped: number;
@@ -32,7 +32,12 @@ export type ParsedCalendar = {
   told: Told[];
 };
 /** Between `from` and `to`, the event or series has no dates except those in the file. */
-export type Told = EventSource & { from: string; to: string };
+export type Told = EventSource & {
+  from: string;
+  to: string;
+  /** The event, if it isn't a series. */
+  single?: ImportedEvent | undefined;
+};
 
 /** Reads an iCalendar file. Of a series, the dates of the next half year are imported. */
 export async function parseCalendar(content: unknown, now = new Date()): Promise<ParsedCalendar> {
@@ -82,6 +87,7 @@ function addDates(parsed: ParsedCalendar, series: CalendarSeries, window: Window
 
   const limit = Math.min(MAX_OCCURRENCES, MAX_EVENT_COUNT - parsed.events.length);
   const isCut = occurrences.length > limit;
+  const before = parsed.events.length;
   if (isCut) parsed.limited = true;
   for (const occurrence of occurrences.slice(0, limit)) {
     const event = occurrence && importedEvent(occurrence, main);
@@ -90,7 +96,13 @@ function addDates(parsed: ParsedCalendar, series: CalendarSeries, window: Window
   }
   const from = new Date(window.from).toISOString();
   const to = new Date(window.to).toISOString();
-  parsed.told.push({ ...sourceOf(main, main), from, to: (isCut && parsed.events.at(-1)?.start) || to });
+  const single = main.has('rrule') ? undefined : parsed.events[before];
+  parsed.told.push({
+    ...sourceOf(main, main),
+    from,
+    to: (isCut && parsed.events.at(-1)?.start) || to,
+    single,
+  });
 }
 
 /** Undefined for entries that can't be imported: cancelled events, additional dates beside a rule, and hourly rules. */

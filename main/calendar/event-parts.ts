@@ -1,0 +1,59 @@
+import { hash } from 'node:crypto';
+import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { sameJson } from '../kit/input/json-document.ts';
+import type { StoredEvent } from './stored-event.ts';
+
+/** What is changed as a whole. */
+const PARTS = [['title'], ['start', 'end', 'allDay'], ['location'], ['description']] as const;
+/** Time and place are the organiser's: whoever goes by others misses the meeting. */
+const OF_ORGANISER: readonly string[] = ['start', 'location'];
+
+type Part = (typeof PARTS)[number];
+const valuesOf = (event: CalendarEvent, part: Part) => part.map((name) => event[name]);
+const hashOf = (event: CalendarEvent, part: Part) =>
+  hash('sha256', JSON.stringify(valuesOf(event, part)), 'base64url').slice(0, 10);
+
+/** A hash for each part, which later tells who has changed it. */
+export const fieldsOf = (event: CalendarEvent) => PARTS.map((part) => hashOf(event, part)).join(' ');
+
+/** The event with those parts of `other` that `takes` chooses. */
+function withParts<Event extends CalendarEvent>(
+  event: Event,
+  other: CalendarEvent,
+  takes: (part: Part, index: number) => boolean,
+): Event {
+  const taken = PARTS.filter(takes).flatMap((part) => part.map((name) => [name, other[name]] as const));
+  return { ...event, ...Object.fromEntries(taken) };
+}
+
+/** Applies what the user has changed in the event as it was `shown`. Undefined if another device has changed the same. */
+export function withEdits(
+  stored: CalendarEvent,
+  shown: CalendarEvent,
+  edited: CalendarEvent,
+): CalendarEvent | undefined {
+  const isAlike = (one: CalendarEvent, other: CalendarEvent) => (part: Part) =>
+    sameJson(valuesOf(one, part), valuesOf(other, part));
+  const changed = PARTS.filter((part) => !isAlike(edited, shown)(part));
+  const isOpen = changed.every((part) => isAlike(stored, shown)(part) || isAlike(stored, edited)(part));
+  return isOpen ? withParts(stored, edited, (part) => changed.includes(part)) : undefined;
+}
+
+/** The organiser's later version of an event, with what the user has changed in the former one. */
+export function updated<Later extends CalendarEvent>(event: StoredEvent, later: Later): Later {
+  const former = event.source?.fields.split(' ') ?? [];
+  return withParts(later, event, (part, index) => {
+    const isSameThere = hashOf(later, part) === former[index];
+    const isChangedHere = hashOf(event, part) !== former[index];
+    return isChangedHere && (isSameThere || !OF_ORGANISER.includes(part[0]));
+  });
+}
+
+/** Whether the user has changed nothing in an imported event but what is also in `other`. */
+export function isHeldBy(event: StoredEvent, other?: CalendarEvent): boolean {
+  const former = event.source?.fields.split(' ') ?? [];
+  return PARTS.every((part, index) => {
+    const now = hashOf(event, part);
+    return now === former[index] || (other !== undefined && now === hashOf(other, part));
+  });
+}
