@@ -125,7 +125,9 @@ test.each([
     expect({ openings, end }).toEqual({ openings: staysClosed ? 0 : 1, end: 'done' });
 
     await mail.testConnection(account).catch(() => {});
-    await expect.poll(() => server.log()).toContain(`hdr_count=${LETTERS + 1} `);
+    const headersRead = async () => Number(/hdr_count=(\d{3,}) /.exec(await server.log())?.[1]);
+    // Each opening compares the newest letter.
+    await expect.poll(headersRead).toBeLessThan(LETTERS + 20);
   },
 );
 
@@ -143,4 +145,28 @@ test('a letter deleted elsewhere soon after its arrival is deleted here, even wh
   const { uidValidity } = (await scanToEnd({ archive, mail, account })).state;
   const { messages } = await archive.listPage(account.id, path, uidValidity);
   expect(messages.map(({ subject }) => subject)).toEqual(['4', '2', '1']);
+});
+
+test('a letter that got the number of a lost one is stored within an hour after a server was restored', async () => {
+  await using server = await startDovecot({ users: [user] });
+  await using stored = await openTestArchive();
+  const { archive } = stored;
+  const account = testAccount(user, server);
+  const scan = () => scanToEnd({ archive, mail: createMailService(), account });
+  const arrive = async (...names: string[]) => {
+    const letters = names.map((name) => ({ source: `Subject: ${name}\r\nMessage-ID: <${name}@x>\r\n\r\n` }));
+    await server.addMessages(user.email, path, letters);
+    return (await scan()).state;
+  };
+  await arrive('kept');
+  await server.backUp(user.email);
+  const { headUid, uidValidity } = await arrive('lost-1', 'lost-2');
+  await server.restore(user.email);
+  const state = await arrive('new-1', 'new-2');
+  expect(state).toMatchObject({ headUid, uidValidity });
+
+  await archive.setFolder(account.id, path, { ...state, auditAfter: 0 } as ImapFolderState);
+  await scan();
+  const { messages } = await archive.listPage(account.id, path, uidValidity);
+  expect(messages.map(({ subject }) => subject)).toEqual(['new-2', 'new-1', 'kept']);
 });

@@ -11,21 +11,18 @@ const LONGEST_LOOK = 48;
 
 /**
  * Notices that a server was restored from a backup, and has the folder compared again. Such a server continues numbering
- * at the backup's last letter, so the newest UIDs may now belong to other letters. Their copies are deleted.
+ * at the backup's last letter, so the newest UIDs may now belong to other letters. Their copies are deleted. No counter
+ * of the server tells this, so the newest stored letter is compared whenever the folder is opened.
  */
 export async function noticeRestoredFolder(
   step: FolderStep,
   window: ArchiveMailboxWindow,
   state: ImapFolderState,
 ): Promise<void> {
-  const { archive, account, path, retriesFailures, onChange } = step;
-  const { uidValidity, headUid, followed } = state;
-  const { changes } = window;
-  const countsFromBackup = followed && changes && BigInt(changes.modseq) < BigInt(followed.modseq);
-  if (window.headUid === headUid && !countsFromBackup && !retriesFailures) return;
-
+  const { archive, account, path, onChange } = step;
+  const { uidValidity, headUid } = state;
   const { unchanged, newest, hasReplaced } = await findUnchanged(step, window);
-  if (!hasReplaced && !countsFromBackup && window.headUid >= headUid) return;
+  if (!hasReplaced && window.headUid >= headUid) return;
   // All copies above the unchanged letter are of letters that the backup doesn't have.
   if (unchanged > 0 || hasReplaced) {
     await archive.reconcile(account.id, path, uidValidity, unchanged + 1, newest, []);
