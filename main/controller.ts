@@ -194,7 +194,6 @@ export function createController(options: ControllerOptions): Controller {
   const { remoteMail } = routes;
   const localArchive = createLocalArchive({
     load,
-    mutate,
     current: store.current,
     archive,
     gmailArchive,

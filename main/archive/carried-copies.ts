@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import { mailboxNames, matchesMailboxIdentity } from '../accounts/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { type CopyMark, copyMark } from './store/copy-mark.ts';
@@ -17,8 +17,6 @@ type CarriedCopy = {
   mark: CopyMark;
   /** Earlier mailbox ids that may still mark folders of the copy. Their UIDs are the same. */
   names: string[];
-  /** Set for a copy with other UIDs, made through Gmail's API: still used for reading, or being deleted. */
-  gmail?: 'stands in' | 'left over';
 };
 
 /** Records that the account `after`, which replaces `before`, keeps its copy. */
@@ -29,13 +27,7 @@ export function carryCopy(profile: ProfileDocument, before: MailAccount, after: 
   // A different sign-in to the same mailbox doesn't change the mailbox.
   const earlier = carried && matchesMailboxIdentity(before, carried.mark.mailboxId) ? carried : undefined;
   const names = [...new Set([...(earlier?.names ?? []), ...mailboxNames(before), ...mailboxNames(after)])];
-  const isDirect = !before.cloudConnection && !after.cloudConnection;
-  const leavesGmail = isManagedGmail(before) && !isManagedGmail(after);
-  const gmail = isDirect ? earlier?.gmail : leavesGmail && 'stands in';
-  profile.carriedCopies = {
-    ...profile.carriedCopies,
-    [after.id]: { mark, names, ...(gmail && { gmail }) },
-  };
+  profile.carriedCopies = { ...profile.carriedCopies, [after.id]: { mark, names } };
 }
 
 /**
@@ -79,7 +71,7 @@ export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load
 }
 
 /** Returns true if the account still has the mailbox for which the copy was kept. */
-export function isCarriedTo(account: MailAccount, { mark }: CarriedCopy): boolean {
+function isCarriedTo(account: MailAccount, { mark }: CarriedCopy): boolean {
   const { methodEpoch } = copyMark(account);
   return methodEpoch === mark.methodEpoch && matchesMailboxIdentity(account, mark.mailboxId);
 }

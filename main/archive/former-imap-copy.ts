@@ -5,7 +5,6 @@ import { isPresentNumber } from '../changes/numbering.ts';
 import { remindersOf } from '../changes/reminder-places.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { gmailId } from './gmail-stand-in.ts';
 import type { ArchivedRef, MailArchive, RawLetter } from './store/mail-archive.ts';
 import { matchesArchiveMailbox } from './view/archive-trust.ts';
 
@@ -38,15 +37,12 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
 
   return {
     /** Returns a function that finds the stored copy of a letter listed by Gmail. */
-    lettersOf(account: MailAccount): (listed: MessageSummary) => Promise<RawLetter | null> {
-      let states: ReturnType<typeof statesOf> | undefined;
-      return async ({ messageId, emailId }) => {
-        states ??= statesOf(account);
-        const scopes = (await states).map(({ path, state: { uidValidity } }) => ({ path, uidValidity }));
-        if (!messageId || emailId === undefined || scopes.length === 0) return null;
-        const { messages } = await imapArchive.findLinked(account.id, [messageId], scopes);
-        const same = messages.find((message) => gmailId(message.emailId) === emailId);
-        return same ? imapArchive.openRawWithSize(same) : null;
+    lettersOf({ id }: MailAccount): (listed: MessageSummary) => Promise<RawLetter | null> {
+      return async (listed) => {
+        if (!listed.emailId) return null;
+        const emailId = BigInt(`0x${listed.emailId}`).toString();
+        const [copy] = await imapArchive.findCopies(id, [{ ...listed, emailId }]);
+        return copy ? imapArchive.openRawWithSize(copy) : null;
       };
     },
 
@@ -93,4 +89,9 @@ function remindedPlaces(profile: ProfileDocument, account: MailAccount): Archive
         !isPresentNumber(account, locator),
     )
     .map(({ locator }) => ({ accountId: account.id, ...messagePlace(locator) }));
+}
+
+/** Converts the id that IMAP returns as a decimal number to the form of Gmail's API. */
+function gmailId(emailId = ''): string | undefined {
+  return /^\d+$/.test(emailId) ? BigInt(emailId).toString(16) : undefined;
 }

@@ -7,8 +7,6 @@ type Dependencies = {
   gmail: MailArchiveWorker;
   /** Uses the stored profile. */
   isManagedGmail: (accountId: string) => boolean;
-  /** Returns true if another copy is used for reading until the download is complete. */
-  hasStandIn: (accountId: string) => boolean;
 };
 
 type JointSync = Required<MailArchiveWorker> & {
@@ -17,7 +15,7 @@ type JointSync = Required<MailArchiveWorker> & {
 };
 
 /** Combines both downloaders. Each account is handled by the one that fits it. */
-export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dependencies): JointSync {
+export function createJointSync({ imap, gmail, isManagedGmail }: Dependencies): JointSync {
   const all = [imap, gmail];
   const ownOf = (accountId: string) => (isManagedGmail(accountId) ? gmail : imap);
   return {
@@ -41,15 +39,10 @@ export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dep
       for (const sync of all) sync.pauseChanged(paused);
     },
     invalidateFolderCatalog: (accountId) => ownOf(accountId).invalidateFolderCatalog(accountId),
-    // The folders of the older copy are only used while the mail server can't answer.
-    isFolderCatalogInvalidated: (accountId) =>
-      hasStandIn(accountId) || ownOf(accountId).isFolderCatalogInvalidated(accountId),
+    isFolderCatalogInvalidated: (accountId) => ownOf(accountId).isFolderCatalogInvalidated(accountId),
     hasFreshFolderCatalog: (accountId) => ownOf(accountId).hasFreshFolderCatalog(accountId),
     folderCatalogAskedAt: (accountId) => ownOf(accountId).folderCatalogAskedAt?.(accountId),
-    downloadAgain(ref) {
-      // For the mail server, this UID belongs to another letter.
-      if (!hasStandIn(ref.accountId)) ownOf(ref.accountId).downloadAgain?.(ref);
-    },
+    downloadAgain: (ref) => ownOf(ref.accountId).downloadAgain?.(ref),
     connectionChanged(accountId, managedGmail) {
       imap.connectionChanged(accountId);
       if (managedGmail) gmail.wake(accountId, undefined, { invalidate: true });

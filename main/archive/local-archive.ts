@@ -9,7 +9,6 @@ import { withCarriedCopies } from './carried-copies.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
 import { createFormerImapCopy } from './former-imap-copy.ts';
 import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
-import { createGmailStandIn, hasStandIn } from './gmail-stand-in.ts';
 import { createJointSync } from './joint-sync.ts';
 import { returnedLetters } from './returned-letters.ts';
 import type { MailArchive } from './store/mail-archive.ts';
@@ -19,7 +18,7 @@ import { localCatalog } from './view/archive-trust.ts';
 import { archivedFolder } from './view/archived-folders.ts';
 import { createMailArchiveView } from './view/mail-archive-view.ts';
 
-type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Returns the stored profile; undefined until it has been read. */
   current: () => ProfileDocument | undefined;
   archive: MailArchive;
@@ -34,7 +33,7 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
 /** The local copy of all mail: its download, and reading mail through it. */
 export function createLocalArchive(dependencies: Dependencies) {
-  const { load, mutate, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
+  const { load, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
   const imapArchive = withCarriedCopies(dependencies.archive, load);
   const formerCopy = createFormerImapCopy({ load, imapArchive, gmail });
   const userFirst = createUserFirst(remoteMail);
@@ -50,7 +49,6 @@ export function createLocalArchive(dependencies: Dependencies) {
       archive: imapArchive,
       mail: remoteMail,
       loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
-      otherCopy: createGmailStandIn({ load, mutate, gmailArchive }),
     }),
     gmail: createGmailArchiveSync({
       ...shared,
@@ -60,20 +58,39 @@ export function createLocalArchive(dependencies: Dependencies) {
       otherCopy: formerCopy,
     }),
     isManagedGmail: (accountId) => hasManagedGmail(current(), accountId),
-    hasStandIn(accountId) {
-      const profile = current();
-      return profile !== undefined && hasStandIn(profile, accountId);
-    },
   });
   const archive = createMailArchiveAccess({
     imapArchive,
-    gmailArchive: withCarriedCopies(gmailArchive, load),
-    hasStandIn: async (accountId) => hasStandIn(await load(), accountId),
+    gmailArchive,
     isManagedGmail: async (accountId) => hasManagedGmail(await load(), accountId),
   });
+
+  /**
+   * Deletes the copies made through Gmail's API of mailboxes that are now read over IMAP, with other folders and UIDs.
+   * If the program ends meanwhile, the next start continues.
+   */
+  async function removeFormerGmailCopies(): Promise<void> {
+    const { accounts } = await load();
+    const { byAccount } = await gmailArchive.storageUsage();
+    for (const account of accounts) {
+      if (isManagedGmail(account) || !(account.id in byAccount)) continue;
+      // If the mailbox returns to Gmail's API meanwhile, the missing checkpoint has what is left compared.
+      await gmailArchive.setSyncCheckpoint(account.id, null);
+      await gmailArchive.removeAccount(account.id);
+    }
+  }
+
   return {
     sync: {
       ...sync,
+      start() {
+        sync.start();
+        removeFormerGmailCopies().catch(() => {});
+      },
+      connectionChanged(accountId: string, wasOrIsGmail: boolean) {
+        sync.connectionChanged(accountId, wasOrIsGmail);
+        if (wasOrIsGmail) removeFormerGmailCopies().catch(() => {});
+      },
       async removeAccount(accountId: string) {
         await sync.removeAccount(accountId);
         // An unreadable archive may hold letters of other mailboxes that no longer exist on any server. It is kept

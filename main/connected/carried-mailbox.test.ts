@@ -8,7 +8,6 @@ import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { mailboxIdentity } from '../accounts/mailbox-identity.ts';
-import { createGmailStandIn } from '../archive/gmail-stand-in.ts';
 import { createLocalArchive } from '../archive/local-archive.ts';
 import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
@@ -74,17 +73,12 @@ async function profileAfter([first, ...others]: MailAccount[], changes: Partial<
 
 async function openArchive(accounts: MailAccount[], server: Partial<MailProvider> = {}) {
   const profile = await profileAfter(accounts);
-  let current = await profile.load();
+  const current = await profile.load();
   const away = async () => {
     throw new UserError('Сервер недоступен.', { code: 'ECONNREFUSED' });
   };
   return createLocalArchive({
     load: profile.load,
-    async mutate(change) {
-      const result = await profile.mutate(change);
-      current = await profile.load();
-      return result;
-    },
     current: () => current,
     archive: imap.archive,
     gmailArchive: gmail.archive,
@@ -177,8 +171,6 @@ test('after the return to a password of its own, only newer letters of a mailbox
   expect(await imap.archive.getFolders('a')).toMatchObject([present]);
 });
 
-/** The UIDVALIDITY of all folders of a mailbox that uses the Gmail API. */
-const epoch = '9223372036854775809';
 const gmailAccount = (more = {}) =>
   validateAccount({ id: 'a', provider: 'gmail', email: 'anna@gmail.com', ...more });
 const overGmail = gmailAccount({
@@ -187,77 +179,27 @@ const overGmail = gmailAccount({
 });
 const overImap = gmailAccount({ password: 'пароль' });
 
-test('letters stored through the Gmail API are reused for the copy over IMAP and then deleted', async () => {
+test('the copy made through the Gmail API is deleted when the mailbox is read over IMAP', async () => {
   const mark = copyMark(overGmail);
-  const folder = { name: 'Входящие', specialUse: null, ...mark };
-  const paths = ['INBOX', 'Sent'];
-  await gmail.archive.replaceFolders(
-    'a',
-    paths.map((path) => ({ ...folder, path })),
-  );
-  for (const path of paths) {
-    const state = { ...mark, uidValidity: epoch, backfillTo: 0, ready: true, failed: [] };
-    await gmail.archive.setFolder('a', path, state);
-  }
-  const texts = ['Subject: 1\r\n\r\nКоротко', `Subject: 2\r\n\r\n${'Длинно. '.repeat(10_000)}`];
-  for (const [index, text] of texts.entries()) {
-    const place = { uid: 50 + index, uidValidity: epoch, emailId: (255 + index).toString(16) };
-    await putLetter(gmail.archive, testMessage(index + 1, place), text);
-  }
-  const listed = async ({ mail }: Awaited<ReturnType<typeof openArchive>>) => {
-    const page = await mail.listMessages(overImap, { source: 'server' });
-    return page?.messages.map(({ uid, subject }) => [uid, subject]);
-  };
-  const away = await openArchive([overGmail, overImap]);
-  expect(await listed(away)).toEqual([
-    [51, 'Письмо 2'],
-    [50, 'Письмо 1'],
-  ]);
-  expect((await away.mail.listFolders(overImap)).map(({ path }) => path)).toEqual(paths);
-  const stored = { folder: 'INBOX', uid: 50, uidValidity: epoch, markRead: false };
-  expect(await away.mail.readMessage(overImap, stored)).toMatchObject({ text: 'Коротко' });
-  const stranger = gmailAccount({ password: 'пароль', username: 'boris@gmail.com' });
-  const { mail } = await openArchive([overGmail, stranger]);
-  await expect(mail.listFolders(stranger)).rejects.toThrow('Сервер недоступен.');
-
-  const onServer = [1, 2, 3].map((uid) =>
-    testMessage(uid, { emailId: String(254 + uid), size: Buffer.byteLength(texts[uid - 1] ?? '') }),
-  );
-  // The index of Message-IDs is built in the background.
-  const scopes = [{ path: 'INBOX', uidValidity: epoch }];
-  const isLinked = async () => !(await gmail.archive.findLinked('a', ['<1@velmora.test>'], scopes)).partial;
-  await vi.waitUntil(isLinked);
-  const { provider, downloaded } = serverWith(...onServer);
-  const { listFolders = away.mail.listFolders } = provider;
-  const broken = { path: 'Отправленные', name: 'Отправленные', specialUse: null };
-  provider.listFolders = async (account) => [...(await listFolders(account)), broken];
-  const withArchiveMailbox = provider.withArchiveMailbox as MailProvider['withArchiveMailbox'];
-  provider.withArchiveMailbox = async (account, path, ...rest) => {
-    if (path === broken.path) throw new UserError('Папка недоступна.');
-    return withArchiveMailbox(account, path, ...rest);
-  };
-  const archive = await openArchive([overGmail, overImap], provider);
-  archive.sync.start();
-  await vi.waitUntil(async () => (await archive.sync.status()).accounts[0]?.error === 'Папка недоступна.');
-  expect(await listed(archive)).toHaveLength(2);
-  provider.listFolders = listFolders;
-  archive.sync.wake('a');
-  await vi.waitUntil(async () => (await gmail.archive.count('a')) === 0);
-  await archive.sync.stop();
-  expect(downloaded).toEqual([3]);
-  await vi.waitUntil(async () => (await listed(archive))?.length === 3);
-  expect(await gmail.archive.getFolders('a')).toBeNull();
-});
-
-test('a half-deleted copy is compared again after the return to the Gmail API', async () => {
-  const profile = await profileAfter([overGmail, overImap]);
+  await gmail.archive.replaceFolders('a', [{ path: 'INBOX', name: 'Входящие', specialUse: null, ...mark }]);
   await gmail.archive.setSyncCheckpoint('a', { phase: 'history' });
-  const removeAccount = async () => {
+  await putLetter(gmail.archive, testMessage(1, { uidValidity: '9223372036854775809' }));
+  const { removeAccount } = gmail.archive;
+  gmail.archive.removeAccount = async () => {
     throw new UserError('Файл занят.');
   };
-  const standIn = createGmailStandIn({ ...profile, gmailArchive: { ...gmail.archive, removeAccount } });
-  await expect(standIn.end(overImap)).rejects.toThrow('Файл занят.');
-  expect(await gmail.archive.getSyncCheckpoint('a')).toBeNull();
+  const { sync, mail } = await openArchive([overGmail, overImap]);
+  sync.connectionChanged('a', true);
+  // What is left would be compared again if the mailbox returned to the Gmail API.
+  await expect.poll(() => gmail.archive.getSyncCheckpoint('a')).toBeNull();
+  expect(await gmail.archive.count('a')).toBe(1);
+  await expect(mail.listMessages(overImap, { source: 'server' })).rejects.toThrow('Сервер недоступен.');
+
+  gmail.archive.removeAccount = removeAccount;
+  sync.start();
+  await expect.poll(() => gmail.archive.getFolders('a')).toBeNull();
+  expect(await gmail.messageFiles()).toEqual([]);
+  await sync.stop();
 });
 
 /** Applies a profile's queued changes. */

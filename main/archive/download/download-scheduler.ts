@@ -45,7 +45,7 @@ type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPau
   /** The first due job that `isIdle` accepts. */
   next: (isIdle: (job: Job) => boolean) => Job | undefined;
   /** Whether the job must wait until earlier results have been written to the disk. */
-  isAlone?: (job: Job) => boolean;
+  isAlone?: (job: Job, account: MailAccount) => boolean;
   /** Does one step and returns the delay before the next one. */
   runStep: (job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) => Promise<number>;
   /** Handles a failure other than a full disk and returns the delay before the next attempt. */
@@ -94,11 +94,12 @@ export function createDownloadScheduler<Job extends DownloadJob>(download: Downl
     }
 
     const { generation } = job;
-    if (download.isAlone?.(job)) await Promise.all(activeEnds());
+    const account = accounts.find(({ id }) => id === job.accountId);
+    if (!account) return 0;
+    if (download.isAlone?.(job, account)) await Promise.all(activeEnds());
     const freeBytes = await archive.freeSpaceBytes();
     if (ticker.isStopped() || pausedNow) return REFRESH_MS;
-    const account = accounts.find(({ id }) => id === job.accountId);
-    if (!account || removedAccounts.has(account.id) || job.generation !== generation) return 0;
+    if (removedAccounts.has(account.id) || job.generation !== generation) return 0;
     const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
     if (freeBytes !== null && freeBytes < minFreeBytes) {
       diskPause = { ...diskPause, minFreeBytes, waitForSpace: true };

@@ -101,23 +101,23 @@ export class FolderCopy {
   }
 
   /**
-   * Uses copies that are already on this computer. Large letters are stored at once; the contents of small ones are
-   * returned.
+   * Uses copies that are already on this computer: from another folder, which may have been renamed, or from before the
+   * folder got a new UIDVALIDITY. Large letters are stored at once; the contents of small ones are returned.
    */
   async #findHere(rows: readonly ArchiveSummary[]) {
-    const { archive, signal, find } = this.#step;
+    const { archive, account, signal } = this.#step;
     const small = new Map<number, SmallContent>();
     const stored = new Set<number>();
-    if (!find) return { small, others: rows };
+    const copies = rows.length > 0 ? await archive.findCopies(account.id, rows) : [];
     const take = async (row: ArchiveSummary) => {
-      signal.throwIfAborted();
-      const letter = await find(row);
+      const copy = copies[rows.indexOf(row)];
+      const letter = copy && (await archive.openRawWithSize(copy));
       if (!letter) return;
       if (letter.size <= FRAME_BYTES) {
         small.set(row.uid, { content: await buffer(letter.stream), source: letter.stream });
         return;
       }
-      row.preview ||= letter.preview;
+      row.preview ||= copy.preview;
       const isNew = await archive.put(row, row, letter.stream, { expectedSize: letter.size, signal });
       stored.add(row.uid);
       if (isNew) await this.#noteStored(row);
@@ -125,7 +125,10 @@ export class FolderCopy {
     const isSmall = ({ size }: ArchiveSummary) => size <= FRAME_BYTES;
     // A copy that can't be read is downloaded from the server instead.
     await Promise.allSettled(rows.filter(isSmall).map(take));
-    for (const row of rows) if (!isSmall(row)) await take(row).catch(() => {});
+    for (const row of rows) {
+      signal.throwIfAborted();
+      if (!isSmall(row)) await take(row).catch(() => {});
+    }
     signal.throwIfAborted();
     return { small, others: rows.filter(({ uid }) => !small.has(uid) && !stored.has(uid)) };
   }

@@ -3,15 +3,10 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { matchesMailboxIdentity } from '../../accounts/mailbox-identity.ts';
 import { isPauseOver } from '../../kit/waiting/pause-over.ts';
-import type {
-  ArchiveMailboxWindow,
-  ArchiveSummary,
-  ListedVersion,
-  MailProvider,
-} from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow, ListedVersion, MailProvider } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, copyMark, preservedMethodArchive } from '../store/copy-mark.ts';
-import type { MailArchive, RawLetter } from '../store/mail-archive.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
 import type { Allowance } from './daily-traffic.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
@@ -39,9 +34,6 @@ const WORK_PER_OPENING = 4;
 const DOWNLOAD_SESSION_BUDGET_MS = 5_000;
 const RETRIES_PER_STEP = 4;
 
-/** A letter from the server's list that is already stored locally, with its stored preview. */
-export type FoundLetter = RawLetter & { preview: string };
-
 export type FolderStep = {
   archive: MailArchive;
   mail: Pick<MailProvider, 'withArchiveMailbox'>;
@@ -61,8 +53,6 @@ export type FolderStep = {
   /** The folder's version in the latest folder list. */
   listed?: ListedVersion | undefined;
   onChange: () => void;
-  /** Finds a listed letter that is already on this computer. */
-  find?: ((listed: ArchiveSummary) => Promise<FoundLetter | null>) | undefined;
   /** Set if the provider limits a mailbox's daily downloads. */
   allowance?: Allowance | undefined;
   /** Called if the stored copy belongs to another mailbox. The next folder list decides whether it is kept. */

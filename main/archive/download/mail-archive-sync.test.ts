@@ -390,7 +390,7 @@ test('a failed step ends only after its other letters are stored', async () => {
   expect(await waitsFor(disk, { sync, archive: test.archive })).toBe(true);
 });
 
-test('the copies of an older folder version are deleted, even if the first attempt fails', async () => {
+test('after a new UIDVALIDITY no letter is downloaded again, and the old copies are deleted', async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const test = await openTestArchive();
   running.push(test);
@@ -407,6 +407,7 @@ test('the copies of an older folder version are deleted, even if the first attem
   await statusWith(sync, ({ error }) => error === 'Диск не отвечает.');
   sync.wake();
   await statusWith(sync, ({ downloaded, completedFolders }) => downloaded === 5 && completedFolders === 1);
+  expect(folder.downloads).toHaveLength(5);
 });
 
 test('damaged records of a letter, a folder and the folder list are restored from the server', async () => {

@@ -1,12 +1,12 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { SERVER_LIMIT } from '../../kit/mail-refusal.ts';
-import type { ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
+import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createAccountNotes } from './account-notes.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
-import { createDailyTraffic } from './daily-traffic.ts';
+import { createDailyTraffic, isGoogleMail } from './daily-traffic.ts';
 import { missingSpace } from './disk-pause.ts';
 import {
   CONTINUE_MS,
@@ -14,21 +14,12 @@ import {
   type DownloadOptions,
   REFRESH_MS,
 } from './download-scheduler.ts';
-import { type FolderStep, scanFolder } from './folder-scan.ts';
-import { findLabelledLetter } from './labelled-letters.ts';
+import { scanFolder } from './folder-scan.ts';
 import { createRemovedFolders } from './removed-folders.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
   mail: Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
-  otherCopy?: OtherCopy;
-};
-/** Another local copy of the same mailbox. */
-type OtherCopy = {
-  /** Returns the copy of a listed letter; null if it has to be downloaded. */
-  find(account: MailAccount, listed: ArchiveSummary): ReturnType<NonNullable<FolderStep['find']>>;
-  /** Called when the other copy is no longer needed. */
-  end(account: MailAccount): Promise<void>;
 };
 export type MailArchiveSync = Required<MailArchiveWorker> & {
   /** Called when the account's connection or sync session has changed. */
@@ -44,22 +35,20 @@ const DAILY_LIMIT_REACHED =
 
 /** Downloads every message of every folder in the background. */
 export function createMailArchiveSync(options: Options): MailArchiveSync {
-  const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {}, otherCopy } = options;
+  const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {} } = options;
   const jobs = new ArchiveJobs();
   const notes = createAccountNotes(archive);
   const removedFolders = createRemovedFolders(archive, notes);
   const allowanceOf = createDailyTraffic(notes);
-  /** Accounts whose folders can contain the same letter, with the same id. */
-  const labelled = new Set<string>();
   const scheduler = createDownloadScheduler<ArchiveJob>({
     ...options,
     onChange,
     runStep,
     isReachable: (account) => !managedImapUnavailable(account),
     next: (isIdle) => jobs.next(isIdle),
-    // The folder list decides which copies are kept. With shared letters, a copy can be reused only after it has been
-    // stored.
-    isAlone: ({ path, accountId }) => path === undefined || labelled.has(accountId),
+    // The folder list decides which copies are kept. Google lists a letter once for each of its labels, and its copy can
+    // be reused only after it has been stored.
+    isAlone: ({ path }, account) => path === undefined || isGoogleMail(account),
     forget(accountId) {
       jobs.removeAccount(accountId);
       notes.forget(accountId);
@@ -135,10 +124,6 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           makeCatalogDue(account.id);
         },
         allowance,
-        async find(listed) {
-          if (listed.emailId) labelled.add(account.id);
-          return (await otherCopy?.find(account, listed)) ?? (await findLabelledLetter(archive, listed));
-        },
       }).finally(() => allowance?.save());
       job.isWhole = end !== 'more' && !isForeign;
       const folderJobs = [...jobs.folders(account.id).values()];
@@ -146,7 +131,6 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       if (folderJobs.every(({ isWhole, error }) => isWhole || error !== undefined)) {
         await removedFolders.end(account.id, (known) => jobs.folders(account.id).has(known)).catch(() => {});
       }
-      if (folderJobs.every(({ isWhole }) => isWhole)) await otherCopy?.end(account).catch(() => {});
       if (end === 'unchanged') return UNCHANGED_REST_MS;
       return end === 'more' && !allowance?.isUsedUp('history') ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {

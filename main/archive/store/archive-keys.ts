@@ -75,12 +75,12 @@ export function threadToken(keys: ArchiveKeys, account: string, link: string): U
   return hmac(keys.index, JSON.stringify(['velmora-mail/archive/thread-link/v1', account, link]));
 }
 
-/** Returns the stored stand-in for a letter's server id, which is the same in all folders. */
-export function lastingNumber(keys: ArchiveKeys, account: string, emailId: string): number {
-  return hmac(
-    keys.index,
-    JSON.stringify(['velmora-mail/archive/lasting-id/v1', account, emailId]),
-  ).readUIntBE(0, 6);
+/** Returns the stored stand-in for an id that a letter has in all folders. */
+export function lastingNumber(keys: ArchiveKeys, account: string, id: string): number {
+  return hmac(keys.index, JSON.stringify(['velmora-mail/archive/lasting-id/v1', account, id])).readUIntBE(
+    0,
+    6,
+  );
 }
 
 export function fileKey(keys: ArchiveKeys, blob: string): KeyObject {

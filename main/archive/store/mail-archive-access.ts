@@ -26,17 +26,14 @@ type Dependencies = {
   /** The archive of mailboxes that are read through Gmail's API. */
   gmailArchive: MailArchive;
   isManagedGmail: (accountId: string) => Promise<boolean>;
-  /** True while the copy in `gmailArchive` replaces the unfinished copy of the mail server. */
-  hasStandIn?: (accountId: string) => Promise<boolean>;
 };
 
 export function createMailArchiveAccess(dependencies: Dependencies): MailArchiveAccess {
-  const { imapArchive, gmailArchive, isManagedGmail, hasStandIn = async () => false } = dependencies;
+  const { imapArchive, gmailArchive, isManagedGmail } = dependencies;
 
   /** A Gmail mailbox may also have an older copy from the time when it was read over IMAP. */
   const archivesOf = async (accountId: string) => {
-    const hasGmail = (await isManagedGmail(accountId)) || (await hasStandIn(accountId));
-    return hasGmail ? [gmailArchive, imapArchive] : [imapArchive];
+    return (await isManagedGmail(accountId)) ? [gmailArchive, imapArchive] : [imapArchive];
   };
 
   /** Returns the first usable copy of a folder, or else the first unfinished one. */
@@ -63,8 +60,6 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
       );
       const known = lists.filter((list) => list !== null);
       if (known.length === 0) return null;
-      // Both archives have the same folders under different names, so only one list is used.
-      if (await hasStandIn(accountId)) return known[0] ?? null;
       const folders = new Map<string, ArchiveFolderEntry>();
       for (const folder of known.flat()) if (!folders.has(folder.path)) folders.set(folder.path, folder);
       return [...folders.values()];

@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import type { MessageRef, MessageSummary } from '../../../shared/mail/message.ts';
 import type { ArchiveFolderEntry } from './archive-folder-entry.ts';
 import type { ArchiveFolderState } from './archive-folder-state.ts';
+import type { KnownFields } from './index/letter-copies.ts';
 
 /** The free disk space that stored mail never uses. */
 export const MIN_FREE_BYTES = 512 * 1024 * 1024;
@@ -157,11 +158,8 @@ export type MailArchive = {
     ids: readonly string[],
     scopes: readonly ThreadScope[],
   ): Promise<LinkedMessages>;
-  /** Returns the copies of a letter in all folders of the account, found by the server's lasting id. */
-  findCopies(
-    accountId: string,
-    letter: Pick<MessageSummary, 'messageId' | 'date' | 'size' | 'emailId'>,
-  ): Promise<MessageSummary[]>;
+  /** Returns for each letter a stored copy, from any folder of the account or from before a new UIDVALIDITY. */
+  findCopies(accountId: string, letters: readonly KnownFields[]): Promise<(MessageSummary | null)[]>;
   /** Returns the number of the account's stored messages. */
   count(accountId: string): Promise<number>;
   /** Cancels running work and closes the archive. Afterwards only `freeSpaceBytes` works. */

@@ -90,6 +90,27 @@ test('stored letters match the server after a range was read again', async () =>
   expect(await listedUids(archive)).toEqual([9]);
 });
 
+test('a stored letter is found in another folder or version only if it is the same letter', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const fields = { folder: 'Новая', uidValidity: '8', size: 900 };
+  const [own, labelled] = [testMessage(1, { size: 900 }), testMessage(2, { emailId: '77' })];
+  for (const letter of [own, labelled]) await putLetter(archive, letter);
+  const others = [
+    { subject: 'Счёт' },
+    { from: { name: 'Борис', address: 'vera@velmora.test' } },
+    { size: 901 },
+  ];
+  expect(
+    await archive.findCopies('a', [
+      testMessage(1, { ...fields, uid: 5 }),
+      testMessage(3, { ...fields, emailId: '77' }),
+      ...others.map((other) => testMessage(1, { ...fields, ...other })),
+    ]),
+  ).toEqual([own, labelled, null, null, null]);
+  expect(await archive.findCopies('b', [own])).toEqual([null]);
+});
+
 test("a full scan deletes exactly the letters that it hasn't seen", async () => {
   await using test = await openTestArchive();
   const { archive } = test;

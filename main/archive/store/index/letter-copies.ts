@@ -1,28 +1,39 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { accountKey, lastingNumber } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { type MessageRow, openMessage } from './message-record.ts';
+import { type MessageRow, readableSummary } from './message-record.ts';
+
+export type KnownFields = Pick<
+  MessageSummary,
+  'emailId' | 'messageId' | 'date' | 'size' | 'subject' | 'from'
+>;
 
 export function letterCopyOperations(index: IndexDatabase) {
   return {
-    /** Returns the copies of a letter in all folders of the account, also under former UIDVALIDITYs. */
-    findCopies(accountId: string, letter: Lasting): MessageSummary[] {
-      const id = lastingId(letter);
-      if (!id || !index.copies.ensure()) return [];
-      const number = lastingNumber(index.keys, accountKey(index.keys, accountId), id);
-      const rows = index.sql.all`SELECT id, blob, data FROM messages WHERE lasting_id = ${number}`;
-      return rows
-        .map((row) => openMessage(index, row as MessageRow).summary)
-        .filter((summary) => summary.accountId === accountId && lastingId(summary) === id);
+    /** Returns a copy of each letter from any folder of the account, also from before a new UIDVALIDITY. */
+    findCopies(accountId: string, letters: readonly KnownFields[]): (MessageSummary | null)[] {
+      if (!index.copies.ensure()) return letters.map(() => null);
+      const account = accountKey(index.keys, accountId);
+      return letters.map((letter) => {
+        const id = lastingId(letter);
+        if (id === undefined) return null;
+        const row = index.sql.get`
+          SELECT id, blob, data FROM messages WHERE lasting_id = ${lastingNumber(index.keys, account, id)}`;
+        const copy = row && readableSummary(index, row as MessageRow);
+        return copy && lastingId(copy) === id ? copy : null;
+      });
     },
   };
 }
 
-export type Lasting = Pick<MessageSummary, 'messageId' | 'date' | 'size' | 'emailId'>;
-
-/** Stays the same in every folder and under every UIDVALIDITY. Some servers give letters such an id themselves. */
-const lastingId = ({ emailId, messageId, date, size }: Lasting) =>
-  emailId || (messageId && size > 0 && JSON.stringify([messageId, date, size])) || undefined;
+/**
+ * Names a letter in every folder and under every UIDVALIDITY. Some servers give letters such an id. Elsewhere all these
+ * fields must be the same, because some senders give several letters one Message-ID.
+ */
+function lastingId({ emailId, messageId, date, size, subject, from }: KnownFields): string | undefined {
+  if (emailId) return emailId;
+  return messageId && size > 0 ? JSON.stringify([messageId, date, size, subject, from.address]) : undefined;
+}
 
 /** Stores a message's lasting id, in the caller's transaction. */
 export function writeLastingId(
@@ -32,7 +43,7 @@ export function writeLastingId(
   summary: MessageSummary,
 ): void {
   const id = lastingId(summary);
-  if (!id || !index.copies.isMade) return;
+  if (id === undefined || !index.copies.isMade) return;
   const number = lastingNumber(index.keys, account, id);
   index.sql.run`UPDATE messages SET lasting_id = ${number} WHERE id = ${message}`;
 }

@@ -2,7 +2,7 @@ import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { ANY_WORD, addWords, type WordFilter } from '../letters/word-filter.ts';
 import type { StoredLetter } from '../stored-letter.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { findStoredLetter, type MessageRow, openMessage } from './message-record.ts';
+import { findStoredLetter, type MessageRow, readableSummary } from './message-record.ts';
 import { joinPacks, type LetterWords, readPack, writeWords } from './word-packs.ts';
 
 /** Small enough that a listing hardly has to wait for one step. */
@@ -57,14 +57,6 @@ export function addSummaryWords(index: IndexDatabase, id: string, summary: Messa
     WHERE id = ${id} AND pack IS NOT NULL` as { message: number; pack: number } | undefined;
   const words = stored && readPack(index, stored.pack).find(({ message }) => message === stored.message);
   if (words) writeWords(index, [letterWords(words.message, words.filter, summary)]);
-}
-
-function readableSummary(index: IndexDatabase, row: MessageRow): MessageSummary | undefined {
-  try {
-    return openMessage(index, row).summary;
-  } catch {
-    return undefined;
-  }
 }
 
 function searchedFields({ subject, from, to, preview }: MessageSummary): string {

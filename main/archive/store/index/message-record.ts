@@ -23,6 +23,15 @@ export function openMessage(index: IndexDatabase, { id, blob, data }: MessageRow
   return record;
 }
 
+/** Returns undefined for a damaged record. */
+export function readableSummary(index: IndexDatabase, row: MessageRow): MessageSummary | undefined {
+  try {
+    return openMessage(index, row).summary;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Returns what is needed to read the message's file. */
 export function storedLetter(
   messageId: string,

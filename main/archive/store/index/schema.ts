@@ -138,7 +138,7 @@ export const WORDS_SCHEMA = `
   END;
 `;
 
-/** Needs the column `lasting_id` in `messages`; null if the server gives letters no lasting ids. */
+/** Needs the column `lasting_id` in `messages`; null if a letter can't be found by anything but its place. */
 export const COPIES_SCHEMA = `
   CREATE INDEX IF NOT EXISTS messages_lasting_id ON messages (lasting_id) WHERE lasting_id IS NOT NULL;
 `;
